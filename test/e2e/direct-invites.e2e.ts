@@ -38,6 +38,7 @@ async function invite(page: Page, name: string): Promise<void> {
   await page.getByRole('dialog').getByRole('searchbox').fill(name);
   await page.getByRole('button', { name: new RegExp(`${name}.*npub1`) }).click();
   await page.getByText('Invite sent. Search again to invite more.').waitFor();
+  await page.getByRole('dialog').locator('input:focus').waitFor();
   await page.keyboard.press('Escape');
 }
 

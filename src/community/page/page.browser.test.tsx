@@ -1,6 +1,6 @@
 import '#src/styles/styles.css';
-import { beforeEach, expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
@@ -102,6 +102,17 @@ test('the column leads to every channel, and says where the reader is and what i
   await antennas.click();
   await expect.element(antennas).toHaveAttribute('aria-current', 'page');
   await expect.element(screen.getByRole('link', { name: 'Chat' })).not.toHaveAttribute('aria-current');
+});
+
+test('on a phone the open chat lies aside while the column shows, and says what is new there', async () => {
+  const [width, height] = [innerWidth, innerHeight];
+  onTestFinished(() => page.viewport(width, height));
+  await page.viewport(390, 844);
+  const screen = await open(unreadOf(MAIN_CHANNEL_ID));
+  const mark = screen.getByRole('link', { name: 'Chat' }).getByText('Unread messages');
+  await expect.element(mark).toBeVisible();
+  await page.viewport(1300, 800);
+  await expect.element(mark).not.toBeVisible();
 });
 
 test('a folded category keeps what matters in sight, also at the next visit', async () => {

@@ -1,10 +1,10 @@
 import { Check } from 'lucide-react';
-import { formatShortAge } from '#src/core/time-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
+import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import type { InviteInboxItem } from '#src/community/admin/invites/received/direct-invites.ts';
 import { StrangersMedia } from '#src/dm/ui/people/strangers-media.tsx';
 import { CommunityTile } from './community-tile.tsx';
@@ -55,7 +55,9 @@ export function InviteRow({ item, onOpen, request = false, selected }: InviteRow
           <span className={cn('min-w-0 flex-1 truncate text-base', isUnread ? 'font-semibold' : 'font-medium')}>
             {name}
           </span>
-          <span className="num flex-none text-xs text-muted-foreground">{formatShortAge(receivedAt)}</span>
+          <span className="num flex-none text-xs text-muted-foreground">
+            <ShortAge since={receivedAt} />
+          </span>
         </span>
         <span className="flex min-w-0 items-center gap-1 text-sm text-muted-foreground">
           {!request && <Check aria-hidden className="size-3.5 flex-none" />}

@@ -4,7 +4,6 @@ import { useMediaPolicy } from '#src/core/media/use-media-policy.ts';
 import { mentionNamesKey } from '#src/core/names/query-keys.ts';
 import { visibleName } from '#src/core/profiles/visible-name.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { formatShortAge } from '#src/core/time-format.ts';
 import { truncateNotificationText } from '#src/core/wire/notify-candidates.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -13,6 +12,7 @@ import { useKnownProfile } from '#src/shell/ui/people/people-context.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { mentionNames } from '#src/notify/identities/author-identity.ts';
 import { extractNostrMentions, notificationPreviewText } from '#src/notify/text/notification-text.ts';
 import type { NotificationRow } from './notification-rows.ts';
@@ -58,7 +58,9 @@ export function NotificationItem({ onOpen, row, source }: NotificationItemProps)
             <span className={cn('min-w-0 flex-1 truncate text-base', unread ? 'font-semibold' : 'font-medium')}>
               {kind === 'invite' ? formatMessage(MESSAGES.inviteFrom, { name: person }) : person}
             </span>
-            <span className="num flex-none text-xs text-muted-foreground">{formatShortAge(createdAt)}</span>
+            <span className="num flex-none text-xs text-muted-foreground">
+              <ShortAge since={createdAt} />
+            </span>
           </span>
           <span className="truncate text-xs text-muted-foreground">{source}</span>
           <span className={cn('line-clamp-2 wrap-anywhere text-sm', !unread && 'text-muted-foreground')}>

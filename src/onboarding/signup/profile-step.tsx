@@ -174,7 +174,7 @@ export function ProfileStep({ expectedPubkey, onPublished, onFinish }: ProfileSt
               'hover:scale-105 aria-pressed:ring-2 disabled:opacity-50',
             )}
           >
-            <Avatar className="size-11">
+            <Avatar className="block aspect-square h-auto w-11 max-w-full">
               <AvatarImage src={avatar.url} />
             </Avatar>
           </button>

@@ -81,8 +81,8 @@ export function ServerRail({ variant = 'page', ...props }: ServerRailProps) {
   const swipes = useSwipeRailLayout();
   const { user } = useCurrentUser();
   if (variant === 'shell') {
-    if (swipes) return createPortal(<ServerRailNav {...props} />, railHostElement());
-    return user ? <ServerRailNav {...props} /> : null;
+    if (!user) return null; // All its places ask for an account.
+    return swipes ? createPortal(<ServerRailNav {...props} />, railHostElement()) : <ServerRailNav {...props} />;
   }
   if (!swipes) return null;
   return props.onNavigate ? <ServerRailNav {...props} /> : <RailSlot />;

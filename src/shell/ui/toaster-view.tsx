@@ -59,7 +59,7 @@ function ToastCard({ toast }: { readonly toast: Toast }) {
         {variant !== 'default' && (
           <span aria-hidden className={cn('absolute inset-y-0 start-0 w-1', failed ? 'hatch' : 'bg-success')} />
         )}
-        <div className="min-w-0 flex-1 py-3 ps-4">
+        <div className="min-w-0 flex-1 self-center py-3 ps-4">
           {title && <p className="font-semibold">{title}</p>}
           {description && (
             <div className="text-muted-foreground">

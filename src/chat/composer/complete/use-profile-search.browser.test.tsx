@@ -65,10 +65,10 @@ afterEach(() => {
 });
 
 function Found({ text }: { readonly text: string }) {
-  const { data = [] } = useProfileSearch(text);
+  const { data = [], isFetching } = useProfileSearch(text);
   const members = useRestrictedMentionCandidates([annoying.pubkey, joanna.pubkey, anna.pubkey], text);
   const names = (people: typeof members) => people.map(({ metadata }) => metadata.name).join(' ');
-  return `${names(data)} | ${names(members)}`;
+  return `${names(data)}${isFetching ? '…' : ''} | ${names(members)}`;
 }
 
 test('people come from the follow list and the relays, the best match first, muted ones never, one search a pause', async () => {
@@ -89,7 +89,11 @@ test('people come from the follow list and the relays, the best match first, mut
   );
   const { container, rerender } = await render(search(''));
   await expect.poll(() => container.textContent).toBe(' | Anna Joanna');
-  for (const text of ['a', 'an', 'ann']) await rerender(search(text));
+  for (const text of ['a', 'an', 'ann']) {
+    await rerender(search(text));
+    // Nobody is told that there is no such person before anybody has looked.
+    expect(container.textContent).toContain('… |');
+  }
   await expect.poll(() => container.textContent).toBe('Anna Annabel Joanna | Anna Joanna');
   expect(searches).toEqual(['ann autocomplete:true sort:top']);
 });

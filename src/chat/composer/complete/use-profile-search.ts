@@ -51,7 +51,13 @@ export function useProfileSearch(text: string) {
   const followedPubkeys = new Set(followedPeople);
   const query = typed.toLowerCase();
   const found = mergeFound(queryClient, { query, found: search.data, followedProfiles, followedPubkeys });
-  return { ...search, data: found?.filter(({ pubkey }) => !mutedPubkeys.has(pubkey)), followedPubkeys };
+  return {
+    ...search,
+    // While somebody types nobody has looked yet, which is not the same as nobody found.
+    isFetching: search.isFetching || typed !== text.trim(),
+    data: found?.filter(({ pubkey }) => !mutedPubkeys.has(pubkey)),
+    followedPubkeys,
+  };
 }
 
 interface Sources {

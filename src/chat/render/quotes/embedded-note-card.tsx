@@ -9,13 +9,13 @@ import {
   REACTION_KIND,
   ZAP_RECEIPT_KIND,
 } from '#src/core/nostr/kinds.ts';
-import { formatShortAge } from '#src/core/time-format.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { BannedUserTombstone } from '#src/chat/timeline/message/banned-user-tombstone.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { DeckCard } from '../cards/kinds/deck-card.tsx';
 import { MagazineCover } from '../cards/kinds/magazine-cover.tsx';
 import { MAGAZINE_ISSUE_KIND, MAGAZINE_KIND } from '../cards/kinds/publication.ts';
@@ -97,7 +97,9 @@ function QuotedEventCard({ event, sourceUrl }: EmbeddedNoteCardProps) {
           </button>
         </ProfilePreviewCard>
         {label && <Pill className="flex-none">{formatMessage(label)}</Pill>}
-        <span className="num flex-none text-xs text-muted-foreground">· {formatShortAge(createdAt)}</span>
+        <span className="num flex-none text-xs text-muted-foreground">
+          · <ShortAge since={createdAt} />
+        </span>
         {copyUri && (
           <span className="-my-2 -me-2 ms-auto flex-none">
             <CopyEventIdButton uri={copyUri} />

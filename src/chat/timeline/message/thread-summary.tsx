@@ -1,16 +1,14 @@
 'use no memo';
 
-import { formatShortAge } from '#src/core/time-format.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { PersonFace } from './person-face.tsx';
-import { useTimeUntil } from './row/use-time-until.ts';
+import { ShortAge } from './row/short-age.tsx';
 
 const REPLY_COUNT = {
   id: 'chatMessage.replyCount',
   defaultMessage: '{count} {count, plural, one {reply} other {replies}}',
 };
 const MAX_FACES = 4;
-const MINUTE_MS = 60_000;
 
 export interface ThreadSummaryProps {
   readonly count: number;
@@ -24,7 +22,6 @@ export interface ThreadSummaryProps {
 /** Leads from a message to the thread under it. */
 export function ThreadSummary({ count, participants, lastReplyAt, onClick }: ThreadSummaryProps) {
   const { formatMessage } = useAppIntl();
-  const nowSecs = Math.floor(useTimeUntil(() => MINUTE_MS) / 1000);
   const others = participants.length - MAX_FACES;
   return (
     <button
@@ -48,7 +45,9 @@ export function ThreadSummary({ count, participants, lastReplyAt, onClick }: Thr
         {formatMessage(REPLY_COUNT, { count })}
       </span>
       {lastReplyAt !== undefined && (
-        <span className="text-muted-foreground">{formatShortAge(lastReplyAt, nowSecs)}</span>
+        <span className="text-muted-foreground">
+          <ShortAge since={lastReplyAt} />
+        </span>
       )}
     </button>
   );

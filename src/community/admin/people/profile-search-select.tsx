@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { safeNpubEncode, toHexPubkey } from '#src/core/nostr/nip19.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
@@ -36,6 +36,7 @@ export interface ProfileSearchSelectProps {
 export function ProfileSearchSelect({ busyPubkey, onSelect }: ProfileSearchSelectProps) {
   const { formatMessage } = useAppIntl();
   const [query, setQuery] = useState('');
+  const field = useRef<HTMLInputElement>(null);
   const { data, followedPubkeys, isFetching } = useProfileSearch(query);
   const text = query.trim();
   const pasted = toHexPubkey(text);
@@ -49,6 +50,7 @@ export function ProfileSearchSelect({ busyPubkey, onSelect }: ProfileSearchSelec
       <PopoverAnchor asChild>
         <div>
           <SearchField
+            ref={field}
             value={query}
             onChange={setQuery}
             placeholder={formatMessage(MESSAGES.placeholder)}
@@ -66,6 +68,11 @@ export function ProfileSearchSelect({ busyPubkey, onSelect }: ProfileSearchSelec
         aria-label={formatMessage(MESSAGES.searchPeople)}
         className="max-h-60 w-(--radix-popover-trigger-width) overflow-y-auto p-1"
         onOpenAutoFocus={(event) => event.preventDefault()}
+        onCloseAutoFocus={(event) => {
+          // The row that was chosen is gone, and the next person is looked for in the same field.
+          event.preventDefault();
+          field.current?.focus();
+        }}
         onInteractOutside={(event) => event.preventDefault()}
       >
         {found.length === 0 && (

@@ -2,7 +2,6 @@ import { ArrowLeft } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
-import { formatShortAge } from '#src/core/time-format.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { baseLanguage } from '#src/i18n/languages.ts';
 import { pickApplyText } from '#src/i18n/language-texts.ts';
@@ -13,6 +12,7 @@ import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { applicationTab } from '#src/community/admin/apply/application-queue.ts';
 import { reasonMessage } from '#src/community/admin/apply/reason-texts.ts';
 import type {
@@ -99,7 +99,7 @@ export function ApplicationDetail(props: ApplicationDetailProps) {
           <UserName pubkey={applicant} />
         </h3>
         <span className="ms-auto flex-none text-sm text-muted-foreground">
-          {content.lang.toUpperCase()} {formatShortAge(createdAt)}
+          {content.lang.toUpperCase()} <ShortAge since={createdAt} />
         </span>
       </header>
       <dl className="grid gap-3">

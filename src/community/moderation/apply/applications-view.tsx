@@ -1,7 +1,6 @@
 import { CircleCheck, ClipboardList, Hourglass, Inbox, ShieldAlert, type LucideIcon } from 'lucide-react';
 import { useState } from 'react';
 import { nowSeconds } from '#src/core/clock.ts';
-import { formatShortAge } from '#src/core/time-format.ts';
 import { baseLanguage } from '#src/i18n/languages.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -13,6 +12,7 @@ import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { PillTabs } from '#src/shell/ui/pill-tabs.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import {
   type ApplicationTab,
   applicationTab,
@@ -174,7 +174,7 @@ function ApplicationRow({ entry, form, isActive, onSelect }: ApplicationRowProps
             <UserName pubkey={applicant} />
           </span>
           <span className="ms-auto flex-none text-xs text-muted-foreground">
-            {content.lang.toUpperCase()} {formatShortAge(createdAt)}
+            {content.lang.toUpperCase()} <ShortAge since={createdAt} />
           </span>
         </span>
         <span className="block truncate text-sm text-muted-foreground">{texts.find(Boolean)}</span>

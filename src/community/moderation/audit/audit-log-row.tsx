@@ -1,13 +1,14 @@
 import { Braces } from 'lucide-react';
 import type { MouseEvent } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { formatDateTime, formatShortAge, toIsoTimestamp } from '#src/core/time-format.ts';
+import { formatDateTime, toIsoTimestamp } from '#src/core/time-format.ts';
 import { messageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import type { AuditRow } from './audit-row.ts';
 import type { EditionValidity } from './classify-edition-validity.ts';
@@ -97,7 +98,7 @@ export function AuditLogRow({ onContextMenu, onView, row }: AuditLogRowProps) {
         data-tip={formatDateTime(createdAt)}
         className="text-xs text-muted-foreground"
       >
-        {formatShortAge(createdAt)}
+        <ShortAge since={createdAt} />
       </time>
     </li>
   );

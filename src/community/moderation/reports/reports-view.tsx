@@ -3,7 +3,7 @@ import { Flag, UserRound } from 'lucide-react';
 import { parsePubkey } from '#src/core/contracts/ids.ts';
 import { communityReportsKey } from '#src/core/names/query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { formatDateTime, formatShortAge } from '#src/core/time-format.ts';
+import { formatDateTime } from '#src/core/time-format.ts';
 import { AppMessage } from '#src/i18n/app-message.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -12,6 +12,7 @@ import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { reportTargetOf } from '#src/chat/timeline/panels/report/report.ts';
 import { controlKeyForCommunity } from '#src/community/protocol/editions/control-stream-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
@@ -87,7 +88,10 @@ function ReportRow({ report: { messageText, reporter, rumor } }: { readonly repo
       <p className="text-xs text-muted-foreground" data-tip={formatDateTime(rumor.created_at)}>
         <AppMessage
           {...MESSAGES.reportedBy}
-          values={{ name: <UserName key="name" pubkey={reporter} />, ago: formatShortAge(rumor.created_at) }}
+          values={{
+            name: <UserName key="name" pubkey={reporter} />,
+            ago: <ShortAge key="ago" since={rumor.created_at} />,
+          }}
         />
       </p>
     </li>

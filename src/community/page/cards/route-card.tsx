@@ -6,7 +6,6 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import type { CommunityId, EventId, RelayUrl } from '#src/core/contracts/ids.ts';
 import { selfLinkCommunityRumorKey, selfLinkRumorKey } from '#src/core/names/query-keys.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
-import { formatShortAge } from '#src/core/time-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
@@ -15,6 +14,7 @@ import { useNavigate } from '#src/shell/routes/router.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import type { RouteCardProps } from '#src/chat/render/cards/place-cards.ts';
 import { ChatContent } from '#src/chat/render/content/chat-content.tsx';
+import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
@@ -222,7 +222,10 @@ function RouteMessage({ rumor }: { readonly rumor: Rumor | null | undefined }) {
         <bdi className="font-medium">
           <UserName pubkey={rumor.pubkey} />
         </bdi>
-        <span className="text-muted-foreground"> · {formatShortAge(rumor.created_at)}</span>
+        <span className="text-muted-foreground">
+          {' · '}
+          <ShortAge since={rumor.created_at} />
+        </span>
       </div>
       <ChatContent event={rumor} disableNoteEmbeds clampLines={3} />
     </div>

@@ -5,6 +5,7 @@ import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import { cn } from '#src/shell/ui/cn.ts';
 import { wayTo } from '#src/shell/ui/lazy-part.tsx';
 import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
@@ -74,16 +75,22 @@ function MainChatRow({ onSelect }: Pick<PaneRowProps, 'onSelect'>) {
       isCurrent={isCurrent}
       isUnread={unread !== undefined}
       mark={
-        unread &&
-        !isCurrent &&
-        (unread.mention ? (
-          <MentionBadge />
-        ) : (
-          <UnreadDot
-            label={formatMessage(MESSAGES.unread)}
-            className="sidebar:group-data-collapsed/column:absolute sidebar:group-data-collapsed/column:top-1.5 sidebar:group-data-collapsed/column:right-1.5"
-          />
-        ))
+        unread && (
+          // Whoever reads the chat sees what is new. On phones it lies aside while the column shows.
+          <span className={isCurrent ? 'hidden swipes:contents' : 'contents'}>
+            {unread.mention ? (
+              <MentionBadge />
+            ) : (
+              <UnreadDot
+                label={formatMessage(MESSAGES.unread)}
+                className={cn(
+                  isCurrent && 'bg-current!',
+                  'sidebar:group-data-collapsed/column:absolute sidebar:group-data-collapsed/column:top-1.5 sidebar:group-data-collapsed/column:right-1.5',
+                )}
+              />
+            )}
+          </span>
+        )
       }
       onSelect={onSelect}
     />

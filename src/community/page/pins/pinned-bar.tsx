@@ -1,7 +1,6 @@
 import { BadgeCheck, Lock, Pin, RefreshCw, X } from 'lucide-react';
 import { useState } from 'react';
 import type { EventId } from '#src/core/contracts/ids.ts';
-import { formatShortAge } from '#src/core/time-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Lightbox } from '#src/media/lightbox/lightbox.tsx';
@@ -10,6 +9,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { ReplyPreviewText } from '#src/chat/timeline/message/reply-line.tsx';
+import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { imageAttachmentsWithDims } from '#src/community/admin/messages/message-attachments.ts';
 import { PinAttachments } from './pin-attachments.tsx';
 import type { ShownPin } from './proof/channel-pins.ts';
@@ -158,7 +158,9 @@ function PinRow({ isBusy, onJump, onOpenImage, onUnpin, pin }: PinRowProps) {
               data-tip={formatMessage(MESSAGES.proven)}
               className="size-3.5 flex-none self-center text-success"
             />
-            <span className="num text-xs text-muted-foreground">{formatShortAge(createdAt)}</span>
+            <span className="num text-xs text-muted-foreground">
+              <ShortAge since={createdAt} />
+            </span>
             {edited && (
               <span
                 data-tip={formatMessage(hasStaleEdit ? MESSAGES.staleEdit : MESSAGES.provenEdit)}

@@ -179,7 +179,7 @@ function SheetPicker({ reactions, onDone }: Omit<SheetReactionsProps, 'onPick'>)
     onDone();
   };
   return (
-    <div data-vaul-no-drag="" className="h-[min(360px,55dvh)]">
+    <div data-vaul-no-drag="" className="h-[min(360px,55dvh)] [--popover:var(--chrome)]">
       <ReactionPicker onPick={pick} />
     </div>
   );
