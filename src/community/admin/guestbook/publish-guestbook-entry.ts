@@ -1,5 +1,6 @@
 import { deviceMs, nowMs } from '#src/core/clock.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
@@ -21,6 +22,7 @@ import {
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import type { InviteAttribution } from '#src/community/protocol/guestbook/types.ts';
 import type { Community, EditionAuthority, StreamRumor } from '#src/community/protocol/types.ts';
+import { settleAfterFirstSuccess } from '#src/community/sync/control/settle-after-first-success.ts';
 import { ingestPlaneRumors } from '#src/community/sync/store/store-rumors.ts';
 import { GUESTBOOK_RELAY_TIMEOUT_MS } from './publish-guestbook-join.ts';
 
@@ -39,6 +41,8 @@ export const GUESTBOOK_TEXTS = messageDescriptorMap({
 
 /** A leave that no relay takes now is sent for a week. */
 const LEAVE_RETRY_MS = 604_800_000;
+
+type Pool = Pick<RelayPool, 'relay'>;
 
 export type GuestbookPublishRequest =
   | { readonly type: 'join'; readonly attribution?: InviteAttribution }
@@ -69,7 +73,7 @@ export type GuestbookPublishRequest =
 
 /** Signs an entry and brings it to the community's relays. Fails with a text for the person. */
 export async function publishGuestbookEntry(
-  pool: Pick<RelayPool, 'relay'>,
+  pool: Pool,
   community: Community,
   { pubkey, signer }: SignedInUser,
   request: GuestbookPublishRequest,
@@ -88,11 +92,24 @@ export async function publishGuestbookEntry(
     await enqueueOutbox(wrap, undefined, relays, { expiresAt: deviceMs() + LEAVE_RETRY_MS });
     request.onQueued?.();
   }
-  const { accepted, rejected } = await publishToRelaySet(pool, wrap, relays, GUESTBOOK_RELAY_TIMEOUT_MS);
-  if (isLeave) await dropAcceptedOutboxTargets(wrap.id, relays, rejected);
-  if (accepted.length === 0) throw new Error(translate(GUESTBOOK_TEXTS.noRelayAccepted));
+  const isAccepted = isLeave ? await publishQueued(pool, relays, wrap) : await publishAtOnce(pool, relays, wrap);
+  if (!isAccepted) throw new Error(translate(GUESTBOOK_TEXTS.noRelayAccepted));
   const isStored = await ingestPlaneRumors(idHex, [openStreamRumor(wrap, streamKey)], 'guestbook');
   if (isStored) announceWireScopes([communityGuestbookScope(idHex)]);
+}
+
+/** What some relays didn't take stays queued for them. */
+async function publishQueued(pool: Pool, relays: readonly string[], wrap: NostrEvent): Promise<boolean> {
+  const { accepted, rejected } = await publishToRelaySet(pool, wrap, relays, GUESTBOOK_RELAY_TIMEOUT_MS);
+  await dropAcceptedOutboxTargets(wrap.id, relays, rejected);
+  return accepted.length > 0;
+}
+
+/** Somebody waits for it, and need not wait for a relay that never answers. */
+async function publishAtOnce(pool: Pool, relays: readonly string[], wrap: NostrEvent): Promise<boolean> {
+  const signal = AbortSignal.timeout(GUESTBOOK_RELAY_TIMEOUT_MS);
+  const results = await settleAfterFirstSuccess(relays.map(async (url) => pool.relay(url).event(wrap, { signal })));
+  return results.some(({ status }) => status === 'fulfilled');
 }
 
 /** What people say of themselves is heard in a dissolved community too. */

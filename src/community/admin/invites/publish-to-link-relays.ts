@@ -1,14 +1,15 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { deliverEvent } from '#src/core/publish/deliver-event.ts';
 import { enqueueOutbox } from '#src/core/publish/outbox.ts';
+import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import type { InviteAccess } from './invite-access.ts';
 
 const RELAY_TIMEOUT_MS = 8_000;
 
 /**
- * Replaces what a link leads to, on all relays where somebody may look for it: one that misses it now gets it later. Fails
- * with `message` when none of them takes it.
+ * Replaces what a link leads to, on all relays where somebody may look for it: one that misses it now gets it later. Resolves
+ * as soon as one has it, and fails with `message` when none takes it.
  */
 export async function publishToLinkRelays(
   { community, pool }: Pick<InviteAccess, 'community' | 'pool'>,
@@ -19,6 +20,7 @@ export async function publishToLinkRelays(
   const relays = [...new Set([...community.relays, ...(parseInviteLink(url)?.bootstrapRelays ?? [])])];
   if (relays.length === 0) throw new Error(message);
   await enqueueOutbox(event, undefined, relays, { inheritPendingTargets: false });
-  const { accepted } = await deliverEvent(pool, event, { relays }, RELAY_TIMEOUT_MS);
-  if (accepted.length === 0) throw new Error(message);
+  // Whoever asks for the same event meanwhile shares the relays' answers.
+  void deliverEvent(pool, event, { relays }, RELAY_TIMEOUT_MS);
+  await publishToAnyRelay(pool, relays, event, message);
 }

@@ -7,6 +7,7 @@ import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts'
 import type { InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
 import type { Epoch, Hex64 } from '#src/community/protocol/types.ts';
 import { nextBundleSecs } from '../join/bundle-heads.ts';
+import { readInviteCopy } from './creator-invite-copy.ts';
 import { readCreatorInviteList, updateCreatorInviteList } from './creator-invite-list.ts';
 import type { InviteAccess } from './invite-access.ts';
 import { updateInviteRegistry } from './invite-registry.ts';
@@ -26,10 +27,12 @@ const TEXTS = messageDescriptorMap({
 
 /** From now on the link opens for nobody. */
 export async function revokeInviteLink(access: InviteAccess, { url }: { readonly url: string }): Promise<void> {
+  const { idHex } = access.community;
   const signer = parseInviteLink(url)?.linkSigner;
   if (!signer) throw new Error(translate(TEXTS.notInviteLink));
-  const entries = await ownInviteLinks(access);
-  const entry = entries.find((link) => linkSignerOf(link) === signer);
+  const isMeant = (link: InviteLinkEntry) => linkSignerOf(link) === signer && link.community_id === idHex;
+  const known = await readInviteCopy(access.user.pubkey).catch(() => undefined);
+  const entry = known?.list.entries.find(isMeant) ?? (await readCreatorInviteList(access)).entries.find(isMeant);
   if (!entry) throw new Error(translate(TEXTS.noSigningSecret));
   await publishRevocation(access, entry);
   try {

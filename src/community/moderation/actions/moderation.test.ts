@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { beforeEach, expect, type Mock, test, vi } from 'vitest';
+import { beforeEach, expect, type Mock, onTestFinished, test, vi } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { setPlaneMark } from '#src/community/admin/guestbook/plane-marks.ts';
@@ -233,6 +233,14 @@ test('nothing is written when the keys would have to change and can’t', async 
   const unread = { ...device.community, rootEpoch: 1n, heldRoots: [] };
   await expect(ban(accessOf(owner, { community: unread }))).rejects.toThrow('Still reading');
   expect(device.relays[0].events).toHaveLength(sent);
+});
+
+test('a kick does not wait for a relay that never answers', async () => {
+  const deadlines = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => new AbortController().signal);
+  onTestFinished(() => deadlines.mockRestore());
+  device.relays[1].script({ silent: true });
+  const { kicked } = await kickMembers(accessOf(owner), { targets: [ana.pubkey] });
+  expect(kicked).toEqual([ana.pubkey]);
 });
 
 test('who is kicked loses membership and roles, one failure aside, and can join again', async () => {

@@ -1,7 +1,9 @@
 import { nowSeconds } from '#src/core/clock.ts';
 import { formatDateTime } from '#src/core/time-format.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { ToastAction } from '#src/shell/ui/toast-action.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 import { ReportDialog } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
 import type { AskedReport } from '#src/chat/timeline/panels/moderation/user-moderation-context.ts';
@@ -14,7 +16,7 @@ import { MemberNicknameDialog } from '#src/community/moderation/dialogs/member-n
 import { MemberTimeoutDialog } from '#src/community/moderation/dialogs/member-timeout-dialog.tsx';
 import { hasOtherInviteRegistries } from '#src/community/protocol/rules/invite-registries.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import type { MembersDialog, PersonDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { type MembersDialog, type PersonDialog, useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
 
 const MESSAGES = messageDescriptorMap({
   kicked: { id: 'tavrinePage.kick.done', defaultMessage: 'Member kicked' },
@@ -67,10 +69,18 @@ const closing = (onClose: () => void, onClosed: (() => void) | undefined) => () 
 
 export function BanDialog({ ineligible, onClose, onClosed, targets }: MembersDialog & Closing) {
   const { formatMessage } = useAppIntl();
+  const openDialog = useOpenPageDialog();
   const { community, control, me, members } = useCommunityPage();
   const { banMany, canRekey } = useModeration(community, members);
   const willRotate =
     canRekey && control !== undefined && me !== undefined && !hasOtherInviteRegistries(control, me, targets);
+  // New keys never go to anybody who is banned.
+  const again = formatMessage(COMMON_MESSAGES.tryAgain);
+  const retry = (
+    <ToastAction altText={again} onClick={() => openDialog({ kind: 'rotateKeys' })}>
+      {again}
+    </ToastAction>
+  );
   return (
     <BanMemberDialog
       {...{ ineligible, targets, willRotate }}
@@ -87,6 +97,7 @@ export function BanDialog({ ineligible, onClose, onClosed, targets }: MembersDia
             : {
                 title: formatMessage(MESSAGES.banned),
                 description: formatMessage(isWhole ? MESSAGES.silenced : MESSAGES.rotationIncomplete),
+                ...(!isWhole && { action: retry }),
               },
         );
       }}

@@ -4,7 +4,7 @@ import { decodeControlEditions } from '#src/community/protocol/editions/opened-e
 import type { Community, ControlState, Hex64 } from '#src/community/protocol/types.ts';
 import { foldAndRemember, loadStoredControl } from './fold-control.ts';
 import { quorumOf } from './planes/plane-status.ts';
-import { readWholeControlPlane } from './planes/read-whole-control-plane.ts';
+import { readWholeControlPlane, SILENT_MS } from './planes/read-whole-control-plane.ts';
 
 /** A relay that says nothing would keep somebody in office for most of a minute. */
 const GRACE_MS = 3_000;
@@ -20,7 +20,8 @@ export async function foldControlPlaneExhaustive(
   { isPatient = false } = {},
 ): Promise<{ readonly folded: ControlState; readonly served: ReadonlySet<Hex64> } | undefined> {
   try {
-    const { isTruncated, reached } = await readWholeControlPlane(pool, community, isPatient ? undefined : GRACE_MS);
+    const patience = isPatient ? {} : { graceMs: GRACE_MS, silentMs: SILENT_MS };
+    const { isTruncated, reached } = await readWholeControlPlane(pool, community, patience);
     if (isTruncated || reached < quorumOf(community.relays.length)) return undefined;
     const { rumors, snapshotIds } = await loadStoredControl(community);
     if (community.rootEpoch > 0n && !snapshotIds) return undefined;

@@ -1,5 +1,5 @@
 import 'fake-indexeddb/auto';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { getEventHash } from 'nostr-tools/pure';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { buildBanListEdition } from '#src/community/protocol/editions/kind-editions.ts';
@@ -54,6 +54,15 @@ test.each<[string, RelayScript, string]>([
   for (const relay of relays) relay.script(script);
   await expect(publish(script.refuseEvents ? undefined : { relays: [] })).rejects.toThrow(reason);
   expect((await foldControlFromStore(community)).banned.size).toBe(0);
+});
+
+test('a relay that never answers adds nothing to what the others say', async () => {
+  const timeout = AbortSignal.timeout.bind(AbortSignal);
+  const deadlines = vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 20));
+  onTestFinished(() => deadlines.mockRestore());
+  relays[0].script({ refuseEvents: 'blocked: not here' });
+  relays[1].script({ silent: true });
+  await expect(publish()).rejects.toThrow(/^No relay accepted the change: blocked: not here$/);
 });
 
 test('a relay that wants a login first gets the change a second time', async () => {

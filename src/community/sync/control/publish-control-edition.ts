@@ -125,9 +125,11 @@ async function publish(
   const signal = AbortSignal.timeout(RELAY_TIMEOUT_MS);
   const results = await settleAfterFirstSuccess(relays.map(async (relay) => pool.relay(relay).event(wrap, { signal })));
   if (results.some(({ status }) => status === 'fulfilled')) return undefined;
-  return results.flatMap((result) =>
-    result.status === 'rejected' && result.reason instanceof Error ? result.reason.message : [],
-  );
+  return results.flatMap((result) => {
+    const reason: unknown = result.status === 'rejected' ? result.reason : undefined;
+    // A relay that never answered has given no reason.
+    return reason instanceof Error && reason.name !== 'TimeoutError' ? reason.message : [];
+  });
 }
 
 function refusalText(relays: readonly string[], reasons: readonly string[]): string {

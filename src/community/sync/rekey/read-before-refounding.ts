@@ -8,7 +8,7 @@ import { foldKnownControl } from '../control/fold-control.ts';
 import { loadControlEditions } from '../control/load-control-editions.ts';
 import { guestbookPlaneStatus, quorumOf } from '../control/planes/plane-status.ts';
 import { readGuestbookPlane } from '../control/planes/read-planes.ts';
-import { readWholeControlPlane } from '../control/planes/read-whole-control-plane.ts';
+import { readWholeControlPlane, SILENT_MS } from '../control/planes/read-whole-control-plane.ts';
 import { REKEY_TEXTS } from './rekey-texts.ts';
 import type { RefoundAccess } from './types.ts';
 
@@ -42,7 +42,7 @@ export interface WholeState {
 
 /** The community's state as its relays have it now. Fails with a text for the person when it can't be complete. */
 export async function readWholeState(pool: Pick<RelayPool, 'relay'>, community: Community): Promise<WholeState> {
-  const { isTruncated, reached } = await readWholeControlPlane(pool, community).catch(() => {
+  const { isTruncated, reached } = await readWholeControlPlane(pool, community, { silentMs: SILENT_MS }).catch(() => {
     throw new Error(translate(TEXTS.refetchFailed));
   });
   const { length: total } = community.relays;

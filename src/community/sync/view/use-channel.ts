@@ -67,7 +67,8 @@ export function useChannel(
   const isBlank = rules.ready && rows.length > 0 && !folded.messages.some(isTopLevel);
   const isHistoryNeeded = isBlank && paging.hasMore;
   useLayoutEffect(() => {
-    if (isHistoryNeeded) void pager?.loadOlder();
+    // Leaving the channel ends it. Nobody has asked for it who could be told.
+    if (isHistoryNeeded) pager?.loadOlder().catch(() => {});
   }, [pager, isHistoryNeeded, paging.span?.from]);
   return {
     ...paging,

@@ -44,6 +44,11 @@ const openedHere = new WrittenIdSet();
 
 export const forgetOpenedPlaneWraps = (): void => openedHere.clear();
 
+/** What is being read to the end, once the relay has begun to answer. The rest can take long. */
+const comingWhole = new Set<string>();
+
+export const isComingWhole = (scope: string): boolean => comingWhole.has(scope);
+
 export interface PlaneOutcome {
   readonly fresh: readonly OpenedRumorRow[];
   readonly isReached: boolean;
@@ -90,6 +95,7 @@ export async function readPlaneBatch(
     }
     if (attempt < ATTEMPTS) await waitForStreamAuth(url, () => scopes.flatMap(({ groups }) => groups));
   }
+  for (const { scope } of reads) comingWhole.delete(scope.scope);
   for (const read of reads) announceNews(read);
   return new Map(
     reads.map(({ fresh, isReached, isTruncated, scope }) => [
@@ -161,6 +167,7 @@ async function tryBatch(
     relay,
     reads.map(({ filter }) => filter),
   );
+  for (const { scope } of reads) if (scope.exhaustive) comingWhole.add(scope.scope);
   const addresses = reads.flatMap(({ scope }) => scope.groups.map(({ pk }) => pk));
   const isLoggedIn = streamAuthSettled(url, addresses);
   if (wraps.length === 0 && !isLoggedIn && !isLast) {

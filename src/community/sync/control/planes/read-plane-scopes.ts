@@ -60,7 +60,11 @@ export function resetPlaneReads(): void {
   forgetGuestbookWalks();
 }
 
-const readNameOf = ({ exhaustive, scope }: PlaneScope): string => (exhaustive ? `${scope}|exhaustive` : scope);
+/** Whoever reads this to the end next asks again: a relay that is back may have missed the question. */
+export const giveUpWholeRead = (scope: string): void => void running.delete(readNameOf({ scope, exhaustive: true }));
+
+const readNameOf = ({ exhaustive, scope }: Pick<PlaneScope, 'exhaustive' | 'scope'>): string =>
+  exhaustive ? `${scope}|exhaustive` : scope;
 
 function joinBatch(pool: Pick<RelayPool, 'relay'>, relay: string, scope: PlaneScope): Outcomes {
   // Relays may show a stream only to those who have logged in with its key.

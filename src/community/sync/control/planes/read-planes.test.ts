@@ -1,9 +1,9 @@
 import 'fake-indexeddb/auto';
 import { getEventHash } from 'nostr-tools/pure';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
-import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
+import { resetClockOffset, setClockOffset, sleep } from '#src/core/clock.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
-import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
@@ -125,8 +125,20 @@ test('a silent relay does not hold up a whole read once most have been read to t
   silent.script({ silent: true });
   relays[1].add(...(await writeEditions(1)));
   const three = { ...community, relays: normalizeRelayList([...community.relays, silent.url]) };
-  expect(await readWholeControlPlane(pool, three, 50)).toEqual({ reached: 2, isTruncated: false });
+  expect(await readWholeControlPlane(pool, three, { graceMs: 50 })).toEqual({ reached: 2, isTruncated: false });
   expect(await storedCount()).toBe(1);
+});
+
+test('a whole read ends when most relays say nothing, but not while one is still sending', async () => {
+  const silentMs = 1_000;
+  relays[0].add(...(await writeEditions(1)));
+  relays[1].script({ silent: true });
+  expect(await readWholeControlPlane(pool, community, { silentMs })).toMatchObject({ reached: 1 });
+
+  const holdOlder = ([filter]: readonly NostrFilter[]) => (filter?.until ? sleep(silentMs * 1.5) : undefined);
+  relays[1].script({ silent: false, holdRequests: holdOlder });
+  relays[1].add(...writeJunk(500, (index) => NOW - index));
+  expect(await readWholeControlPlane(pool, community, { silentMs })).toMatchObject({ reached: 2 });
 });
 
 /** As the member's device sends it, dated at that second. */
