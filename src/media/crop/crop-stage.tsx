@@ -136,7 +136,7 @@ export function CropStage(props: CropStageProps) {
           tabIndex={0}
           aria-label={formatMessage(MESSAGES.selection)}
           {...grips}
-          className="absolute cursor-move border-2 border-white outline-none focus-visible:border-(--focus)"
+          className="absolute cursor-move border-2 border-white focus-visible:outline-white"
           style={{ ...placeOf(crop, bounds), ...THIRDS }}
         >
           {CROP_HANDLES.map((handle) => (
@@ -148,7 +148,7 @@ export function CropStage(props: CropStageProps) {
               className={`group absolute grid size-7 -translate-1/2 place-items-center outline-none touch:size-11 ${CURSORS[handle]}`}
               style={handlePlace(handle)}
             >
-              <span className="size-3 border border-black/60 bg-white group-focus-visible:size-4 group-focus-visible:bg-(--focus)" />
+              <span className="size-3 border border-black/60 bg-white group-focus-visible:size-5 group-focus-visible:border-2 group-focus-visible:border-white group-focus-visible:bg-black" />
             </button>
           ))}
         </div>

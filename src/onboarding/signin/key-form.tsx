@@ -130,7 +130,7 @@ export function KeyForm({ busy, variant, attempt, onConnectSigner, onOpenSignerA
   };
 
   return (
-    <form className="grid gap-3.5" onSubmit={submit}>
+    <form className="grid grid-cols-1 gap-3.5" onSubmit={submit}>
       <div>
         <div className={cn('field', error && 'hatch')} data-invalid={error ? '' : undefined}>
           <input

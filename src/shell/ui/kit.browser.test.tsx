@@ -24,7 +24,7 @@ const showKit = (kit = <KitPage />) =>
     </AppProvider>,
   );
 
-test('a menu is worked by keyboard, closes by Escape and gives the focus back', async () => {
+test('menus are worked by keyboard, close one by one by Escape and give the focus back', async () => {
   const screen = await showKit();
   const trigger = screen.getByRole('button', { name: 'More options' });
   trigger.element().focus();
@@ -32,9 +32,23 @@ test('a menu is worked by keyboard, closes by Escape and gives the focus back', 
   await expect.element(screen.getByRole('menuitem', { name: 'Copy link' })).toHaveFocus();
   await userEvent.keyboard('{ArrowDown}');
   await expect.element(screen.getByRole('menuitemcheckbox', { name: 'Notifications' })).toHaveFocus();
+  await userEvent.keyboard('Move');
+  const inner = screen.getByRole('menuitem', { name: 'Move to' });
+  await expect.element(inner).toHaveFocus();
+  await userEvent.keyboard('{ArrowRight}');
+  await expect.element(screen.getByRole('menuitem', { name: 'Rooftop' })).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(inner).toHaveFocus();
   await userEvent.keyboard('{Escape}');
   await expect.element(screen.getByRole('menu')).not.toBeInTheDocument();
   await expect.element(trigger).toHaveFocus();
+});
+
+test('the menu of a list begins with its first item for the keyboard, also the first time', async () => {
+  const screen = await showKit();
+  screen.getByRole('button', { name: 'One menu for a list' }).element().focus();
+  await userEvent.keyboard('{Shift>}{F10}{/Shift}');
+  await expect.element(screen.getByRole('menuitem', { name: 'Reply' })).toHaveFocus();
 });
 
 test.each([

@@ -1,6 +1,6 @@
 import { Check, ChevronRight } from 'lucide-react';
 import type * as MenuPrimitive from 'radix-ui/dropdown-menu';
-import type { ComponentProps } from 'react';
+import { useRef, type ComponentProps } from 'react';
 import { cn } from './cn.ts';
 import { floatingVars, MENU_EDGE_PX, menuClass, menuLabelClass, menuRowClass, type MenuRowLook } from './menu-look.ts';
 import { usePortalContainer } from './portal-container.ts';
@@ -22,12 +22,23 @@ type Primitives = Pick<
 export function createMenuParts(menu: Primitives, name: 'context-menu' | 'dropdown-menu') {
   function SubContent({ className, style, ...props }: ComponentProps<typeof MenuPrimitive.SubContent>) {
     const container = usePortalContainer();
+    const own = useRef<HTMLDivElement>(null);
+    /** Escape closes one menu at a time. The primitive would close all; its way back to the row before is an arrow key. */
+    const goBack = (event: KeyboardEvent) => {
+      const { target } = event;
+      // A mouse may have opened it beside the keyboard.
+      if (!(target instanceof Element) || !own.current?.contains(target)) return;
+      event.preventDefault();
+      target.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowLeft', bubbles: true }));
+    };
     return (
       <menu.Portal container={container}>
         <menu.SubContent
+          ref={own}
           collisionPadding={MENU_EDGE_PX}
           className={menuClass(cn('max-w-(--available-width)', className))}
           style={{ ...floatingVars(name), ...style }}
+          onEscapeKeyDown={goBack}
           {...props}
         />
       </menu.Portal>

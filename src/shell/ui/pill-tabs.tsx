@@ -26,14 +26,16 @@ export function PillTabs<Id extends string>({
   const responsive = labels === 'responsive';
   const row = useRef<HTMLDivElement>(null);
   // Into the middle of the row, where its label has room to unfold.
-  useLayoutEffect(() => {
-    const tab = row.current?.querySelector('[aria-pressed="true"]');
-    if (!row.current || !tab) return;
-    const [inner, outer] = [tab.getBoundingClientRect(), row.current.getBoundingClientRect()];
-    row.current.scrollLeft += inner.left - outer.left - (outer.width - inner.width) / 2;
-  }, [value, tabs.length]);
+  useLayoutEffect(() => centreSelected(row.current), [value, tabs.length]);
   return (
-    <div ref={row} className={cn('flex gap-1 overflow-x-auto p-1 [scrollbar-width:none]', className)}>
+    <div
+      ref={row}
+      // A long one may not have fitted while the last one was folding up.
+      onTransitionEnd={({ currentTarget, propertyName }) =>
+        propertyName === 'grid-template-columns' && centreSelected(currentTarget)
+      }
+      className={cn('flex gap-1 overflow-x-auto p-1 [scrollbar-width:none]', className)}
+    >
       {tabs.map(({ id, icon, label }) => {
         const selected = id === value;
         return (
@@ -54,4 +56,11 @@ export function PillTabs<Id extends string>({
       })}
     </div>
   );
+}
+
+function centreSelected(row: HTMLElement | null): void {
+  const tab = row?.querySelector('[aria-pressed="true"]');
+  if (!row || !tab) return;
+  const [inner, outer] = [tab.getBoundingClientRect(), row.getBoundingClientRect()];
+  row.scrollLeft += inner.left - outer.left - (outer.width - inner.width) / 2;
 }

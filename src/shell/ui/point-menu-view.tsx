@@ -1,5 +1,5 @@
 import * as MenuPrimitive from 'radix-ui/dropdown-menu';
-import { useLayoutEffect, useRef, useState, type ComponentProps } from 'react';
+import { useLayoutEffect, useRef, useState, type ComponentProps, type FocusEvent } from 'react';
 import { useMediaQuery } from '../gestures/use-media-query.ts';
 import { DropdownMenu } from './dropdown-menu.tsx';
 import { noteLender, returnFocus } from './focus-return.ts';
@@ -24,9 +24,12 @@ export function PointMenuView({
 
   const isNarrow = useMediaQuery('(max-width: 599px)');
   const focusedBefore = useRef<Element | null>(null);
+  const isOpenedByKey = useRef(false);
   useLayoutEffect(() => {
     if (!open) return;
     focusedBefore.current = document.activeElement;
+    // Text fields always show that they have the focus.
+    isOpenedByKey.current = document.activeElement?.matches(':focus-visible:not(input, textarea)') ?? false;
     noteLender(document.activeElement);
   }, [open]);
   const giveFocusBack = (event: Event) => {
@@ -34,6 +37,13 @@ export function PointMenuView({
     noteLender(null);
     if (!event.defaultPrevented) returnFocus(focusedBefore.current);
     event.preventDefault();
+  };
+
+  /** The primitive does so too, but not the first time: it hears of keys only once it is there. */
+  const goToFirstItem = ({ currentTarget }: FocusEvent) => {
+    if (!isOpenedByKey.current) return;
+    isOpenedByKey.current = false;
+    currentTarget.querySelector<HTMLElement>('[role^=menuitem]:not([data-disabled])')?.focus({ preventScroll: true });
   };
 
   if (!point) return null;
@@ -52,6 +62,7 @@ export function PointMenuView({
           className={menuClass(className)}
           style={{ ...floatingVars('dropdown-menu'), ...style }}
           onCloseAutoFocus={giveFocusBack}
+          onFocus={goToFirstItem}
           {...props}
         />
       </MenuPrimitive.Portal>

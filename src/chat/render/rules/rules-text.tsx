@@ -32,7 +32,7 @@ function RulesLine({ line }: { readonly line: string }) {
   if (item) {
     return (
       <div className="flex gap-2">
-        <span className="text-muted-foreground tabular-nums">{/\d/.test(mark) ? mark : '•'}</span>
+        <span className="flex-none text-muted-foreground tabular-nums">{/\d/.test(mark) ? mark : '•'}</span>
         <span className="min-w-0">{renderWords(item)}</span>
       </div>
     );

@@ -87,7 +87,7 @@ export function ApplicationDetail(props: ApplicationDetailProps) {
     s: () => !isBusy && spam.mutate([entry]),
   });
   return (
-    <article className="grid min-w-0 flex-1 gap-4">
+    <article className="grid min-w-0 flex-1 grid-cols-1 gap-4">
       <header className="flex items-center gap-2.5">
         {onBack && (
           <IconButton label={formatMessage(COMMON_MESSAGES.back)} onClick={onBack}>
@@ -102,7 +102,7 @@ export function ApplicationDetail(props: ApplicationDetailProps) {
           {content.lang.toUpperCase()} <ShortAge since={createdAt} />
         </span>
       </header>
-      <dl className="grid gap-3">
+      <dl className="grid grid-cols-1 gap-3">
         {source.form.descriptor.questions.map((question) => (
           <div key={question.id}>
             <dt className="text-sm text-muted-foreground">{pickApplyText(question.text, baseLanguage(locale))}</dt>
@@ -123,7 +123,7 @@ export function ApplicationDetail(props: ApplicationDetailProps) {
           {error.message}
         </p>
       )}
-      <div className="sticky bottom-0 flex flex-wrap gap-2 bg-background py-2">
+      <div className="bottom-0 flex flex-wrap gap-2 bg-background py-2 tall:sticky">
         <Button
           variant="primary"
           busy={approve.isPending}

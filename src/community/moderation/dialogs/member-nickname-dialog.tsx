@@ -75,7 +75,7 @@ export function MemberNicknameDialog({ initial, isSelf, onClose, onSubmit, pubke
       onConfirm={() => void submit()}
     >
       <form
-        className="grid gap-1.5"
+        className="grid grid-cols-1 gap-1.5"
         onSubmit={(event) => {
           event.preventDefault();
           if (!isRunning) void submit();

@@ -65,12 +65,12 @@ export function MemberTimeoutDialog({ onClose, onSubmit, pubkey }: MemberTimeout
       onClose={onClose}
       onConfirm={() => void confirm()}
     >
-      <fieldset className="grid grid-cols-2 gap-2">
+      <fieldset className="grid grid-cols-[repeat(auto-fit,minmax(min(100%,8.5rem),1fr))] gap-2">
         <legend className="sr-only">{formatMessage(MESSAGES.title)}</legend>
         {TIMEOUT_PRESETS.map(([seconds, text]) => (
           <label
             key={seconds}
-            className={`${buttonClass({ variant: seconds === chosen ? 'primary' : 'secondary' })} has-focus-visible:ring-2`}
+            className={`${buttonClass({ variant: seconds === chosen ? 'primary' : 'secondary' })} has-focus-visible:outline-2 has-focus-visible:-outline-offset-3`}
           >
             <input
               type="radio"

@@ -165,7 +165,7 @@ function DirectInvite({ onError }: PartProps) {
     }
   };
   return (
-    <section aria-label={formatMessage(MESSAGES.inviteDirectly)} className="grid gap-2">
+    <section aria-label={formatMessage(MESSAGES.inviteDirectly)} className="grid grid-cols-1 gap-2">
       <h3 className="font-semibold">{formatMessage(MESSAGES.inviteDirectly)}</h3>
       <ProfileSearchSelect busyPubkey={inviting} onSelect={(pubkey, name) => void invite(pubkey, name)} />
       {hasInvited && !inviting && (
@@ -234,7 +234,7 @@ function InviteLinks({ onError }: PartProps) {
   };
   const ShareIcon = canShare() ? Share2 : Copy;
   return (
-    <section aria-label={formatMessage(LINKS.orShareLink)} className="grid gap-2">
+    <section aria-label={formatMessage(LINKS.orShareLink)} className="grid grid-cols-1 gap-2">
       <div className="flex items-center gap-1">
         <h3 className="font-semibold">{formatMessage(LINKS.orShareLink)}</h3>
         <SettingsInfo label={formatMessage(LINKS.aboutLinks)}>{formatMessage(LINKS.aboutLinksBody)}</SettingsInfo>
@@ -256,9 +256,9 @@ function InviteLinks({ onError }: PartProps) {
       {links.length > 0 && (
         <>
           <h3 className="mt-2 font-semibold">{formatMessage(LINKS.liveLinks)}</h3>
-          <ul className="grid gap-2">
+          <ul className="grid grid-cols-1 gap-2">
             {links.map(({ token, url }) => (
-              <li key={token} className="flex items-center gap-1">
+              <li key={token} className="flex flex-wrap items-center justify-end gap-1">
                 <LinkField url={url} copies={copies} />
                 <Button variant="ghost" size="small" busy={revoking === url} onClick={() => end(url)}>
                   {formatMessage(LINKS.revoke)}
@@ -291,7 +291,7 @@ function LinkOptions({ children, days, labelText, setDays, setLabel }: LinkOptio
   const summary =
     label && expiry ? formatMessage(LINKS.optionsSummaryBoth, { days, label }) : expiry || (label && `"${label}"`);
   return (
-    <div className="grid gap-2">
+    <div className="grid grid-cols-1 gap-2">
       <button
         type="button"
         aria-expanded={isOpen}

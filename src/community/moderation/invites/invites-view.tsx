@@ -140,15 +140,15 @@ export function InvitesView() {
     .filter(([, keys]) => keys.length > 0)
     .toSorted(([, a], [, b]) => b.length - a.length);
   return (
-    <div className="grid gap-6">
+    <div className="grid grid-cols-1 gap-6">
       <section className="rounded-sm bg-wash px-4 py-3">
-        <h3 className="font-semibold">{formatMessage(isPublic ? MESSAGES.publicTitle : MESSAGES.privateTitle)}</h3>
+        <h2 className="font-semibold">{formatMessage(isPublic ? MESSAGES.publicTitle : MESSAGES.privateTitle)}</h2>
         <p className="text-sm text-muted-foreground">
           {formatMessage(isPublic ? MESSAGES.publicDescription : MESSAGES.privateDescription)}
         </p>
       </section>
-      <section className="grid gap-3">
-        <h3 className="font-semibold">{formatMessage(MESSAGES.yourLiveLinks)}</h3>
+      <section className="grid grid-cols-1 gap-3">
+        <h2 className="font-semibold">{formatMessage(MESSAGES.yourLiveLinks)}</h2>
         {isLoading && <Spinner className="size-5" />}
         {!isLoading && links.length === 0 && orphans === 0 && (
           <p className="text-muted-foreground">{formatMessage(MESSAGES.noLinks)}</p>
@@ -163,11 +163,11 @@ export function InvitesView() {
           />
         )}
       </section>
-      <section className="grid gap-3">
-        <h3 className="font-semibold">{formatMessage(MESSAGES.allLinks)}</h3>
+      <section className="grid grid-cols-1 gap-3">
+        <h2 className="font-semibold">{formatMessage(MESSAGES.allLinks)}</h2>
         <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.allLinksDescription)}</p>
         {creators.length === 0 && <p className="text-muted-foreground">{formatMessage(MESSAGES.noLiveLinks)}</p>}
-        <ul className="grid gap-2 empty:hidden">
+        <ul className="grid grid-cols-1 gap-2 empty:hidden">
           {creators.map(([creator, keys]) => (
             <InviteCreatorRow
               key={creator}
@@ -194,12 +194,12 @@ function OwnLinks({ links }: { readonly links: readonly InviteLinkEntry[] }) {
   const end = (url: string) =>
     void revoke(url).catch((error: unknown) => toastFailure(formatMessage(LINK.revokeFailed), error));
   return (
-    <ul className="grid gap-4 empty:hidden">
+    <ul className="grid grid-cols-1 gap-4 empty:hidden">
       {links.map((entry) => {
         const served = epochs?.get(entry.token);
         return (
-          <li key={entry.token} ref={passFocusOn} className="grid gap-1">
-            <div className="flex items-center gap-1">
+          <li key={entry.token} ref={passFocusOn} className="grid grid-cols-1 gap-1">
+            <div className="flex flex-wrap items-center justify-end gap-1">
               <LinkField url={entry.url} copies={copies} />
               <IconButton label={formatMessage(LINK.viewDetails)} onClick={() => setViewed(entry)}>
                 <Braces />
@@ -349,7 +349,7 @@ interface InviteCreatorRowProps {
 function InviteCreatorRow({ count, creator, isMine, isOwner }: InviteCreatorRowProps) {
   const { formatMessage } = useAppIntl();
   return (
-    <li className="flex items-center gap-2">
+    <li className="flex flex-wrap items-center gap-2">
       <PersonFace pubkey={creator} className="size-7" />
       <UserName pubkey={creator} />
       {isOwner && <Pill>{formatMessage(MESSAGES.owner)}</Pill>}

@@ -50,7 +50,7 @@ export function LinkField({ copies: { copied, copy }, url }: { readonly copies: 
         readOnly
         value={url}
         aria-label={formatMessage(COMMON_MESSAGES.copyLink)}
-        className="min-w-0 flex-1 font-mono text-xs"
+        className="min-w-0 grow basis-24 font-mono text-xs"
         onFocus={(event) => event.currentTarget.select()}
       />
       <IconButton label={formatMessage(COMMON_MESSAGES.copyLink)} onClick={() => void copy(url)}>

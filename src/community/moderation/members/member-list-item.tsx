@@ -79,6 +79,8 @@ const PROVENANCE = messageDescriptorMap({
 /** What stands aside in a narrow list: first how somebody came, then when they were last here. */
 const WIDE = 'hidden @min-[29.375rem]:inline';
 const MEDIUM = 'hidden @min-[17.5rem]:inline';
+/** Next to very large text only the name has room. */
+const SMALL = '@max-[14rem]:hidden';
 
 export interface MemberListItemProps {
   readonly row: MemberRow;
@@ -173,7 +175,7 @@ interface ChipProps {
 }
 
 const Chip = ({ children, look, tip }: ChipProps) => (
-  <Pill data-tip={tip} className={cn('flex-none', look)}>
+  <Pill data-tip={tip} className={cn('flex-none', SMALL, look)}>
     {children}
   </Pill>
 );

@@ -210,9 +210,12 @@ interface ToggleBannerProps {
 /** Says that some members need a look, and shows only those. */
 const ToggleBanner = ({ action, children, isAlarming = false, onClick }: ToggleBannerProps) => (
   <div
-    className={cn('flex items-center gap-3 rounded-sm px-3 py-2 text-sm', isAlarming ? 'bg-destructive/10' : 'bg-wash')}
+    className={cn(
+      'flex flex-wrap items-center gap-3 rounded-sm px-3 py-2 text-sm',
+      isAlarming ? 'bg-destructive/10' : 'bg-wash',
+    )}
   >
-    <p className="flex-1">{children}</p>
+    <p className="grow basis-40">{children}</p>
     <Button size="small" onClick={onClick}>
       {action}
     </Button>

@@ -61,7 +61,7 @@ export function SelectionBar({ chosen, heir, onClear }: SelectionBarProps) {
   return (
     <div
       ref={bar}
-      className="sticky -bottom-3 z-10 mt-2 flex flex-wrap items-center gap-2 rounded-lg border border-line bg-card p-2 shadow-lg"
+      className="sticky -bottom-3 z-10 mt-2 flex items-center gap-2 overflow-x-auto rounded-lg *:flex-none tall:flex-wrap border border-line bg-card p-2 shadow-lg"
     >
       <strong role="status" className="me-auto px-2">
         {formatMessage(MESSAGES.selected, { count: chosen.length })}

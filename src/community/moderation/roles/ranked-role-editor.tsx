@@ -83,7 +83,7 @@ export function RankedRoleEditor({
   const progress = saving && <RankedChangeProgress {...{ planned, published }} />;
   return (
     <form
-      className="grid max-w-xl gap-5"
+      className="grid max-w-xl grid-cols-1 gap-5"
       onSubmit={(event) => {
         event.preventDefault();
         const { permissions } = fields;
@@ -123,9 +123,9 @@ export function RankedRoleEditor({
         onChange={(permissions) => change({ permissions })}
         {...(!everyone && { movesMessages, onMovesMessages: setMovesMessages })}
       />
-      <div className="sticky -bottom-4 grid gap-3 bg-background py-4">
+      <div className="-bottom-4 grid gap-3 bg-background py-4 tall:sticky">
         {error && !isDeleting && <Alert variant="destructive">{error}</Alert>}
-        <div className="flex justify-end gap-2">
+        <div className="flex flex-wrap justify-end gap-2">
           {canDelete && (
             <IconButton
               label={formatMessage(MESSAGES.delete)}

@@ -76,16 +76,16 @@ export function RoleColorField({ color, disabled, note, onChange }: RoleColorFie
   return (
     <div className="grid gap-1.5">
       <Label htmlFor={id}>{formatMessage(MESSAGES.colour)}</Label>
-      <div className="flex min-h-9 items-center gap-3">
+      <div className="flex min-h-9 flex-wrap items-center gap-3">
         <input
           id={id}
           type="color"
           value={roleColorHex(color) ?? DEFAULT_PICKED}
           disabled={disabled}
-          className="size-9 flex-none rounded-md"
+          className="size-9 flex-none rounded-md touch:size-11"
           onChange={(event) => onChange(parseColorHex(event.currentTarget.value), false)}
         />
-        <span className="text-sm text-muted-foreground">
+        <span className="grow basis-40 text-sm text-muted-foreground">
           {note ?? formatMessage(color ? MESSAGES.colourTint : MESSAGES.colourDefault)}
         </span>
         {color !== 0 && (

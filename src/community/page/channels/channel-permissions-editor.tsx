@@ -169,7 +169,7 @@ export function ChannelPermissionsEditor({ onClose, scope }: ChannelPermissionsE
           </p>
         )}
         {isSlow && <RankedChangeProgress {...{ planned, published }} />}
-        <ChromeDialogFooter className="sticky bottom-0 bg-[hsl(var(--chrome))] py-2">
+        <ChromeDialogFooter className="bottom-0 bg-[hsl(var(--chrome))] py-2 tall:sticky">
           <Button variant="ghost" disabled={isSaving} onClick={onClose}>
             {formatMessage(COMMON_MESSAGES.close)}
           </Button>
@@ -207,6 +207,10 @@ interface SyncProps {
 function ChannelSync({ control, onError, ranked: { isSaving, setSync }, scope }: SyncProps) {
   const { formatMessage } = useAppIntl();
   const followed = control.roster.syncs?.get(scope.idHex);
+  const categories = sortedCategories(control).map(({ idHex, name }) => ({ idHex, name: name || idHex.slice(0, 8) }));
+  // The rules of a category that was deleted go on for the channels that follow it.
+  if (followed && !categories.some(({ idHex }) => idHex === followed))
+    categories.push({ idHex: followed, name: followed.slice(0, 8) });
   const follow = async (category: string) => {
     onError(undefined);
     try {
@@ -227,9 +231,9 @@ function ChannelSync({ control, onError, ranked: { isSaving, setSync }, scope }:
         </SelectTrigger>
         <SelectContent>
           <SelectItem value={OWN_RULES}>{formatMessage(SYNC.own)}</SelectItem>
-          {sortedCategories(control).map(({ idHex, name }) => (
+          {categories.map(({ idHex, name }) => (
             <SelectItem key={idHex} value={idHex}>
-              {formatMessage(SYNC.category, { category: name || idHex.slice(0, 8) })}
+              {formatMessage(SYNC.category, { category: name })}
             </SelectItem>
           ))}
         </SelectContent>
@@ -320,7 +324,7 @@ function Targets({ control, onError, onSelect, rules, selected }: TargetsProps) 
           </Select>
         )}
         <form
-          className="flex items-center gap-1.5"
+          className="flex flex-wrap items-center gap-1.5"
           onSubmit={(event) => {
             event.preventDefault();
             if (typed.trim()) addTyped();
@@ -332,6 +336,7 @@ function Targets({ control, onError, onSelect, rules, selected }: TargetsProps) 
             placeholder={formatMessage(TARGETS.placeholder)}
             autoComplete="off"
             spellCheck={false}
+            className="min-w-0 grow basis-24"
             onChange={(event) => setTyped(event.currentTarget.value)}
           />
           <Button type="submit" icon={<Plus className="size-4" />} disabled={!typed.trim()}>

@@ -3,7 +3,7 @@ import { useId, useState } from 'react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button, buttonClass } from '#src/shell/ui/button.tsx';
 import { Checkbox } from '#src/shell/ui/checkbox.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
@@ -156,17 +156,21 @@ export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onCl
             className="grid grid-cols-[repeat(auto-fit,minmax(5.25rem,1fr))] gap-2"
           >
             {CHANNEL_TYPE_OPTIONS.map(([id, Icon, label]) => (
-              <Button
+              <label
                 key={id}
-                role="radio"
-                aria-checked={id === view}
-                variant={id === view ? 'primary' : 'secondary'}
-                icon={<Icon className="size-4" />}
-                disabled={isRunning}
-                onClick={() => setView(id)}
+                className={`${buttonClass({ variant: id === view ? 'primary' : 'secondary' })} has-focus-visible:outline-2 has-focus-visible:-outline-offset-3`}
               >
+                <input
+                  type="radio"
+                  name="view"
+                  className="absolute inset-0 size-full cursor-[inherit] opacity-0"
+                  checked={id === view}
+                  disabled={isRunning}
+                  onChange={() => setView(id)}
+                />
+                <Icon aria-hidden className="size-4" />
                 {formatMessage(label)}
-              </Button>
+              </label>
             ))}
           </div>
           {categories.length > 0 && (

@@ -115,7 +115,7 @@ export function ModerationPane() {
       <ScrollArea
         key={shown}
         aria-label={formatMessage(MESSAGES.views)}
-        className="flex min-h-0 flex-1 flex-col px-3 pb-4 md:px-5"
+        className="flex min-h-0 flex-1 scroll-pb-20 flex-col px-3 pb-4 md:px-5"
       >
         {view ? (
           <div className="mx-auto flex w-full max-w-4xl flex-1 flex-col pt-2">

@@ -2,12 +2,8 @@ import { Pause, Play } from 'lucide-react';
 import { nowSeconds } from '#src/core/clock.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import {
-  DropdownMenuItem,
-  DropdownMenuSub,
-  DropdownMenuSubContent,
-  DropdownMenuSubTrigger,
-} from '#src/shell/ui/dropdown-menu.tsx';
+import { DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
+import { DROPDOWN_PARTS, MenuSection } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
 import { PAUSE_DURATIONS, usePause } from '#src/community/sync/send/use-pause.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 
@@ -29,21 +25,15 @@ export function PauseMenuItems() {
     );
   }
   return (
-    <DropdownMenuSub>
-      <DropdownMenuSubTrigger>
-        <Pause aria-hidden />
-        {formatMessage(MESSAGES.pause)}
-      </DropdownMenuSubTrigger>
-      <DropdownMenuSubContent>
-        {PAUSE_DURATIONS.map(({ message, seconds }) => (
-          <DropdownMenuItem
-            key={message.id}
-            onSelect={() => setPaused.mutate(seconds === undefined ? {} : { untilSecs: nowSeconds() + seconds })}
-          >
-            {formatMessage(message)}
-          </DropdownMenuItem>
-        ))}
-      </DropdownMenuSubContent>
-    </DropdownMenuSub>
+    <MenuSection parts={DROPDOWN_PARTS} icon={Pause} label={formatMessage(MESSAGES.pause)} className="w-52">
+      {PAUSE_DURATIONS.map(({ message, seconds }) => (
+        <DropdownMenuItem
+          key={message.id}
+          onSelect={() => setPaused.mutate(seconds === undefined ? {} : { untilSecs: nowSeconds() + seconds })}
+        >
+          {formatMessage(message)}
+        </DropdownMenuItem>
+      ))}
+    </MenuSection>
   );
 }

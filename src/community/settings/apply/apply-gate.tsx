@@ -134,7 +134,7 @@ function ApplyState({ communityId, published, state }: ApplyStateProps) {
       <p role="status" className="text-balance text-muted-foreground">
         {formatMessage(MESSAGES.expect)}
       </p>
-      <div className="my-8 flex w-full gap-2.5 *:flex-1">
+      <div className="my-8 flex w-full flex-wrap gap-2.5 *:flex-1">
         <Button disabled={isSending} onClick={() => write(application)}>
           {formatMessage(COMMON_MESSAGES.edit)}
         </Button>

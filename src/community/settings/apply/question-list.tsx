@@ -20,6 +20,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { Input } from '#src/shell/ui/input.tsx';
 import { Label } from '#src/shell/ui/label.tsx';
+import { passFocusOn } from '#src/shell/ui/pass-focus-on.ts';
 import { SegmentedChoice } from '#src/shell/ui/segmented-choice.tsx';
 import { Switch } from '#src/shell/ui/switch.tsx';
 import { MAX_OPTIONS } from '#src/community/admin/apply/parse-apply-form.ts';
@@ -85,6 +86,7 @@ export function ApplyQuestionList({ disabled, faulty, language, onChange, questi
         {questions.map((question, index) => (
           <li
             key={question.id}
+            ref={passFocusOn}
             className={cn('rounded-sm border bg-wash', index === faulty ? 'border-destructive' : 'border-line')}
           >
             <ApplyQuestionEditor
@@ -134,11 +136,11 @@ function ApplyQuestionEditor(props: ApplyQuestionEditorProps) {
   const title = question.text[language]?.trim() || pickApplyText(question.text, language);
   return (
     <>
-      <div className="flex items-center gap-1 pe-1">
+      <div className="flex flex-wrap items-center justify-end gap-x-1 pe-1">
         <button
           type="button"
           aria-expanded={isOpen}
-          className="flex min-h-11 min-w-0 flex-1 items-center gap-2 ps-3 text-start"
+          className="flex min-h-11 min-w-0 grow basis-40 items-center gap-2 ps-3 text-start"
           onClick={onToggle}
         >
           <span className="text-muted-foreground tabular-nums">{position.index + 1}</span>
@@ -261,10 +263,10 @@ function OptionList({ disabled, language, onChange, options }: OptionListProps) 
     <fieldset className="grid gap-2">
       <legend className="mb-1 font-medium">{formatMessage(MESSAGES.options)}</legend>
       {options.map((option, index) => (
-        <div key={option.id} className="flex flex-wrap items-center gap-1">
+        <div key={option.id} ref={passFocusOn} className="flex flex-wrap items-center gap-1">
           <Input
             {...{ autoFocus: option.id === addedId }}
-            className="min-w-40 flex-1"
+            className="min-w-0 grow basis-40"
             aria-label={formatMessage(MESSAGES.optionText, { n: index + 1 })}
             placeholder={pickApplyText(option.text, language) || formatMessage(MESSAGES.optionText, { n: index + 1 })}
             maxLength={MAX_QUESTION_TEXT}
@@ -325,15 +327,18 @@ function ItemButtons({ disabled, keepsLast = false, onDelete, onMove, position }
     <>
       <IconButton
         label={formatMessage(MESSAGES.moveUp)}
-        disabled={disabled || index === 0}
-        onClick={() => onMove(index - 1)}
+        disabled={disabled}
+        // At the end of its way it keeps the focus.
+        aria-disabled={index === 0}
+        onClick={() => index > 0 && onMove(index - 1)}
       >
         <ArrowUp className="size-4" />
       </IconButton>
       <IconButton
         label={formatMessage(MESSAGES.moveDown)}
-        disabled={disabled || index === count - 1}
-        onClick={() => onMove(index + 1)}
+        disabled={disabled}
+        aria-disabled={index === count - 1}
+        onClick={() => index < count - 1 && onMove(index + 1)}
       >
         <ArrowDown className="size-4" />
       </IconButton>

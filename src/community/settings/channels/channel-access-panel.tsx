@@ -4,6 +4,7 @@ import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { type MessageDescriptor, messageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
+import { showWhole } from '#src/shell/ui/show-whole.ts';
 import { toast } from '#src/shell/ui/toast.ts';
 import { type Question, useQuestion } from '#src/shell/ui/use-question.tsx';
 import { mintAccessRole } from '#src/community/admin/channels/access-role.ts';
@@ -238,9 +239,6 @@ export function ChannelAccessPanel({ channel, onClose }: ChannelAccessPanelProps
     </div>
   );
 }
-
-/** It unfolds below a row that may be the last one in sight. */
-const showWhole = (panel: HTMLElement | null) => panel?.scrollIntoView({ block: 'nearest' });
 
 function Readers({ channel }: Pick<ChannelAccessPanelProps, 'channel'>) {
   const { formatMessage } = useAppIntl();

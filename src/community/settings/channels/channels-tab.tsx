@@ -5,6 +5,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#src/shell/ui/dropdown-menu.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { keepFocusInList } from '#src/shell/ui/keep-focus-in-list.ts';
 import { useFocusWhenBack } from '#src/shell/ui/use-focus-when-back.ts';
 import { PointMenu, useContextMenuState } from '#src/shell/ui/point-menu.tsx';
 import { createChannel } from '#src/community/admin/channels/create-channel.ts';
@@ -49,7 +50,7 @@ export function ChannelsSettingsTab() {
     <div className="grid grid-cols-1 gap-6">
       <section className="grid grid-cols-1 gap-3">
         <header className="flex min-h-9 flex-wrap items-center justify-between gap-2">
-          <h3 className="font-semibold">{formatMessage(MESSAGES.title)}</h3>
+          <h2 className="font-semibold">{formatMessage(MESSAGES.title)}</h2>
           {canManage && !isAdding && (
             <Button ref={addButton} size="small" icon={<Plus className="size-4" />} onClick={() => setAdding(true)}>
               {formatMessage(MESSAGES.add)}
@@ -154,7 +155,7 @@ function RankedCategoriesSection({ canManage }: { readonly canManage: boolean })
   return (
     <section className="grid grid-cols-1 gap-2">
       <header className="flex min-h-9 flex-wrap items-center justify-between gap-2">
-        <h3 className="font-semibold">{formatMessage(CATEGORIES.title)}</h3>
+        <h2 className="font-semibold">{formatMessage(CATEGORIES.title)}</h2>
         {canManage && (
           <Button
             size="small"
@@ -166,7 +167,7 @@ function RankedCategoriesSection({ canManage }: { readonly canManage: boolean })
         )}
       </header>
       {categories.length === 0 && <p className="text-muted-foreground">{formatMessage(CATEGORIES.empty)}</p>}
-      <ul>
+      <ul ref={keepFocusInList}>
         {categories.map(({ idHex: key, name: given }) => {
           const name = given || key.slice(0, 8);
           return (

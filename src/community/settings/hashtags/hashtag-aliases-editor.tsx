@@ -60,7 +60,7 @@ export function HashtagAliasesEditor() {
   return (
     <section className="grid gap-3">
       <div>
-        <h3 className="font-semibold">{formatMessage(MESSAGES.title)}</h3>
+        <h2 className="font-semibold">{formatMessage(MESSAGES.title)}</h2>
         <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.description)}</p>
       </div>
       <ul>

@@ -6,6 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { toast, toastFailure } from '#src/shell/ui/toast.ts';
+import { useFocusWhenBack } from '#src/shell/ui/use-focus-when-back.ts';
 import {
   communityDurationLabel,
   TAVRINE_DISAPPEARING_PRESETS,
@@ -50,6 +51,7 @@ export function DisappearingSection() {
   const { nostr } = useNostr();
   const { updateMetadata } = useCommunityMetadata(community);
   const [isSaving, setSaving] = useState(false);
+  const timer = useFocusWhenBack(isSaving);
   const id = useId();
   const seconds = messageExpirationSeconds(control?.metadata && { ...control.metadata });
   const duration = communityDurationLabel(seconds);
@@ -90,7 +92,7 @@ export function DisappearingSection() {
       {can.manageMetadata ? (
         <div className="flex items-center gap-2">
           <Select value={String(seconds)} disabled={isSaving} onValueChange={(value) => void choose(Number(value))}>
-            <SelectTrigger aria-label={formatMessage(MESSAGES.timer)} className="w-44 min-w-0">
+            <SelectTrigger ref={timer} aria-label={formatMessage(MESSAGES.timer)} className="w-44 min-w-0">
               <SelectValue />
             </SelectTrigger>
             <SelectContent>

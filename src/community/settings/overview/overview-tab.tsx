@@ -213,7 +213,7 @@ function Look({ banner, canManage, icon, images, name }: LookProps) {
             <button
               type="button"
               aria-label={formatMessage(IMAGES.viewBanner)}
-              className="size-full"
+              className="size-full -outline-offset-4"
               onClick={() => setViewed(banner)}
             >
               <img src={bannerSrc} alt="" className="size-full object-cover" />
@@ -222,7 +222,7 @@ function Look({ banner, canManage, icon, images, name }: LookProps) {
             <button
               type="button"
               disabled={images.isUploading('banner')}
-              className="grid size-full place-items-center text-muted-foreground hover:bg-wash-2"
+              className="grid size-full -outline-offset-4 place-items-center text-muted-foreground hover:bg-wash-2"
               onClick={() => images.pick('banner')}
             >
               {formatMessage(IMAGES.addBanner)}

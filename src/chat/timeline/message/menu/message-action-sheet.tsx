@@ -7,6 +7,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { Drawer, DrawerContent } from '#src/shell/ui/drawer.tsx';
 import { menuRowClass } from '#src/shell/ui/menu-look.ts';
+import { showWhole } from '#src/shell/ui/show-whole.ts';
 import { useOpeningGuard } from '#src/shell/ui/use-opening-guard.ts';
 import type { MessageReactions } from '#src/chat/timeline/fold/types.ts';
 import { EmojiGlyph } from '../reactions/emoji-glyph.tsx';
@@ -128,7 +129,7 @@ function ModerationGroup({ actions, onDone }: Pick<SheetContentProps, 'actions' 
         />
       </button>
       {isExpanded && (
-        <div className="ps-6">
+        <div ref={showWhole} className="ps-6">
           {actions.map((action) => (
             <MessageActionButton key={action.id} action={action} onDone={onDone} />
           ))}

@@ -8,6 +8,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { keepFocusInList } from '#src/shell/ui/keep-focus-in-list.ts';
 import { useContextMenuState } from '#src/shell/ui/point-menu.tsx';
 import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { SearchField } from '#src/shell/ui/search-field.tsx';
@@ -122,6 +123,7 @@ export function MemberList(props: MemberListProps) {
         </div>
       )}
       <div
+        ref={keepFocusInList}
         className="min-h-0 flex-1 overflow-y-auto px-1 pb-3"
         onScroll={({ currentTarget }) => {
           scrollTop.current = currentTarget.scrollTop;

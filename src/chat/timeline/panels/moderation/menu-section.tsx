@@ -9,6 +9,7 @@ import {
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
 } from '#src/shell/ui/dropdown-menu.tsx';
+import { showWhole } from '#src/shell/ui/show-whole.ts';
 import type { MenuParts } from './types.ts';
 
 export const DROPDOWN_PARTS: MenuParts = {
@@ -58,7 +59,11 @@ export function MenuSection({ parts, icon: Icon, label, className, children }: M
           className={cn('ms-auto size-3.5! stroke-2 transition-transform', isExpanded && 'rotate-180')}
         />
       </Item>
-      {isExpanded && <div className="ps-6">{children}</div>}
+      {isExpanded && (
+        <div ref={showWhole} className="ps-6">
+          {children}
+        </div>
+      )}
     </>
   );
 }

@@ -115,8 +115,8 @@ export function ReportDialog({ destination, onClose, onRemoveLocal, target }: Re
           title={isOfPerson ? formatMessage(MESSAGES.titleUser, { name: person }) : title}
           description={audience}
         />
-        <div className="grid gap-3">
-          <div className="grid gap-1.5">
+        <div className="grid grid-cols-1 gap-3">
+          <div className="grid grid-cols-1 gap-1.5">
             <span id={reasonId} className="text-sm font-medium">
               {formatMessage(MESSAGES.reason)}
             </span>
@@ -133,7 +133,7 @@ export function ReportDialog({ destination, onClose, onRemoveLocal, target }: Re
               </SelectContent>
             </Select>
           </div>
-          <div className="grid gap-1.5">
+          <div className="grid grid-cols-1 gap-1.5">
             <label htmlFor={commentId} className="text-sm font-medium">
               {formatMessage(MESSAGES.details)}
             </label>

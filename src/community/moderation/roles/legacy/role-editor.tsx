@@ -143,7 +143,7 @@ export function RoleEditor({
   };
   return (
     <form
-      className="grid max-w-xl gap-5"
+      className="grid max-w-xl grid-cols-1 gap-5"
       onSubmit={(event) => {
         event.preventDefault();
         if (!saving) void submit();
@@ -184,9 +184,9 @@ export function RoleEditor({
           </p>
         )}
       </PermissionRows>
-      <div className="sticky -bottom-4 grid gap-3 bg-background py-4">
+      <div className="-bottom-4 grid gap-3 bg-background py-4 tall:sticky">
         {error && <Alert variant="destructive">{error}</Alert>}
-        <div className="flex justify-end gap-2">
+        <div className="flex flex-wrap justify-end gap-2">
           {canRevoke && (
             <IconButton
               label={formatMessage(MESSAGES.revoke)}

@@ -1,5 +1,6 @@
-import { useImperativeHandle, type Ref, type RefObject } from 'react';
+import { useEffect, useImperativeHandle, type Ref, type RefObject } from 'react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { keepFocusInList } from '#src/shell/ui/keep-focus-in-list.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { inListOrder } from '#src/community/sync/channels/channel-categories.ts';
 import { ChannelDragLayer } from './channel-drag-layer.tsx';
@@ -31,5 +32,6 @@ export function ChannelArranging({ channels, columnRef, controls, setArrange }: 
     onDrop,
   });
   useImperativeHandle(controls, () => ({ arm, step }));
+  useEffect(() => keepFocusInList(columnRef.current), [columnRef]);
   return <ChannelDragLayer {...{ armed, channels, columnRef, drag }} />;
 }
