@@ -77,6 +77,15 @@ test('the conversation can be read before the program has loaded, and nothing in
   expect(await page.evaluate('hasFace')).toBe(true);
 });
 
+test('a conversation that was left further up does not show that place first', async () => {
+  await page.waitForFunction(isPictureKept);
+  const isKeptAbove = async () => {
+    await conversation().evaluate((area) => area.scrollTo(0, 0));
+    return page.evaluate(isPictureKept);
+  };
+  await expect.poll(isKeptAbove).toBe(false);
+});
+
 test('no more script than promised comes before one can read and write', async () => {
   // A busy machine can get to later parts before it has drawn the first.
   await expect.poll(() => measurePageScripts(page), { timeout: 60_000 }).toBeLessThan(315);

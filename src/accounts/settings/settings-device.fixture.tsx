@@ -9,7 +9,7 @@ import { useSettings } from '#src/core/config/use-setting.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { APP_CONFIG_STORAGE_KEY, LOGIN_KEY } from '#src/core/names/storage-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
-import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
+import { NostrProvider, useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { planRelaySets } from '#src/core/relay/relay-sets.ts';
 import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
@@ -20,6 +20,7 @@ import { type ReadStateContextValue, useReadState } from './read-state-context.t
 import { ReadStateProvider } from './read-state-provider.tsx';
 import { SettingsServices } from './settings-services.tsx';
 import { ReadStateSync } from './sync/read-state-sync.tsx';
+import { restoreSettings } from './sync/restore-settings.ts';
 import { SettingsBeginning } from './sync/settings-beginning.ts';
 
 /** What a screen can do with the settings. */
@@ -32,6 +33,8 @@ export interface SettingsDevice {
   readonly screen: SettingsScreen;
   /** For a device on which they wait for the rest of the page. */
   readonly startServices: () => void;
+  /** Before that. */
+  readonly restoreSettings: () => Promise<void>;
   readonly close: Release;
 }
 
@@ -41,12 +44,17 @@ export function openSettingsDevice(secretKey: Uint8Array, pubkey: string, isSlow
   getCurrentUser();
   let screen: SettingsScreen | undefined;
   let startServices = () => {};
+  let restore = async () => {};
 
   function Screen() {
     const [hasServices, setHasServices] = useState(!isSlow);
     startServices = () => setHasServices(true);
+    const { nostr } = useNostr();
+    const settings = useAppContext();
+    const { user } = useCurrentUser();
+    restore = async () => user && restoreSettings(nostr, settings, user);
     screen = {
-      ...useAppContext(),
+      ...settings,
       ...useReadState(),
       setTheme: useTheme().setTheme,
       levels: useNotificationLevels(),
@@ -89,6 +97,7 @@ export function openSettingsDevice(secretKey: Uint8Array, pubkey: string, isSlow
       return screen;
     },
     startServices: () => startServices(),
+    restoreSettings: () => restore(),
     close: () => root.unmount(),
   };
 }

@@ -109,6 +109,18 @@ test.each(['system', 'dark'] as const)(
   },
 );
 
+test('a new device has the theme of the others before its services begin, and follows them afterwards', async () => {
+  const [phone] = await startSyncedDevices('phone with a theme');
+  // The key to the settings comes before them.
+  await eventually(() => expect(relays.map(({ events }) => events.length)).toEqual([2, 2]));
+  const tablet = await startDevice('tablet that is new', true);
+  await tablet.restoreSettings();
+  expect(tablet.screen.getConfig().theme).toBe('light');
+  phone.screen.setTheme('dark');
+  tablet.startServices();
+  await eventually(() => expect(tablet.screen.getConfig().theme).toBe('dark'));
+});
+
 test('picked as early, it begins the synced settings of a new account', async () => {
   const tablet = await startDevice('first tablet', true);
   tablet.screen.setTheme('light');

@@ -37,7 +37,7 @@ export interface ChatWriting extends ChatPlace {
   readonly sendPoll?: ((poll: NewPoll) => Promise<void>) | undefined;
   /** Whoever wrote last comes first. */
   readonly recentAuthors?: (() => readonly string[]) | undefined;
-  readonly replyTo?: (ReplyTarget & { readonly content: string }) | undefined;
+  readonly replyTo?: ReplyTarget | undefined;
   readonly onSent?: (() => void) | undefined;
   readonly canMentionEveryone?: boolean | undefined;
   readonly mentionRoles?: readonly MentionableRole[] | undefined;

@@ -73,7 +73,8 @@ export function ConversationColumn(props: ConversationColumnProps) {
       if (user && props.room) void rememberShareTarget(user.pubkey, props.room, shareAs);
     },
   });
-  const answered = (replyTo && known.get(replyTo.id)?.content) ?? '';
+  // The conversation may let go of it meanwhile.
+  const answered = (replyTo && known.get(replyTo.id)?.content) ?? replyTo?.content ?? '';
   const messageProps = useMessageProps({
     transport,
     known,

@@ -20,6 +20,8 @@ vi.mock(import('../timeline/message/message-body.tsx'), { spy: true });
 const ROOM: AppRoute = { kind: 'dm' };
 const FIRST = messageBy(MIRA, 'Is the ladder back?');
 let arrive: (message: TimelineMessage) => void;
+/** The newest messages are all that is left. */
+let letGo: () => void;
 
 /** A chat of a kind of its own: notes that stay on this page. */
 function useNotes(): [TimelineTransport, (content: string, tags: string[][]) => Promise<void>] {
@@ -27,6 +29,7 @@ function useNotes(): [TimelineTransport, (content: string, tags: string[][]) => 
   const [isLiked, setLiked] = useState(false);
   useEffect(() => {
     arrive = (message) => setMessages((known) => [...known, message]);
+    letGo = () => setMessages((known) => known.slice(-1));
   }, []);
   const reactions: MessageReactions = {
     tallies: isLiked ? [{ key: '❤️', count: 1, pubkeys: [ADA], mine: true }] : [],
@@ -157,6 +160,16 @@ test('a message that could not be handed over still answers the same one', async
   await expect.element(box).toHaveValue('On the roof');
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => send.mock.calls.map(([, , replyTo]) => replyTo?.id)).toEqual([FIRST.id, FIRST.id]);
+});
+
+test('the answered message can be read above the answer when the conversation has let go of it', async () => {
+  await open();
+  await rowOf(FIRST.content).hover();
+  await page.getByRole('button', { name: 'Reply' }).first().click();
+  arrive(messageBy(JONAH, 'I have it'));
+  letGo();
+  await expect.element(rowOf(FIRST.content)).not.toBeInTheDocument();
+  await expect.element(page.getByRole('button', { name: 'Replying to' })).toHaveTextContent(FIRST.content);
 });
 
 test('what differs has its place, also at the messages', async () => {

@@ -17,7 +17,7 @@ const BootScreen = lazyPart(
   'sign-in',
   async () => (await import('#src/onboarding/firstrun/boot-screen.tsx')).BootScreen,
 );
-const loadRestoring = lazyModule('elsewhere', () => import('#src/onboarding/firstrun/restore-relay-list.ts'));
+const loadRestoring = lazyModule('elsewhere', () => import('#src/onboarding/firstrun/restore-account.ts'));
 
 /**
  * Finds the relays of an account that has come to this device. The first one also has the page covered until that stands;
@@ -30,10 +30,11 @@ export function BootScreenHost() {
   }, []);
   const { nostr } = useNostr();
   const settings = useAppContext();
-  const pubkey = useCurrentUser().user?.pubkey;
+  const { user } = useCurrentUser();
+  const pubkey = user?.pubkey;
   const { data: relays } = useQuery({
     queryKey: ownRelayListKey(pubkey ?? ''),
-    queryFn: async () => (await loadRestoring()).restoreRelayList(nostr, settings, pubkey!),
+    queryFn: async () => (await loadRestoring()).restoreAccount(nostr, settings, user!),
     enabled: !!freshPubkey || (!!pubkey && settings.getConfig().relayMetadata.pubkey !== pubkey),
     retry: false,
     staleTime: Infinity,

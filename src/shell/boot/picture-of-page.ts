@@ -4,7 +4,7 @@ import { readLocal } from '#src/core/local-storage.ts';
 import { ACTIVE_PUBKEY_KEY } from '#src/core/names/storage-keys.ts';
 import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
 import { parseRoutePath } from '#src/shell/routes/route-path.ts';
-import { EXPIRES_AT } from '#src/chat/timeline/dom-attributes.ts';
+import { EVENT_ID, EXPIRES_AT } from '#src/chat/timeline/dom-attributes.ts';
 import { describeElement, type ElementPicture } from './describe-element.ts';
 
 /** public/boot/last-screen.js knows it too. */
@@ -22,14 +22,17 @@ export interface LastScreen {
 
 /** A page with more on it than this is not kept. */
 const MAX_LENGTH = 1_000_000;
+/** Up to here somebody is reading the newest messages. */
+const MAX_UP_PX = 60;
 
-/** Nothing where the page holds no conversation, or where another tab has left the account. */
+/** Nothing where the page would not begin like this, or where another tab has left the account. */
 export function pictureOfPage(): string | null {
   const { pathname } = location;
   const route = parseRoutePath(pathname);
   const pubkey = getActivePubkey();
   if (!pubkey || readLocal(ACTIVE_PUBKEY_KEY) !== pubkey || route?.kind !== 'tavrine' || route.pane) return null;
   const root = document.getElementById('root');
+  if (!route.messageId && isLeftFurtherUp(root)) return null;
   const screen: LastScreen = {
     build: document.querySelector('meta[name="build"]')?.getAttribute('content') ?? '',
     pubkey,
@@ -41,6 +44,12 @@ export function pictureOfPage(): string | null {
   };
   const text = JSON.stringify(screen);
   return text.length <= MAX_LENGTH ? text : null;
+}
+
+/** Unless its address names a message, a conversation begins at the newest one, wherever it was left. */
+function isLeftFurtherUp(root: HTMLElement | null): boolean {
+  const area = root?.querySelector(`[${EVENT_ID}]`)?.closest('section');
+  return !!area && area.scrollHeight - area.clientHeight - area.scrollTop > MAX_UP_PX;
 }
 
 /** At midnight "today" is yesterday, and some messages disappear before. */

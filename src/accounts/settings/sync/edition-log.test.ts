@@ -59,6 +59,16 @@ describe('an edition made at the same time as one of ours', () => {
   });
 });
 
+test.each([101, 99])('the first editions of two devices both count: 100 and %s', (secs) => {
+  const ours = edition('6', 100, { ...FIRST, notifLevels: { 't2:a': 'nothing', 't2:b': 'nothing' } });
+  const theirs = edition('7', secs, { ...FIRST, notifLevels: { 't2:a': 'nothing', 't2:c': 'all' } });
+  const log = addOwnEdition(startEditionLog(FIRST), ours);
+  expect(after(log, theirs, [], ours.values)).toEqual({
+    ...FIRST,
+    notifLevels: { 't2:a': 'nothing', 't2:b': 'nothing', 't2:c': 'all' },
+  });
+});
+
 test('what a relay still has of old editions changes nothing', () => {
   const old = edition('a', 101, { ...FIRST, theme: 'system' });
   const older = edition('b', 50, { ...FIRST, theme: 'system' });

@@ -48,7 +48,7 @@ export function takeInEdition(
   const [head] = log.editions;
   if (isTakenIn(log, edition.id)) return undefined;
   const isNewer = newerFirst(asEvent(edition), asEvent(head)) < 0;
-  const shared = log.editions.find(({ id }) => id !== '' && isAncestor(ancestry, id));
+  const shared = log.editions.find(({ id }) => (id ? isAncestor(ancestry, id) : head.id && ancestry.length === 0));
   // Without a common ancestor it is an old one that some relay still has.
   if (!isNewer && !shared) return undefined;
 
@@ -68,11 +68,12 @@ const newLog = (edition: Edition, ancestry: readonly string[]): EditionLog => ({
 });
 
 function addEdition(log: EditionLog, edition: Edition, ancestry: readonly string[]): EditionLog {
-  const before = log.editions.filter(({ id }) => id !== '');
+  // The settings from before the first edition stay beside it: another device may make its own at the same time.
+  const before = log.editions.filter((former, at) => former.id || at === 0);
   const [first = edition, ...others] = [edition, ...before]
     .toSorted((a, b) => newerFirst(asEvent(a), asEvent(b)))
     .slice(0, MAX_EDITIONS);
-  const ids = [...before.map(({ id }) => shortId(id)), ...ancestry, ...log.ancestors];
+  const ids = [...before.flatMap(({ id }) => (id ? shortId(id) : [])), ...ancestry, ...log.ancestors];
   return { editions: [first, ...others], ancestors: [...new Set(ids)].slice(0, MAX_ANCESTORS) };
 }
 

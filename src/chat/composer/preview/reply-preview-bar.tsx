@@ -13,7 +13,7 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface ReplyPreviewBarProps {
-  readonly event: ReplyTarget & { readonly content: string };
+  readonly event: ReplyTarget;
   readonly onCancel?: (() => void) | undefined;
   readonly onJump?: ((id: string) => void) | undefined;
 }

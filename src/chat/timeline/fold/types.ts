@@ -261,6 +261,7 @@ export interface ReplyTarget {
   readonly id: string;
   readonly kind: number;
   readonly pubkey: string;
+  readonly content: string;
   readonly tags: string[][];
   readonly replyQuote?: ReplyQuote;
 }

@@ -83,6 +83,15 @@ test('tells the conversation whether the reader follows its newest messages', as
   expect(noteFollowing).toHaveBeenLastCalledWith(true);
 });
 
+test('whoever can jump to the first unread message still needs it', async () => {
+  const noteFollowing = vi.fn<(isFollowing: boolean) => void>();
+  await show({ messages: messagesOf(0, 300), members: { noteFollowing } }, { newDividerId: 'm100' });
+  expect(noteFollowing).toHaveBeenLastCalledWith(false);
+  await page.getByRole('button', { name: 'Jump to unread' }).click();
+  await page.getByRole('button', { name: 'Jump to the latest messages' }).click();
+  await expect.poll(() => noteFollowing.mock.lastCall).toEqual([true]);
+});
+
 test.each([
   ['stays covered while its relays are asked', true],
   ['is shown once nothing more is awaited', false],

@@ -28,6 +28,8 @@ const PREFETCH_ENTRIES = 48;
 /** A pinned window that has grown longer shrinks to the newest rows. */
 const MAX_PINNED_ENTRIES = 200;
 const JUMP_BUTTON_PX = 300;
+/** As long as the way to the first unread message is offered, it has to be there. In a longer list it isn't worth that. */
+const MAX_KEPT_FOR_UNREAD = 1_000;
 /** Content that is at most this much taller than the view can't really be scrolled. */
 const FILL_MARGIN_PX = 60;
 /** Rows let in above can call for more of them. So often at most, unless the view is close to the top. */
@@ -261,8 +263,9 @@ export class TimelineScroller implements TimelineHandle {
     if (position.isPinned && isLong) this.#drawWindow({ lastId: edges.lastId });
   }
 
-  #noteFollowing(position: ViewPosition, { transport }: DrawnTimeline): void {
-    transport.noteFollowing?.(position.isPinned && !this.#awaited);
+  #noteFollowing(position: ViewPosition, { list, transport }: DrawnTimeline): void {
+    const isUnreadKept = this.#jumps.toUnread && list.entries.length <= MAX_KEPT_FOR_UNREAD;
+    transport.noteFollowing?.(position.isPinned && !this.#awaited && !isUnreadKept);
   }
 
   /** A window without a last entry grows with every arrival. It must not while the reader is elsewhere. */
@@ -461,6 +464,7 @@ export class TimelineScroller implements TimelineHandle {
     if (jumps.toPresent === this.#jumps.toPresent && jumps.toUnread === this.#jumps.toUnread) return;
     this.#jumps = jumps;
     this.#screen.offerJumps(jumps);
+    if (this.#position && this.#drawn) this.#noteFollowing(this.#position, this.#drawn);
   }
 
   /** Once its divider has been in view, the unread part counts as found. */

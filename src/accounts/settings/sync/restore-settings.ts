@@ -1,0 +1,43 @@
+import { selfStateRelays } from '#src/core/config/account-relays.ts';
+import { getActivePubkey } from '#src/core/config/active-account.ts';
+import type { AppContextValue } from '#src/core/config/app-context.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
+import { getEventStore } from '#src/core/store/event-store.ts';
+import { queryAccountRelays } from '../../lists/own/query-account-relays.ts';
+import { openSettingsDocEditions, settingsDocFilters } from '../documents/read-settings-doc.ts';
+import { readSettingsRoot } from '../keys/read-settings-root.ts';
+import { settingsRootFilter } from '../keys/settings-root.ts';
+import { ConfigDoc } from './config-doc.ts';
+
+const TIMEOUT_MS = 8_000;
+
+/**
+ * Takes over the theme, and what else lies with it, on a device that is new to the account. What keeps settings the same
+ * begins only when the page has everything, and would repaint a page that somebody is reading.
+ */
+export async function restoreSettings(
+  pool: ReadingPool,
+  { getConfig, updateConfig }: Pick<AppContextValue, 'getConfig' | 'updateConfig'>,
+  { pubkey, signer }: SignedInUser,
+): Promise<void> {
+  if (!signer.nip44 || !getConfig().automaticSettingsSync) return;
+  const signal = AbortSignal.timeout(TIMEOUT_MS);
+  const isStillHere = () => getActivePubkey() === pubkey;
+  // Nothing is stored: the service would take it for something that everybody here knows.
+  const fetch = async (filters: readonly NostrFilter[]) =>
+    (await queryAccountRelays(pool, selfStateRelays(getConfig(), pubkey), filters, signal)).events;
+  const openKeys = (events: readonly NostrEvent[]) =>
+    readSettingsRoot({ query: async () => [...events] }, signer, pubkey);
+
+  const isKnownHere = (await openKeys([])).keyring !== undefined;
+  if (isKnownHere) return;
+  const roots = await fetch([settingsRootFilter(pubkey)]);
+  if (roots.length === 0 || !isStillHere()) return;
+  const context = { store: await getEventStore(), signer, pubkey, keys: await openKeys(roots) };
+  if (!context.keys.keyring) return;
+  const found = await fetch(settingsDocFilters(context, 'metadata'));
+  const versions = await openSettingsDocEditions(context, 'metadata', found);
+  if (versions && isStillHere()) new ConfigDoc('metadata', pubkey, updateConfig).takeIn(versions);
+}

@@ -1,0 +1,16 @@
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { AppContextValue } from '#src/core/config/app-context.ts';
+import type { RelayListEntry } from '#src/core/relay/relay-list.ts';
+import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
+import { restoreSettings } from '#src/accounts/settings/sync/restore-settings.ts';
+import { restoreRelayList } from './restore-relay-list.ts';
+
+/** Brings what an account has elsewhere to a device that is new to it. Resolves to the relays that it names. */
+export function restoreAccount(
+  pool: ReadingPool,
+  settings: AppContextValue,
+  user: SignedInUser,
+): Promise<readonly RelayListEntry[]> {
+  void restoreSettings(pool, settings, user).catch(() => {}); // Their own service asks again.
+  return restoreRelayList(pool, settings, user.pubkey);
+}
