@@ -1,4 +1,6 @@
 import { useState } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { needsDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import { useDm17HistoryIncomplete } from '../inbox/use-dm17-history.ts';
 
 interface OlderSide {
@@ -9,6 +11,7 @@ interface OlderSide {
 
 /** Pages the old-style and the private messages of a conversation at once. */
 export function useOlderMessages(legacy: OlderSide, dm17: OlderSide & { readonly isCut: boolean }) {
+  const { user } = useCurrentUser();
   const isIncomplete = useDm17HistoryIncomplete();
   const [silent, setSilent] = useState({ legacy: false, dm17: false });
   return {
@@ -21,6 +24,7 @@ export function useOlderMessages(legacy: OlderSide, dm17: OlderSide & { readonly
         setSilent({ legacy: fromLegacy === 0, dm17: from17 === 0 });
         return fromLegacy + from17;
       },
+      olderMayPrompt: user !== undefined && needsDecryptConsent(user.method),
       hasMore: legacy.hasMore || dm17.hasMore,
       isLoadingOlder: legacy.isLoadingOlder || dm17.isLoadingOlder,
     },

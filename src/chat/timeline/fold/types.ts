@@ -37,6 +37,8 @@ export interface TimelineTransport {
 
   /** Like `loadNewer` it resolves to how many messages were added; a failed page has added none. */
   readonly loadOlder?: () => Promise<number>;
+  /** It can need the person's approval, so a page that didn't come is asked for again only when somebody scrolls. */
+  readonly olderMayPrompt?: boolean;
   readonly hasMore?: boolean;
   readonly isLoadingOlder?: boolean;
   /** The list is a span of history that ends before the newest message. */

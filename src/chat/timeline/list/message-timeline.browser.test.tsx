@@ -190,6 +190,22 @@ test.each([
   expect(loadOlder).toHaveBeenCalledTimes(length + 1);
 });
 
+test.each([
+  ['once for a relay that is lost again and again', {}, 1],
+  ['never where that can ask the person for approval', { olderMayPrompt: true }, 0],
+])('history that no relay gives is asked for again %s', async (_, members, times) => {
+  const loadOlder = vi.fn<() => Promise<number>>(async () => 0);
+  await show({ messages: messagesOf(900, 1000), members: { ...members, loadOlder, hasMore: true } });
+  await scrollBy(-2_000, 10);
+  await frames(10);
+  const { length } = loadOlder.mock.calls;
+  for (let opened = 0; opened < 3; opened++) {
+    await openRelay();
+    await frames(10);
+  }
+  expect(loadOlder).toHaveBeenCalledTimes(length + times);
+});
+
 test('the topmost text stays in place while its author turns out to have written above it', async () => {
   const byAnn = (from: number, to: number) => messagesOf(from, to).map((message) => ({ ...message, pubkey: 'ann' }));
   let deliver = () => {};

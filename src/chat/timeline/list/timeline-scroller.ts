@@ -96,6 +96,8 @@ export class TimelineScroller implements TimelineHandle {
   /** The list still ends in the past, but the reader has asked for the present. */
   #isReturning = false;
   #chainedChecks = 0;
+  /** Relays that came back since the reader's last step. One that is lost again and again is asked once. */
+  readonly #askedAgain = new Set<string>();
   #emptyPages: { readonly oldestId: string | undefined; readonly count: number } = { oldestId: undefined, count: 0 };
   #reachedDividerId: string | undefined;
   #jumps: Jumps = { toPresent: false, toUnread: false };
@@ -123,7 +125,7 @@ export class TimelineScroller implements TimelineHandle {
     }
     const stopTouch = this.#touch.watch(area);
     const stopSizes = watchSizes(area, content, (heightChanged) => this.#onResize(position, heightChanged));
-    const stopRelays = onRelaySocketOpen(() => this.#askAgain());
+    const stopRelays = onRelaySocketOpen((url) => this.#askAgain(url));
     return () => {
       stop.abort();
       stopRelays();
@@ -286,6 +288,7 @@ export class TimelineScroller implements TimelineHandle {
     this.#offerJumps();
     if (direction === 'up') {
       this.#chainedChecks = 0;
+      this.#askedAgain.clear();
       this.#isReturning = false;
       this.#checkOlderSide();
     } else if (direction === 'down') {
@@ -373,8 +376,9 @@ export class TimelineScroller implements TimelineHandle {
   }
 
   /** History that a relay has kept back can come now, and from the very top nobody can scroll up for it. */
-  #askAgain(): void {
-    if (this.#chainedChecks < Infinity) return;
+  #askAgain(url: string): void {
+    if (this.#chainedChecks < Infinity || this.#askedAgain.has(url) || this.#drawn?.transport.olderMayPrompt) return;
+    this.#askedAgain.add(url);
     this.#chainedChecks = 0;
     this.#emptyPages = { oldestId: undefined, count: 0 };
     this.#checkOlderSide();
@@ -391,7 +395,8 @@ export class TimelineScroller implements TimelineHandle {
     const added = await countAdded(this.#drawn?.transport.loadOlder);
     this.#isLoadingOlder = false;
     // Relays that refuse would be asked without an end. The reader's next step up asks them again, and the next socket.
-    if (!added) this.#chainedChecks = Infinity;
+    if (added) this.#askedAgain.clear();
+    else this.#chainedChecks = Infinity;
     this.#layOut();
     return added;
   }

@@ -193,8 +193,9 @@ test('what no relay took goes out by itself when one has room again', async () =
   stop();
 });
 
-describe('while the device’s clock is an hour ahead, and nobody has told the time yet', () => {
+describe('while the device’s clock is an hour off, and nobody has told the time yet', () => {
   const HOUR_MS = 3_600_000;
+  let aheadMs: number;
   let told: Promise<void>;
   let tellTime: () => void;
   let stop: Release;
@@ -206,8 +207,9 @@ describe('while the device’s clock is an hour ahead, and nobody has told the t
     stop = watchRelayClock();
   };
   beforeEach(() => {
+    aheadMs = HOUR_MS;
     vi.setSystemTime(Date.now() + HOUR_MS);
-    const httpDate = () => told.then(() => ({ date: new Date(Date.now() - HOUR_MS).toUTCString() }));
+    const httpDate = () => told.then(() => ({ date: new Date(Date.now() - aheadMs).toUTCString() }));
     vi.stubGlobal('sarvikDesktop', { httpDate });
     setClockRelays(['wss://a.example', 'wss://b.example', 'wss://c.example']);
     startClock();
@@ -236,6 +238,16 @@ describe('while the device’s clock is an hour ahead, and nobody has told the t
     tellTime();
     await Promise.all(sending);
     expect(fixture.rows().map(({ content }) => content)).toEqual(texts);
+  });
+
+  test('a second edit is not dated ahead where the clock turns out to be behind', async () => {
+    aheadMs = -HOUR_MS;
+    const edited = ['edited', String(Math.floor((Date.now() - aheadMs) / 1000) - 10)];
+    const message = { id: 'a'.repeat(64), pubkey: fixture.member.pubkey, kind: 9, content: 'better', created_at: 1 };
+    const sending = sendChannelMessage(fixture.sender(), editOf({ ...message, tags: [edited] }, 'best')!);
+    tellTime();
+    await sending;
+    expect(fixture.rows().map(hoursAhead)).toEqual([1]);
   });
 
   test('one whose page is closed meanwhile gets its date at the next visit', async () => {

@@ -43,7 +43,8 @@ export async function sendChannelMessage(
 ): Promise<SentMessage> {
   const { channel, community, localSecret, queryClient, settings, state, user } = sender;
   // Checks take longer for one message than for another, and must not change their order.
-  const ms = Math.max(input.ms ?? nextSendMs(), input.minMs ?? 0);
+  const sentMs = input.ms ?? nextSendMs();
+  const ms = Math.max(sentMs, input.minMs ?? 0);
   const writtenMs = deviceMs();
   const correctionMs = clockCorrectionMs();
   // Nearly always it is known, and then nothing waits.
@@ -80,7 +81,7 @@ export async function sendChannelMessage(
     await timeSettled;
     // Discarded meanwhile.
     if (isKept && !getOutboxEntry(rumor.id)) return { rumorId: rumor.id };
-    const dated = { ...input, ms: ms + clockCorrectionMs() - correctionMs, bypassRateLimit: true };
+    const dated = { ...input, ms: sentMs + clockCorrectionMs() - correctionMs, bypassRateLimit: true };
     return sendChannelMessage(sender, dated, isKept ? rumor.id : undefined);
   }
   if (!isKept) return { rumorId: rumor.id, wrap: await signAndSend(sender, entry, rumor, group) };

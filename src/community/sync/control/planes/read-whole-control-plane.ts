@@ -7,8 +7,8 @@ import { isComingWhole } from './read-plane-batch.ts';
 import { giveUpWholeRead } from './read-plane-scopes.ts';
 import { readControlPlane } from './read-planes.ts';
 
-/** For somebody who waits. A relay's logins alone can take eight seconds; one that has sent nothing by then won't. */
-export const SILENT_MS = 12_000;
+/** For somebody who waits. Over a slow network a first page can take this long; one that isn't there by then won't come. */
+export const SILENT_MS = 25_000;
 
 export interface WholeReadPatience {
   /** Once most relays have been read to the end, the last ones get no longer than this. */
