@@ -121,6 +121,19 @@ test('a new device has the theme of the others before its services begin, and fo
   await eventually(() => expect(tablet.screen.getConfig().theme).toBe('dark'));
 });
 
+test('a new device keeps its relays until it knows those that the account uses in their place', async () => {
+  const [phone] = await startSyncedDevices('phone with relays of its own');
+  await eventually(() => expect(relays.map(({ events }) => events.length)).toEqual([2, 2]));
+  const before = editionsOn(relays[0]!);
+  const own = { relays: relays.map(({ url }) => ({ url, read: true, write: true })), updatedAt: 1 };
+  const relayMetadata = { ...own, pubkey: getPublicKey(secretKey) as Pubkey };
+  phone.screen.updateConfig((config) => ({ ...config, relayMetadata, useAppRelays: false, useUserRelays: true }));
+  await eventually(() => expect(editionsOn(relays[0]!)).not.toBe(before));
+  const tablet = await startDevice('tablet without relays', true);
+  await tablet.restoreSettings();
+  expect(tablet.screen.getConfig()).toMatchObject({ useAppRelays: true });
+});
+
 test('picked as early, it begins the synced settings of a new account', async () => {
   const tablet = await startDevice('first tablet', true);
   tablet.screen.setTheme('light');

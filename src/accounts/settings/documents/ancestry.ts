@@ -10,13 +10,16 @@ export const shortId = (eventId: string): string => eventId.slice(0, ID_CHARS);
 
 export const isAncestor = (ids: readonly string[], eventId: string): boolean => ids.includes(shortId(eventId));
 
-/** What the writer of an edition knew. Nothing when an older build wrote it. */
-export const ancestryOf = ({ doc: { builtOn }, event }: SettingsDocVersion): readonly string[] =>
-  builtOn?.at === event.created_at ? builtOn.ids : [];
+/** What the writer of an edition knew: none, when it is the first one. Nobody can tell when an older build wrote it. */
+export const ancestryOf = ({ doc: { builtOn }, event }: SettingsDocVersion): readonly string[] | undefined =>
+  builtOn?.at === event.created_at ? builtOn.ids : undefined;
 
 /** What the writer of the next edition knows: these, and what `others` names. */
 export const nextAncestry = (editions: readonly SettingsDocVersion[], others: readonly string[]): string[] =>
-  [...new Set([...editions.map(({ event }) => shortId(event.id)), ...others, ...editions.flatMap(ancestryOf)])].slice(
-    0,
-    MAX_ANCESTORS,
-  );
+  [
+    ...new Set([
+      ...editions.map(({ event }) => shortId(event.id)),
+      ...others,
+      ...editions.flatMap((edition) => ancestryOf(edition) ?? []),
+    ]),
+  ].slice(0, MAX_ANCESTORS);

@@ -16,7 +16,7 @@ const first = edition('1', 100, FIRST);
 const known = addOwnEdition(startEditionLog(FIRST), first);
 
 /** What the settings are after an edition; undefined when it changes nothing. */
-const after = (log: EditionLog, incoming: Edition, ancestry: readonly string[], current: SettingsValues) =>
+const after = (log: EditionLog, incoming: Edition, ancestry: readonly string[] | undefined, current: SettingsValues) =>
   takeInEdition(log, incoming, ancestry, current)?.values;
 
 describe('an edition that another device has made from the last one', () => {
@@ -67,6 +67,11 @@ test.each([101, 99])('the first editions of two devices both count: 100 and %s',
     ...FIRST,
     notifLevels: { 't2:a': 'nothing', 't2:b': 'nothing', 't2:c': 'all' },
   });
+});
+
+test('an older build takes back what our first edition has changed', () => {
+  const log = addOwnEdition(startEditionLog(FIRST), edition('8', 100, { ...FIRST, theme: 'light' }));
+  expect(after(log, edition('9', 200, FIRST), undefined, { ...FIRST, theme: 'light' })).toEqual(FIRST);
 });
 
 test('what a relay still has of old editions changes nothing', () => {

@@ -42,13 +42,15 @@ export const addOwnEdition = (log: EditionLog, edition: Edition): EditionLog => 
 export function takeInEdition(
   log: EditionLog,
   edition: Edition,
-  ancestry: readonly string[],
+  knownAncestry: readonly string[] | undefined,
   current: SettingsValues,
 ): { readonly log: EditionLog; readonly values: SettingsValues } | undefined {
   const [head] = log.editions;
   if (isTakenIn(log, edition.id)) return undefined;
   const isNewer = newerFirst(asEvent(edition), asEvent(head)) < 0;
-  const shared = log.editions.find(({ id }) => (id ? isAncestor(ancestry, id) : head.id && ancestry.length === 0));
+  const ancestry = knownAncestry ?? [];
+  const isFirst = knownAncestry?.length === 0;
+  const shared = log.editions.find(({ id }) => (id ? isAncestor(ancestry, id) : head.id && isFirst));
   // Without a common ancestor it is an old one that some relay still has.
   if (!isNewer && !shared) return undefined;
 

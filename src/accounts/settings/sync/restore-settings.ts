@@ -39,5 +39,8 @@ export async function restoreSettings(
   if (!context.keys.keyring) return;
   const found = await fetch(settingsDocFilters(context, 'metadata'));
   const versions = await openSettingsDocEditions(context, 'metadata', found);
-  if (versions && isStillHere()) new ConfigDoc('metadata', pubkey, updateConfig).takeIn(versions);
+  if (!versions || !isStillHere()) return;
+  // An account that uses only relays of its own would have none until those are found.
+  if (versions[0]?.doc.useAppRelays === false && getConfig().relayMetadata.pubkey !== pubkey) return;
+  new ConfigDoc('metadata', pubkey, updateConfig).takeIn(versions);
 }
