@@ -151,7 +151,9 @@ function BackupKeyForm({ nsec, pubkey, onLogout, onClose }: BackupKeyFormProps) 
         </Button>
       </div>
       <ChromeDialogFooter>
-        <Button onClick={onClose}>{formatMessage(onLogout ? COMMON_MESSAGES.cancel : MESSAGES.later)}</Button>
+        <Button variant={onLogout ? 'ghost' : 'secondary'} onClick={onClose}>
+          {formatMessage(onLogout ? COMMON_MESSAGES.cancel : MESSAGES.later)}
+        </Button>
         {onLogout && (
           <Button variant={isBackedUp ? 'primary' : 'destructive'} onClick={onLogout}>
             {formatMessage(isBackedUp ? MESSAGES.logOut : MESSAGES.logOutAnyway)}

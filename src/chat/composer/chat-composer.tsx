@@ -244,7 +244,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
           {!draft.text && (
             <div
               aria-hidden
-              className="pointer-events-none absolute inset-x-2 top-1.75 truncate text-base text-muted-foreground touch:top-2.75"
+              className="pointer-events-none absolute inset-x-1.5 top-1.75 truncate text-base text-muted-foreground touch:inset-x-0.5 touch:top-2.75"
             >
               {label}
             </div>
@@ -259,7 +259,8 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
               enterKeyHint={sendOnEnterFor(sendOnEnter, isTouch) ? 'send' : 'enter'}
               onKeyDown={onKeyDown}
               onInput={onInput}
-              className="px-2 py-1.75 text-base touch:py-2.75"
+              // Its text stands below that of the messages.
+              className="px-1.5 py-1.75 text-base touch:px-0.5 touch:py-2.75"
             />
             <LaterPart>
               <WritingTools

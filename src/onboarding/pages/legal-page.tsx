@@ -19,7 +19,7 @@ export const LegalPage = ({ title, updated, children }: LegalPageProps) => (
 );
 
 export const LegalSection = ({ heading, children }: { readonly heading: ReactNode; readonly children: ReactNode }) => (
-  <section className="grid gap-2 [&_a]:underline [&_a]:underline-offset-3 [&_ul]:grid [&_ul]:list-disc [&_ul]:gap-1.5 [&_ul]:ps-5">
+  <section className="grid gap-2 wrap-anywhere [&_a]:underline [&_a]:underline-offset-3 [&_ul]:grid [&_ul]:list-disc [&_ul]:gap-1.5 [&_ul]:ps-5">
     <h2 className="font-semibold">{heading}</h2>
     {children}
   </section>

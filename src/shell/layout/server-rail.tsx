@@ -142,10 +142,11 @@ function SettingsButton({ onNavigate }: Pick<ServerRailProps, 'onNavigate'>) {
   const navigate = useNavigate();
   const settings = useContext(SettingsOverlayContext);
   const label = formatMessage(COMMON_MESSAGES.settings);
+  const isPage = pathname === '/settings';
   const onClick = () => {
     onNavigate?.();
     if (settings.open) settings.close();
-    else if (pathname === '/settings') void navigate(HOME_ROUTE);
+    else if (isPage) void navigate(HOME_ROUTE);
     else settings.show();
   };
   return (
@@ -153,7 +154,7 @@ function SettingsButton({ onNavigate }: Pick<ServerRailProps, 'onNavigate'>) {
       type="button"
       aria-label={label}
       data-tip={label}
-      aria-expanded={settings.open}
+      aria-expanded={settings.open || isPage}
       onClick={onClick}
       className="rail-item cut mt-auto"
     >

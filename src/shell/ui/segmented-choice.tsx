@@ -37,6 +37,7 @@ export function SegmentedChoice<Value extends string>(props: SegmentedChoiceProp
             className={cn(
               buttonClass({ variant: isChosen && !option.isQuiet ? 'primary' : 'secondary', size: 'small' }),
               'h-auto! min-h-8 touch:min-h-11 py-1 whitespace-normal has-disabled:opacity-60 has-focus-visible:outline-2 has-focus-visible:-outline-offset-3',
+              !isChosen && 'text-muted-foreground hover:text-foreground',
               isChosen && option.isQuiet && 'bg-wash-3',
             )}
           >

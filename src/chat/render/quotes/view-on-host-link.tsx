@@ -16,7 +16,7 @@ export function ViewOnHostLink({ url }: { readonly url: string | undefined }) {
       href={href}
       target="_blank"
       rel="noopener noreferrer"
-      className="flex min-w-0 items-center gap-1.5 text-sm text-muted-foreground hover:text-foreground hover:underline touch:min-h-8"
+      className="mt-1.5 flex min-w-0 items-center gap-1.5 text-sm text-muted-foreground hover:text-foreground hover:underline touch:mt-0 touch:min-h-8"
       onClick={(event) => {
         event.preventDefault();
         event.stopPropagation();

@@ -99,7 +99,7 @@ function ApplicationList({ entries, source }: ApplicationListProps) {
   const [, TabIcon] = APPLICATION_TABS.find(([id]) => id === tab)!;
   return (
     <div className="flex flex-1 flex-col gap-3">
-      <PillTabs tabs={tabs} value={tab} onChange={changeTab} />
+      <PillTabs tabs={tabs} value={tab} onChange={changeTab} className="-mx-1" />
       {listed.length === 0 && !selected && <EmptyState icon={<TabIcon />}>{formatMessage(MESSAGES.empty)}</EmptyState>}
       <div className="flex flex-1 items-start gap-4 empty:hidden">
         {/* The buttons beside the list stay where they are when the last application leaves it. */}

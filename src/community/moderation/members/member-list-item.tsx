@@ -152,7 +152,10 @@ export const MemberListItem = memo(function MemberListItem(props: MemberListItem
       </span>
       <span className="flex flex-none items-center gap-3 text-xs text-muted-foreground">
         <JoinFacts row={row} />
-        <span className={MEDIUM} data-tip={lastSeenMs > 0 ? formatDateTime(lastSeenMs / 1000) : undefined}>
+        <span
+          className={cn(MEDIUM, 'min-w-20 text-end')}
+          data-tip={lastSeenMs > 0 ? formatDateTime(lastSeenMs / 1000) : undefined}
+        >
           {lastSeenMs > 0
             ? formatMessage(MESSAGES.seenAgo, { ago: formatAgo(lastSeenMs / 1000) })
             : formatMessage(MESSAGES.notSeen)}

@@ -168,7 +168,7 @@ function OpenEventDialog({ calendar, editing, onOpenChange }: Omit<CreateEventDi
             </p>
           )}
           <ChromeDialogFooter>
-            <Button disabled={isRunning && !isStuck} onClick={() => onOpenChange(false)}>
+            <Button variant="ghost" disabled={isRunning && !isStuck} onClick={() => onOpenChange(false)}>
               {formatMessage(COMMON_MESSAGES.cancel)}
             </Button>
             <Button type="submit" variant="primary" busy={isRunning} disabled={!isFilledIn(form)}>

@@ -75,7 +75,7 @@ export function ChannelHeading({ channel }: { readonly channel: CommunityChannel
   const { formatMessage } = useAppIntl();
   const isMain = channel?.idHex === MAIN_CHANNEL_ID;
   return (
-    <h2 className="mt-5 flex items-center gap-1.5 px-4 text-sm font-medium text-muted-foreground">
+    <h2 className="mt-5 flex items-center gap-1.5 px-4 text-sm font-medium text-muted-foreground swipes:px-3">
       {isMain ? (
         <MessageCircle aria-hidden className="size-4" />
       ) : (

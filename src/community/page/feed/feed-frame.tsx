@@ -32,7 +32,10 @@ export function FeedFrame({ children }: { readonly children: ReactNode }) {
   const { panes } = usePageParts();
   return (
     <>
-      <nav aria-label={formatMessage(MESSAGES.views)} className="flex flex-none gap-1 overflow-x-auto px-3 py-1.5">
+      <nav
+        aria-label={formatMessage(MESSAGES.views)}
+        className="flex flex-none gap-1 overflow-x-auto px-3 py-1 [scrollbar-width:none]"
+      >
         {TABS.flatMap((tab) => (panes[tab] ? { tab, part: panes[tab] } : [])).map(({ part, tab }) => (
           <button
             key={tab}

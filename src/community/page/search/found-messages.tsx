@@ -55,7 +55,7 @@ function Results({ change, follow, search, showMore }: OpenSearch & { readonly s
     >
       <SearchChips filters={filters} onChange={change} />
       {isHistoryIncomplete && (
-        <p role="status" className="flex items-center gap-2 px-4 pb-2 text-sm text-muted-foreground">
+        <p role="status" className="flex items-center gap-2 px-4 pb-2 text-sm text-muted-foreground swipes:px-3">
           <Spinner className="size-4" />
           {formatMessage(MESSAGES.incomplete)}
         </p>
@@ -66,7 +66,7 @@ function Results({ change, follow, search, showMore }: OpenSearch & { readonly s
         </EmptyState>
       )}
       {messages.length > 0 && (
-        <p role="status" className="caps px-4">
+        <p role="status" className="caps px-4 swipes:px-3">
           {formatMessage(MESSAGES.results, { count: messages.length })}
         </p>
       )}

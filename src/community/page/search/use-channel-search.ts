@@ -26,6 +26,7 @@ import { useStandingMessages } from '#src/community/sync/view/use-standing-messa
 import { isSearchActive, searchDateRange } from './grammar/search-filters.ts';
 import { searchFreeText } from './grammar/search-tokens.ts';
 import type { SearchFilters } from './grammar/types.ts';
+import { isDownloading } from './is-downloading.ts';
 import { SEARCH_PAGE } from './use-open-search.ts';
 
 const COVERAGE_FRESH_MS = 15_000;
@@ -124,7 +125,7 @@ function useIsHistoryIncomplete(channelIds: readonly ChannelId[]): boolean {
     queryKey,
     queryFn: async () => {
       const cursors = await Promise.all(channelIds.map((id) => loadScopeCursor(id)));
-      return cursors.some((cursor) => !cursor?.exhausted || cursor.bridge !== undefined);
+      return cursors.some(isDownloading);
     },
     enabled: channelIds.length > 0,
     staleTime: COVERAGE_FRESH_MS,

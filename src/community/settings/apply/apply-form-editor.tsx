@@ -184,7 +184,7 @@ function ApplyFormDraft({ community, formKey, metadata, published }: ApplyFormDr
   });
   return (
     <div className="grid grid-cols-1 gap-4">
-      <PillTabs labels="always" tabs={tabs} value={section} onChange={setSection} />
+      <PillTabs labels="always" tabs={tabs} value={section} onChange={setSection} className="-mx-1" />
       {section === 'intake' && (
         <Intake form={form} edited={edited} disabled={disabled} onChange={setForm}>
           {saved.form && (

@@ -191,7 +191,9 @@ function ServerProfileForm({ relayUrl, label: stored, isLoading, onDone }: Serve
         </div>
       </fieldset>
       <ChromeDialogFooter>
-        <Button onClick={onDone}>{formatMessage(COMMON_MESSAGES.cancel)}</Button>
+        <Button variant="ghost" onClick={onDone}>
+          {formatMessage(COMMON_MESSAGES.cancel)}
+        </Button>
         <Button type="submit" variant="primary" busy={isPending} disabled={isLoading}>
           {formatMessage(isPending ? COMMON_MESSAGES.saving : COMMON_MESSAGES.save)}
         </Button>

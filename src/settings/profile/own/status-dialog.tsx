@@ -159,7 +159,9 @@ function StatusForm({ current, onDone }: StatusFormProps) {
         </Button>
       )}
       <ChromeDialogFooter>
-        <Button onClick={onDone}>{formatMessage(COMMON_MESSAGES.cancel)}</Button>
+        <Button variant="ghost" onClick={onDone}>
+          {formatMessage(COMMON_MESSAGES.cancel)}
+        </Button>
         <Button type="submit" variant="primary" busy={isPending}>
           {formatMessage(isPending ? COMMON_MESSAGES.saving : COMMON_MESSAGES.save)}
         </Button>

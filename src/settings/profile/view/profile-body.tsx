@@ -189,7 +189,7 @@ function EditButton() {
       </Button>
       <Dialog open={isOpen} onOpenChange={setIsOpen}>
         <DialogContent aria-describedby={undefined} className="sm:max-w-2xl">
-          <DialogTitle className="pe-8">{label}</DialogTitle>
+          <DialogTitle className="chrome-title pe-8">{label}</DialogTitle>
           <Suspense fallback={<Spinner className="mx-auto my-24 size-5" />}>
             <ProfileSettings />
           </Suspense>

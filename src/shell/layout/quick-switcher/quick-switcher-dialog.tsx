@@ -156,7 +156,9 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
               >
                 <Hash aria-hidden />
                 <span className="truncate">{name}</span>
-                <span className="ms-auto truncate text-xs text-muted-foreground">{community.name}</span>
+                <span className="ms-auto max-w-1/3 flex-none truncate text-xs text-muted-foreground">
+                  {community.name}
+                </span>
               </CommandItem>
             ))}
           </CommandGroup>

@@ -115,13 +115,21 @@ function RowContent({
           {info && !canPress && <SettingsInfo label={about}>{info}</SettingsInfo>}
         </span>
         {description && (
-          <span id={controlId && `${controlId}-hint`} className="mt-px block text-sm text-muted-foreground">
+          <span
+            id={controlId && `${controlId}-hint`}
+            className="mt-px block text-sm wrap-anywhere text-muted-foreground"
+          >
             {description}
           </span>
         )}
       </span>
       {value !== undefined && (
-        <span className="ms-auto max-w-[min(45%,100%-7.5rem)] flex-none truncate text-end text-muted-foreground">
+        <span
+          className={cn(
+            'ms-auto truncate text-end text-muted-foreground',
+            canPress ? 'max-w-[45%]' : 'max-w-full flex-none',
+          )}
+        >
           {value}
         </span>
       )}

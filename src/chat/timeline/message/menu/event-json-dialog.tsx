@@ -26,7 +26,7 @@ export function EventJsonDialog({ onClose, source, description }: EventJsonDialo
     <Dialog open onOpenChange={onClose}>
       <DialogContent className="grid w-2xl max-w-full gap-4">
         <DialogHeader>
-          <DialogTitle className="flex items-center gap-2">
+          <DialogTitle className="chrome-title flex items-center gap-2">
             <Braces aria-hidden className="size-5" />
             {formatMessage(MESSAGES.title)}
           </DialogTitle>

@@ -112,7 +112,7 @@ export function MemberList(props: MemberListProps) {
           </Button>
         )}
         {onClose && (
-          <IconButton label={formatMessage(MESSAGES.close)} onClick={onClose}>
+          <IconButton label={formatMessage(MESSAGES.close)} onClick={onClose} className="-me-2">
             <X />
           </IconButton>
         )}

@@ -165,7 +165,7 @@ export function ReportDialog({ destination, onClose, onRemoveLocal, target }: Re
           )}
         </div>
         <ChromeDialogFooter>
-          <Button disabled={isHeld} onClick={onClose}>
+          <Button variant="ghost" disabled={isHeld} onClick={onClose}>
             {formatMessage(isStuck ? COMMON_MESSAGES.close : COMMON_MESSAGES.cancel)}
           </Button>
           <Button variant="destructive" busy={isSending} disabled={!reason} onClick={() => void send()}>
