@@ -7,8 +7,8 @@ const { arrive } = openMemberPages();
 test('members stand beside the conversation, those first who are here, and can be found', async () => {
   const [alice] = await Promise.all([arrive('alice'), arrive('lin')]);
   const list = alice.getByRole('complementary', { name: 'Members' });
-  await list.getByRole('button', { name: /^Online/ }).waitFor();
-  await list.getByRole('button', { name: 'Lin', exact: true }).waitFor();
+  await list.getByRole('button', { name: /^Online ·/ }).waitFor();
+  await list.getByRole('button', { name: 'Online Lin' }).waitFor();
   await list.getByRole('searchbox').fill('@jul');
   await expect.poll(() => list.getByRole('button', { name: /^Manage/ }).count()).toBe(1);
   await list.getByRole('button', { name: 'Manage Jules Fontaine' }).click({ force: true });

@@ -9,7 +9,7 @@ export interface ReadStateContextValue {
   readonly getLastRead: (key: string) => number;
   /** Never moves back. */
   readonly markRead: (key: string, seconds: number) => void;
-  /** Takes over times that came from elsewhere, where they are later. */
+  /** Takes over many times at once, where they are later. */
   readonly hydrate: (map: ReadStateMap) => void;
 }
 

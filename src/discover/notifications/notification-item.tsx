@@ -42,38 +42,36 @@ export function NotificationItem({ onOpen, row, source }: NotificationItemProps)
   const person = <UserName key="name" pubkey={author} name={name} />;
   const KindIcon = kind === 'invite' ? Mail : AtSign;
   return (
-    <li>
-      <button
-        type="button"
-        onClick={onOpen}
-        className={cn(
-          'cut-sm flex w-full items-start gap-3 px-3 py-2.5 text-start transition-colors duration-120',
-          unread ? 'bg-wash hover:bg-wash-2' : 'hover:bg-wash',
-        )}
-      >
-        <PersonFace pubkey={author} className="size-10" />
-        <span className="grid min-w-0 flex-1">
-          <span className="flex min-w-0 items-center gap-1.5">
-            <KindIcon aria-hidden className="size-3.5 flex-none text-muted-foreground" />
-            <span className={cn('min-w-0 flex-1 truncate text-base', unread ? 'font-semibold' : 'font-medium')}>
-              {kind === 'invite' ? formatMessage(MESSAGES.inviteFrom, { name: person }) : person}
-            </span>
-            <span className="num flex-none text-xs text-muted-foreground">
-              <ShortAge since={createdAt} />
-            </span>
+    <button
+      type="button"
+      onClick={onOpen}
+      className={cn(
+        'cut-sm flex w-full items-start gap-3 px-3 py-2.5 text-start transition-colors duration-120',
+        unread ? 'bg-wash hover:bg-wash-2' : 'hover:bg-wash',
+      )}
+    >
+      <PersonFace pubkey={author} className="size-10" />
+      <span className="grid min-w-0 flex-1">
+        <span className="flex min-w-0 items-center gap-1.5">
+          <KindIcon aria-hidden className="size-3.5 flex-none text-muted-foreground" />
+          <span className={cn('min-w-0 flex-1 truncate text-base', unread ? 'font-semibold' : 'font-medium')}>
+            {kind === 'invite' ? formatMessage(MESSAGES.inviteFrom, { name: person }) : person}
           </span>
-          <span className="truncate text-xs text-muted-foreground">{source}</span>
-          <span className={cn('line-clamp-2 wrap-anywhere text-sm', !unread && 'text-muted-foreground')}>
-            {row.kind === 'mention' ? (
-              <MentionText content={row.content} />
-            ) : (
-              formatMessage(row.isCatchUp ? MESSAGES.sentUpdatedKeys : MESSAGES.invitedYou, { name: row.communityName })
-            )}
+          <span className="num flex-none text-xs text-muted-foreground">
+            <ShortAge since={createdAt} />
           </span>
         </span>
-        {unread && <UnreadDot label={formatMessage(MESSAGES.unread)} className="mt-2" />}
-      </button>
-    </li>
+        <span className="truncate text-xs text-muted-foreground">{source}</span>
+        <span className={cn('line-clamp-2 wrap-anywhere text-sm', !unread && 'text-muted-foreground')}>
+          {row.kind === 'mention' ? (
+            <MentionText content={row.content} />
+          ) : (
+            formatMessage(row.isCatchUp ? MESSAGES.sentUpdatedKeys : MESSAGES.invitedYou, { name: row.communityName })
+          )}
+        </span>
+      </span>
+      {unread && <UnreadDot label={formatMessage(MESSAGES.unread)} className="mt-2" />}
+    </button>
   );
 }
 

@@ -1,5 +1,5 @@
 import { Bell, BellDot, CheckCheck, List } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useReadState } from '#src/accounts/settings/read-state-context.ts';
 import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import { tavrineMentionReadKey } from '#src/core/names/room-keys.ts';
@@ -7,6 +7,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useNavigate } from '#src/shell/routes/router.tsx';
 import { Button } from '#src/shell/ui/button.tsx';
+import { DeferredRow } from '#src/shell/ui/deferred-row.tsx';
 import { DetailPage } from '#src/shell/ui/detail-page.tsx';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { PillTabs } from '#src/shell/ui/pill-tabs.tsx';
@@ -34,6 +35,10 @@ const MESSAGES = messageDescriptorMap({
 });
 
 const MAX_COUNT = 99;
+/** They fill a screen, and are drawn with the page. */
+const FIRST_ROWS = 20;
+/** Of one with a short text. */
+const ROW_PX = 76;
 
 /** Where somebody has mentioned the account or invited it, to go there. */
 export const NotificationsPage = () => (
@@ -47,6 +52,7 @@ function Notifications() {
   const navigate = useNavigate();
   const { markRead } = useReadState();
   const [filter, setFilter] = useState<'all' | 'unread'>('all');
+  const scroller = useRef<HTMLDivElement>(null);
   const { rows, sourceOf } = useNotificationRows();
   const unread = rows.filter((row) => row.unread);
   const shown = filter === 'unread' ? unread : rows;
@@ -57,6 +63,7 @@ function Notifications() {
   };
   return (
     <DetailPage
+      scroller={scroller}
       title={formatMessage(MESSAGES.title)}
       icon={<Bell aria-hidden />}
       actions={
@@ -95,8 +102,12 @@ function Notifications() {
         </EmptyState>
       ) : (
         <ul className="grid gap-0.5">
-          {shown.map((row) => (
-            <NotificationItem key={row.id} row={row} source={sourceOf(row)} onOpen={() => open(row)} />
+          {shown.map((row, at) => (
+            <li key={row.id}>
+              <DeferredRow active={at >= FIRST_ROWS} minHeight={ROW_PX} rootRef={scroller}>
+                <NotificationItem row={row} source={sourceOf(row)} onOpen={() => open(row)} />
+              </DeferredRow>
+            </li>
           ))}
         </ul>
       )}

@@ -2,6 +2,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { clockOffsetMs } from '#src/core/clock.ts';
 import { compareTexts } from '#src/core/compare-texts.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { mapInSlices } from '#src/core/relay/in-slices.ts';
 import { messageExpirationSeconds } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
 import { channelGitRepositories } from '#src/community/protocol/rules/channel-git.ts';
@@ -51,16 +52,23 @@ export function buildCommunityNotificationSubs(
 ): CommunityNotificationSubs {
   if (community.relays.length === 0) return { subs: [], streamKeys: [] };
   const ofCommunity = communityPart(community, controlState, context);
-  const channels = filterViewableChannels(
-    buildCommunityChannelList(community, controlState),
-    controlState,
-    context.viewer,
-  ).filter(({ streams }) => streams.length > 0);
+  const channels = readableChannels(community, controlState, context.viewer);
   const subs = channels.flatMap((channel) => channelSubs(channel, community, controlState, ofCommunity));
   return {
     subs: subs.toSorted((a, b) => compareTexts(a.channelId, b.channelId)),
     streamKeys: channels.flatMap(secretStreamKeys),
   };
+}
+
+const readableChannels = (community: Community, controlState: ControlState | undefined, viewer: Pubkey | undefined) =>
+  filterViewableChannels(buildCommunityChannelList(community, controlState), controlState, viewer).filter(
+    ({ streams }) => streams.length > 0,
+  );
+
+/** Computes what the entries need of their keys, which takes a moment for each on a new device, and lets the page draw. */
+export async function prepareSubKeys(...of: Parameters<typeof readableChannels>): Promise<void> {
+  const streams = readableChannels(...of).flatMap((channel) => [channel.current, ...currentWriterStreams(channel)]);
+  await mapInSlices(streams, ({ group }) => group.convKey);
 }
 
 function channelSubs(

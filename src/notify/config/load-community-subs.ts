@@ -7,7 +7,7 @@ import { storedGuestbookExtras } from '#src/community/sync/control/stored-guestb
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
 import { joinedMsOf } from '#src/community/sync/list/live-entries.ts';
 import type { CommunityListEntry } from '#src/community/sync/list/types.ts';
-import { buildCommunityNotificationSubs } from './community-subs.ts';
+import { buildCommunityNotificationSubs, prepareSubKeys } from './community-subs.ts';
 import type { CommunityNotificationSub } from './types.ts';
 
 export interface LoadedSubs {
@@ -32,6 +32,7 @@ async function loadSubsOf(entry: CommunityListEntry, viewer: Pubkey | undefined)
   const foldsReady = state !== undefined;
   if (state && currentPause(state, nowSeconds())) return { subs: [], foldsReady };
   const extras = state && (await storedGuestbookExtras(community, state));
+  await prepareSubKeys(community, state, viewer);
   const { streamKeys, subs } = buildCommunityNotificationSubs(community, state, {
     joinedAtMs: joinedMsOf(entry),
     viewer,

@@ -1,5 +1,5 @@
 import { ArrowLeft } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { ReactNode, Ref } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useSwipeRailLayout } from '../gestures/use-swipe-rail-layout.ts';
@@ -15,10 +15,12 @@ export interface DetailPageProps {
   readonly children: ReactNode;
   /** What lies over the page, such as a dialog. */
   readonly overlay?: ReactNode;
+  /** What scrolls. */
+  readonly scroller?: Ref<HTMLDivElement>;
 }
 
 /** The frame of simple pages: a header with the way back, and one column of content. */
-export function DetailPage({ title, icon, actions, children, overlay }: DetailPageProps) {
+export function DetailPage({ title, icon, actions, children, overlay, scroller }: DetailPageProps) {
   const { formatMessage } = useAppIntl();
   const back = useBackOrHome();
   const swipes = useSwipeRailLayout();
@@ -34,7 +36,7 @@ export function DetailPage({ title, icon, actions, children, overlay }: DetailPa
           <h1 className="truncate text-base font-semibold">{title}</h1>
           {actions}
         </header>
-        <div className="min-h-0 flex-1 overflow-y-auto pb-[env(safe-area-inset-bottom)]">
+        <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto pb-[env(safe-area-inset-bottom)]">
           <div className="mx-auto max-w-2xl space-y-4 p-3 sm:p-4">{children}</div>
         </div>
         {overlay}

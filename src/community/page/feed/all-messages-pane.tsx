@@ -1,5 +1,5 @@
 import { CheckCheck, TextAlignStart } from 'lucide-react';
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -28,6 +28,7 @@ const MESSAGES = messageDescriptorMap({
 /** Everything that is said in the community, newest first. */
 export function AllMessagesPane() {
   const { formatMessage } = useAppIntl();
+  const scroller = useRef<HTMLElement>(null);
   const { channels, community, control } = useCommunityPage();
   const { byChannel, markAllRead } = useCommunityUnread();
   const { hasMore, isLoadingOlder, loadOlder, ...feed } = useCommunityFeed(community, channels);
@@ -39,7 +40,7 @@ export function AllMessagesPane() {
     if (isDrawn) markBootSettled();
   }, [isDrawn]);
   return (
-    <FeedFrame>
+    <FeedFrame scroller={scroller}>
       {byChannel.size > 0 && (
         <Button
           variant="ghost"
@@ -56,7 +57,7 @@ export function AllMessagesPane() {
           {formatMessage(isLoading ? MESSAGES.loading : MESSAGES.empty)}
         </EmptyState>
       )}
-      <FeedList rows={planFeedRows(messages)} />
+      <FeedList scroller={scroller} rows={planFeedRows(messages)} />
       {hasMore && (
         <Button busy={isLoadingOlder} onClick={loadOlder} className="mt-4 flex-none self-center">
           {formatMessage(isLoadingOlder ? COMMON_MESSAGES.loading : MESSAGES.loadOlder)}

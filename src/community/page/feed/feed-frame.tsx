@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { ReactNode, Ref } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { TavrinePane } from '#src/shell/routes/panes.ts';
@@ -25,8 +25,14 @@ const MESSAGES = messageDescriptorMap({
 });
 const TABS = ['all', 'pulse', 'mentions', 'threads'] as const satisfies readonly TavrinePane[];
 
+interface FeedFrameProps {
+  /** What scrolls. */
+  readonly scroller?: Ref<HTMLElement>;
+  readonly children: ReactNode;
+}
+
 /** One view of the feed, with the way to the others. */
-export function FeedFrame({ children }: { readonly children: ReactNode }) {
+export function FeedFrame({ children, scroller }: FeedFrameProps) {
   const { formatMessage } = useAppIntl();
   const { community, openPane, view } = useCommunityPage();
   const { panes } = usePageParts();
@@ -50,7 +56,11 @@ export function FeedFrame({ children }: { readonly children: ReactNode }) {
           </button>
         ))}
       </nav>
-      <ScrollArea aria-label={formatMessage(MESSAGES.views)} className="flex min-h-0 flex-1 flex-col pb-4">
+      <ScrollArea
+        ref={scroller}
+        aria-label={formatMessage(MESSAGES.views)}
+        className="flex min-h-0 flex-1 flex-col pb-4"
+      >
         <CommunityMediaPolicyProvider community={community}>{children}</CommunityMediaPolicyProvider>
       </ScrollArea>
     </>

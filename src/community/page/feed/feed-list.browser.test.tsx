@@ -1,5 +1,7 @@
+import '#src/styles/styles.css';
 import { expect, test, vi } from 'vitest';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { ADA, JONAH, messageBy, MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
 import { hideMessage } from '#src/chat/timeline/list/hidden/hidden-messages.ts';
 import { CommunityPageContext, type CommunityPage } from '#src/community/sync/view/community-page.ts';
@@ -32,8 +34,8 @@ test('in the feed an answer and a reply in a thread show what they belong to, an
   }
 });
 
-test('the feed shows nothing that the reader has hidden or does not want to read of', async () => {
-  const messages = ['Lunch?', 'Buy coins now', 'Hidden soon'].map((text) => messageBy(MIRA, text));
+/** A pane with these messages, as high as a small window. */
+const renderFeed = (messages: readonly TimelineMessage[], config = {}) => {
   vi.mocked(useCommunityFeed).mockReturnValue({
     messages,
     isLoading: false,
@@ -41,12 +43,29 @@ test('the feed shows nothing that the reader has hidden or does not want to read
     isLoadingOlder: false,
     loadOlder: () => {},
   });
-  const { screen } = await renderMessages(
+  return renderMessages(
     <CommunityPageContext value={{ channels: [] } as unknown as CommunityPage}>
-      <AllMessagesPane />
+      <div className="flex flex-col" style={{ height: 400 }}>
+        <AllMessagesPane />
+      </div>
     </CommunityPageContext>,
-    { config: { mutedWords: ['coins'] } },
+    { config },
   );
+};
+
+test('of a long feed only what is near is drawn, and the rest when somebody comes there', async () => {
+  const { screen } = await renderFeed(Array.from({ length: 300 }, (_, at) => messageBy(MIRA, `Message ${at}.`)));
+  await expect.element(screen.getByText('Message 0.')).toBeVisible();
+  expect(screen.getByRole('article').elements().length).toBeLessThan(50);
+  const list = screen.getByRole('region', { name: 'Feed views' }).element();
+  list.scrollTop = list.scrollHeight;
+  await expect.element(screen.getByText('Message 299.')).toBeVisible();
+  expect(screen.getByText('Message 150.').query()).toBeNull();
+});
+
+test('the feed shows nothing that the reader has hidden or does not want to read of', async () => {
+  const messages = ['Lunch?', 'Buy coins now', 'Hidden soon'].map((text) => messageBy(MIRA, text));
+  const { screen } = await renderFeed(messages, { mutedWords: ['coins'] });
   const shown = () => ['Lunch?', 'Buy coins now', 'Hidden soon'].filter((text) => screen.getByText(text).query());
   await expect.poll(shown).toEqual(['Lunch?', 'Hidden soon']);
   hideMessage(ADA, messages[2]?.id ?? '');

@@ -1,4 +1,5 @@
 import { AtSign } from 'lucide-react';
+import { useRef } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
@@ -22,18 +23,20 @@ const MESSAGES = messageDescriptorMap({
 /** Where the member was mentioned, newest first. Looking at them is reading them. */
 export function MentionsPane() {
   const { formatMessage } = useAppIntl();
+  const scroller = useRef<HTMLElement>(null);
   const { channels, community } = useCommunityPage();
   const { hasNew, isLoading, markAllRead, ...found } = useTavrineMentions(community, channels);
   const mentions = useMessagesToShow(found.mentions);
   useWhenSeen(hasNew, () => hasNew && markAllRead());
   return (
-    <FeedFrame>
+    <FeedFrame scroller={scroller}>
       {mentions.length === 0 && (
         <EmptyState icon={isLoading ? <Spinner /> : <AtSign />}>
           {formatMessage(isLoading ? MESSAGES.loading : MESSAGES.empty)}
         </EmptyState>
       )}
       <FeedList
+        scroller={scroller}
         rows={mentions.map((message) => ({
           message,
           channelId: channelIdOf(message),

@@ -26,11 +26,12 @@ export function openTogether(
   signal?: AbortSignal,
   workers: Pick<CryptoWorkerPool, 'run'> = openers,
 ): Promise<(Verdict | undefined)[]> {
-  const readable = withoutSigningKeys(source);
+  // What opens a stream is computed for each when first asked, and a few wraps need few of them.
+  let readable: WrapSource | undefined;
   return workers.run(wraps, {
     threshold: MIN_FOR_WORKERS,
     deadlineMs: DEADLINE_MS,
-    jobOf: (part) => ({ source: readable, wraps: part }),
+    jobOf: (part) => ({ source: (readable ??= withoutSigningKeys(source)), wraps: part }),
     runHere: (part) => openHere(part, source, signal),
     normalize: (result) => result as Verdict | undefined,
     signal,

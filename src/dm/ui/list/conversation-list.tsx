@@ -1,5 +1,5 @@
 import { ArrowLeft, CheckCheck, Search, Plus } from 'lucide-react';
-import { useRef, useState, type ReactNode, type UIEvent } from 'react';
+import { useDeferredValue, useRef, useState, type ReactNode, type UIEvent } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { AccountArea } from '#src/shell/ui/account-area.tsx';
@@ -13,6 +13,7 @@ import { useNip04Supported } from '../../legacy/use-nip04-supported.ts';
 import { useHasUnreadDms } from '../../side/use-has-unread-dms.ts';
 import type { DmConversationKey } from '../../types.ts';
 import { LockedBanner } from '../conversation/old-messages.tsx';
+import { useNamesAhead } from '../people/use-names-ahead.ts';
 import { DmInboxNotice } from '../starting/dm-inbox-notice.tsx';
 import type { ConversationListRow } from './assemble-rows.ts';
 import { ConversationMenu } from './conversation-menu.tsx';
@@ -35,6 +36,7 @@ const MESSAGES = messageDescriptorMap({
 });
 
 const MORE_BEFORE_END_PX = 300;
+const NO_KEYS: readonly DmConversationKey[] = [];
 
 export type ListView = 'inbox' | 'requests';
 
@@ -56,6 +58,9 @@ export function ConversationList(props: ConversationListProps) {
   const { active, lists, onClose, onSelect, onViewChange, view } = props;
   const { formatMessage } = useAppIntl();
   const [query, setQuery] = useState<string>();
+  // What is typed shows at once, however many rows it fits.
+  const wanted = useDeferredValue(query);
+  useNamesAhead(query === undefined ? NO_KEYS : lists.inbox.map(({ key }) => key));
   const [menuKey, setMenuKey] = useState<DmConversationKey>();
   const menu = useContextMenuState();
   const scroller = useRef<HTMLDivElement>(null);
@@ -136,7 +141,7 @@ export function ConversationList(props: ConversationListProps) {
             {decrypting.isDeclined && <LockedBanner onDecrypt={decrypting.allow} />}
             <InboxRows
               lists={lists}
-              query={query}
+              query={wanted}
               rowProps={rowProps}
               onRequests={() => onViewChange('requests')}
               onStart={props.onStart}

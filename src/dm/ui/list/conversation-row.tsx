@@ -87,8 +87,9 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
   );
 });
 
+/** The first letter of a search can fit hundreds: of those out of sight only the place is measured. */
 export const ROW =
-  'cut-sm flex min-h-17 w-full items-center gap-3 px-2 py-2 text-start transition-colors duration-120 select-none';
+  'cut-sm flex min-h-17 w-full items-center gap-3 px-2 py-2 text-start transition-colors duration-120 select-none [content-visibility:auto]';
 
 type PreviewLineProps = Pick<
   ConversationRowProps,

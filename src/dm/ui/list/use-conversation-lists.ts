@@ -49,7 +49,7 @@ export function useConversationLists(active: DmConversationKey | undefined): Con
   const { mutedPubkeys: muted, ready: areMutesReady } = useMuteList();
   const { started } = useStartedDms();
   const closed = useClosedDms();
-  const { markRead } = useReadState();
+  const { hydrate } = useReadState();
   const [cached] = useState(() => readListRows(self));
   const isLoading = old.isLoading || isReading || arePeersLoading || !areMutesReady || !isIndexRead;
 
@@ -93,9 +93,13 @@ export function useConversationLists(active: DmConversationKey | undefined): Con
       })),
       ...conversations.map(({ latest: row, ...rest }) => ({ ...rest, author: row.author, at: arrivalTimeOf(row) })),
     ];
+    const read = new Map<string, number>();
     for (const { at, author, key, mine, peers } of latest) {
-      if (author !== self && peers.every((peer) => isKnown(peer, mine))) markRead(dmReadKey(key), at);
+      if (author === self || !peers.every((peer) => isKnown(peer, mine))) continue;
+      read.set(dmReadKey(key), Math.max(at, read.get(dmReadKey(key)) ?? 0));
     }
+    // At once: each change is stored with all that was ever read.
+    hydrate(Object.fromEntries(read));
   };
   return {
     inbox: withNotes(showsCached ? withActive(lastSeen, active, self) : inbox, self),

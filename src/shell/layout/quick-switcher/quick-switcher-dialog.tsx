@@ -1,5 +1,5 @@
 import { Hash, MessageCircle, Server, Settings } from 'lucide-react';
-import { type ReactNode, useContext, useEffect, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useContext, useEffect, useRef, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
@@ -34,6 +34,7 @@ import type { DmConversationKey } from '#src/dm/types.ts';
 import { useConversationLists } from '#src/dm/ui/list/use-conversation-lists.ts';
 import { ConversationAvatar } from '#src/dm/ui/people/conversation-avatar.tsx';
 import { useDmConversationName } from '#src/dm/ui/people/use-conversation-name.ts';
+import { useNamesAhead } from '#src/dm/ui/people/use-names-ahead.ts';
 import {
   channelHit,
   type FoundMessages,
@@ -74,6 +75,7 @@ type Tab = keyof typeof SCOPES;
 const SEARCH_DELAY_MS = 150;
 const ROWS_AT_ONCE = 12;
 const ROW_PX = 52;
+const FACE_PX = 28;
 const NOBODY: ReadonlySet<string> = new Set();
 const NO_CHANNELS: readonly CommunityChannel[] = [];
 
@@ -93,6 +95,7 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
   const list = useRef<HTMLDivElement>(null);
 
   const conversations = hasMessages ? known : [];
+  useNamesAhead(conversations.map(({ key }) => key));
   const showsPeople = hasMessages && (tab === 'all' || tab === 'dms');
   const showsChannels = tab === 'all' || tab === 'channels';
   const inChannels = tab === 'all' || tab === 'messages';
@@ -141,7 +144,13 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
                 minHeight={ROW_PX}
                 rootRef={list}
               >
-                <DmItem id={key} peers={peers} onSelect={() => go(pathTo(key), key)} />
+                <DmItem
+                  id={key}
+                  peers={peers}
+                  isFaceLate={at >= ROWS_AT_ONCE}
+                  list={list}
+                  onSelect={() => go(pathTo(key), key)}
+                />
               </DeferredRow>
             ))}
           </CommandGroup>
@@ -268,15 +277,26 @@ const Waiting = ({ text }: { readonly text: string }) => (
 interface DmItemProps {
   readonly id: string;
   readonly peers: readonly Pubkey[];
+  /** Hundreds may fit the first letter, and few of them are seen. */
+  readonly isFaceLate: boolean;
+  readonly list: RefObject<HTMLDivElement | null>;
   readonly onSelect: () => void;
 }
 
-function DmItem({ id, onSelect, peers }: DmItemProps) {
+function DmItem({ id, isFaceLate, list, onSelect, peers }: DmItemProps) {
   const { formatMessage } = useAppIntl();
   const { name, searchText } = useDmConversationName(peers);
   return (
-    <CommandItem value={`${name} ${searchText} ${id}`} onSelect={onSelect}>
-      <ConversationAvatar peers={peers} sizePx={28} />
+    <CommandItem
+      value={`${name} ${searchText} ${id}`}
+      onSelect={onSelect}
+      className="[contain-intrinsic-height:2.25rem] [content-visibility:auto]"
+    >
+      <span className="flex size-7 flex-none">
+        <DeferredRow active={isFaceLate} minHeight={FACE_PX} rootRef={list}>
+          <ConversationAvatar peers={peers} sizePx={FACE_PX} />
+        </DeferredRow>
+      </span>
       <span className="min-w-0">
         <span className="block truncate">{name}</span>
         <span className="block text-xs text-muted-foreground">

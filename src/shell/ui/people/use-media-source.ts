@@ -59,8 +59,10 @@ export function useMediaSource(
   );
   useEffect(() => {
     const stop = new AbortController();
-    void load(stop.signal)?.then((state) => !stop.signal.aborted && setStored({ key, state }));
-    return () => stop.abort();
+    const loading = load(stop.signal);
+    void loading?.then((state) => !stop.signal.aborted && setStored({ key, state }));
+    // Aborting costs more than drawing the picture, and lists drop hundreds at once.
+    return loading && (() => stop.abort());
   }, [key]);
   return entry.state;
 }
