@@ -21,12 +21,18 @@ export function leaveFocusTo(gone: Element, heir: HTMLElement): void {
   if (gone.contains(document.activeElement)) heir.focus({ preventScroll: true });
 }
 
+/** A card that has led on to a dialog may be gone by now. Then the page beneath it has the focus where it had it last. */
 export function returnFocus(place: Element | null): void {
-  let before = place;
-  while (before && !before.isConnected) before = heirs.get(before) ?? null;
+  const before = place && (standingPlace(place) ?? standingPlace(pagePlace));
   // Whatever was chosen may have taken the focus.
   const isFree = document.activeElement?.contains(before);
   if (isFree && before instanceof HTMLElement && !raisesKeyboard(before)) before.focus({ preventScroll: true });
+}
+
+function standingPlace(place: Element | null): Element | null {
+  let standing = place;
+  while (standing && !standing.isConnected) standing = heirs.get(standing) ?? null;
+  return standing;
 }
 
 /** Where a menu without a trigger has the focus from. A dialog that it opens may come before it has given it back. */
@@ -50,7 +56,7 @@ export function notePageFocus({ currentTarget, target }: FocusEvent): void {
 
 /** After an overlay. What has opened it may have been a menu or a card, which couldn't give the focus to the page beneath. */
 export const returnFocusToPage = (before: Element | null): void =>
-  returnFocus(before?.isConnected && before !== document.body ? before : pagePlace);
+  returnFocus(before === document.body ? pagePlace : before);
 
 /** On a touch screen the keyboard would cover half of what the person has come back to. */
 const raisesKeyboard = (element: Element): boolean =>

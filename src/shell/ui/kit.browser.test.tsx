@@ -1,5 +1,6 @@
 import '#src/styles/styles.css';
 import { run as runAxe } from 'axe-core';
+import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -9,7 +10,11 @@ import { MemoryRouter } from '../routes/memory-router.fixture.tsx';
 import { AppProvider } from '../theme/app-provider.tsx';
 import { THEME_PRESETS } from '../theme/presets.ts';
 import { Button } from './button.tsx';
+import { ChromeDialogContent, Dialog } from './dialog.tsx';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from './dropdown-menu.tsx';
+import { notePageFocus } from './focus-return.ts';
 import KitPage from './kit-page.tsx';
+import { Popover, PopoverContent, PopoverTrigger } from './popover.tsx';
 import { TooltipProvider } from './shared-tooltip.tsx';
 import { toast } from './toast.ts';
 import ToasterView from './toaster-view.tsx';
@@ -77,6 +82,38 @@ test('a dialog gives the focus back to the button, or to the menu, that has led 
     await screen.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
     await expect.element(opener).toHaveFocus();
   }
+});
+
+test('a dialog gives the focus back to the page where the card is gone whose menu has led to it', async () => {
+  const Card = () => {
+    const [asked, setAsked] = useState<'card' | 'dialog'>();
+    return (
+      <div onFocus={notePageFocus}>
+        <Popover open={asked === 'card'} onOpenChange={(open) => setAsked(open ? 'card' : undefined)}>
+          <PopoverTrigger>Lin</PopoverTrigger>
+          <PopoverContent aria-label="Profile">
+            <DropdownMenu>
+              <DropdownMenuTrigger>More actions</DropdownMenuTrigger>
+              <DropdownMenuContent>
+                <DropdownMenuItem onSelect={() => setAsked('dialog')}>Kick</DropdownMenuItem>
+              </DropdownMenuContent>
+            </DropdownMenu>
+          </PopoverContent>
+        </Popover>
+        <Dialog open={asked === 'dialog'} onOpenChange={() => setAsked(undefined)}>
+          <ChromeDialogContent title="Kick member?" />
+        </Dialog>
+      </div>
+    );
+  };
+  const screen = await showKit(<Card />);
+  const person = screen.getByRole('button', { name: 'Lin' });
+  await person.click();
+  await screen.getByRole('button', { name: 'More actions' }).click();
+  await screen.getByRole('menuitem', { name: 'Kick' }).click();
+  await expect.element(screen.getByRole('dialog', { name: 'Kick member?' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(person).toHaveFocus();
 });
 
 test('one press of Escape closes a dialog, also while a tooltip names its button', async () => {

@@ -5,6 +5,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { Checkbox } from '#src/shell/ui/checkbox.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
+import { keepFocusInList } from '#src/shell/ui/keep-focus-in-list.ts';
 import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { NicknamesContext } from '#src/shell/ui/people/people-context.ts';
 import { type KnownNames, sortByName } from '#src/chat/timeline/panels/members/member-names.ts';
@@ -158,16 +159,19 @@ function MemberTable() {
         onSort={setSort}
         inviters={inviters}
       />
-      {isSelectable && shown.length > 0 && (
-        <label className="flex items-center gap-2.5 self-start px-2 text-sm text-muted-foreground">
-          <Checkbox
-            ref={selectAll}
-            checked={chosen.length === shown.length || (chosen.length > 0 && 'indeterminate')}
-            onCheckedChange={() => setSelection((current) => toggleAllMembers(current, shownKeys))}
-          />
-          {formatMessage(MESSAGES.selectAll)}
-        </label>
-      )}
+      {/* It has the focus after what was done to many, and goes with the last of them. */}
+      <div ref={keepFocusInList} className="self-start empty:hidden">
+        {isSelectable && shown.length > 0 && (
+          <label className="flex items-center gap-2.5 px-2 text-sm text-muted-foreground">
+            <Checkbox
+              ref={selectAll}
+              checked={chosen.length === shown.length || (chosen.length > 0 && 'indeterminate')}
+              onCheckedChange={() => setSelection((current) => toggleAllMembers(current, shownKeys))}
+            />
+            {formatMessage(MESSAGES.selectAll)}
+          </label>
+        )}
+      </div>
       {shown.length === 0 && (
         <p className="m-auto py-8 text-muted-foreground">
           {formatMessage(base.length === 0 ? MESSAGES.noneObserved : MESSAGES.noneMatch)}

@@ -116,7 +116,7 @@ export function OverviewTab() {
             onSave={(text) => void save('name', text)}
           />
         ) : (
-          <h2 className="flex items-center gap-1 text-xl font-semibold">
+          <h2 className="flex items-center gap-2 text-xl font-semibold">
             {name}
             {canManage && (
               <IconButton ref={nameButton} label={formatMessage(MESSAGES.editName)} onClick={() => edit('name')}>
@@ -142,7 +142,7 @@ export function OverviewTab() {
               <IconButton
                 ref={descriptionButton}
                 label={formatMessage(MESSAGES.editDescription)}
-                className="-my-3 ms-1 inline-grid align-middle"
+                className="-my-3 ms-2 inline-grid align-middle"
                 onClick={() => edit('description')}
               >
                 <Pencil className="size-4" />
