@@ -35,6 +35,8 @@ export interface PushService {
   readonly clients: ReadonlyMap<string, PushClient>;
   /** The methods that were called, in their order. */
   readonly calls: readonly string[];
+  /** Kept once the relays pass calls on to it. They keep none that come before. */
+  readonly ready: Promise<unknown>;
   /** Changes the behaviour; without an argument it behaves well again. */
   script(change?: PushServiceScript): void;
   /** Forgets all devices, as a service does that has lost its data. */
@@ -72,21 +74,25 @@ export function startPushService(relays: readonly string[]): PushService {
     await Promise.allSettled(connections.map((connection) => connection.event(event)));
   };
 
-  const listenOn = async (connection: RelayConnection) => {
+  const listenOn = async (connection: RelayConnection, onReady: () => void) => {
     try {
       for await (const [type, , event] of connection.req([{ kinds: [CALL_KIND], '#p': [pubkey] }])) {
+        if (type === 'EOSE') onReady();
         if (type === 'EVENT') receive(event).catch((error: unknown) => console.error(error));
       }
     } catch {
       // The relay is gone, and everybody with it.
     }
   };
-  for (const connection of connections) void listenOn(connection);
+  const ready = Promise.all(
+    connections.map((connection) => new Promise<void>((resolve) => void listenOn(connection, resolve))),
+  );
 
   return {
     pubkey,
     clients,
     calls,
+    ready,
     script(change = {}) {
       script = change;
     },

@@ -122,9 +122,9 @@ describe('reading', () => {
     await writer.publish(note);
     expect((await reader.next('EVENT', 'live'))[2]).toHaveProperty('id', note.id);
     reader.send('CLOSE', 'live');
-    await reader.query({ limit: 0 });
+    await reader.query({ kinds: [0] });
     await writer.publish(sign(ALICE, { content: 'unheard' }));
-    await reader.query({ limit: 0 });
+    await reader.query({ kinds: [0] });
     expect(reader.texts.join()).not.toContain('unheard');
   });
 

@@ -311,9 +311,10 @@ class MemoryRelay implements TestRelay {
       if (client.socket.readyState !== client.socket.OPEN) return;
       if (cutAfter !== undefined && client.eventsSent >= cutAfter) return;
       if (isEvent) client.eventsSent++;
+      const isLast = client.eventsSent === cutAfter;
       // Cut only when the last event has left, so that it arrives.
       client.socket.send(text, () => {
-        if (client.eventsSent === cutAfter) client.socket.terminate();
+        if (isLast) client.socket.terminate();
       });
     };
     if (silent) return;

@@ -38,6 +38,8 @@ export interface RemoteSigner {
   readonly link: string;
   /** Every copy that has arrived, oldest first. */
   readonly requests: readonly SignerRequest[];
+  /** Kept once the relays pass requests on to it. What comes before is lost, and sent again after half a minute. */
+  readonly ready: Promise<unknown>;
   /** Scans the program's link (`nostrconnect://`). */
   accept(link: string): Promise<void>;
   /** Changes the behaviour; without an argument it behaves well again. */
@@ -86,22 +88,20 @@ export function startRemoteSigner(
     await send(client, { id, ...answer });
   };
 
-  const listenOn = (relay: string) => {
+  const listenOn = async (relay: string, onReady = () => {}) => {
     if (connections.has(relay)) return;
     const connection = new RelayConnection(relay, { openSocket });
     connections.set(relay, connection);
-    const filter = { kinds: [REQUEST_KIND], '#p': [signerPubkey] };
-    void (async () => {
-      try {
-        for await (const message of connection.req([filter])) {
-          if (message[0] === 'EVENT') receive(message[2]).catch((error: unknown) => console.error(error));
-        }
-      } catch {
-        // The relay is gone, and the test with it.
+    try {
+      for await (const message of connection.req([{ kinds: [REQUEST_KIND], '#p': [signerPubkey] }])) {
+        if (message[0] === 'EOSE') onReady();
+        if (message[0] === 'EVENT') receive(message[2]).catch((error: unknown) => console.error(error));
       }
-    })();
+    } catch {
+      // The relay is gone, and the test with it.
+    }
   };
-  for (const relay of relays) listenOn(relay);
+  const ready = Promise.all(relays.map((relay) => new Promise<void>((resolve) => void listenOn(relay, resolve))));
 
   const query = new URLSearchParams([...relays.map((relay) => ['relay', relay]), ['secret', secret]]);
   return {
@@ -109,9 +109,10 @@ export function startRemoteSigner(
     signerPubkey,
     link: `bunker://${signerPubkey}?${query.toString()}`,
     requests,
+    ready,
     async accept(link) {
       const { host, searchParams } = new URL(link.replace(/^nostrconnect:/, 'http:'));
-      for (const relay of searchParams.getAll('relay')) listenOn(relay);
+      for (const relay of searchParams.getAll('relay')) void listenOn(relay);
       await send(host, { id: randomUUID(), result: searchParams.get('secret') });
     },
     script(change = {}) {

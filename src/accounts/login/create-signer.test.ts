@@ -94,6 +94,7 @@ async function androidAccount(): Promise<Account> {
 /** `pasted`: the signer's link goes to the program. `scanned`: the program's link goes to the signer. */
 const remoteAccount = (direction: 'pasted' | 'scanned') => async (): Promise<Account> => {
   const remote = startRemoteSigner([relay.url], alice);
+  await remote.ready;
   const transport = new Nip46Transport([relay.url]);
   releases.push(
     () => remote.close(),

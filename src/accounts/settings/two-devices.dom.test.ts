@@ -3,6 +3,7 @@ import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { loadPageParts } from '#src/core/names/start-as.fixture.ts';
 import { type RelayScript, startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import type { SettingsDevice } from './settings-device.fixture.tsx';
 
@@ -62,6 +63,7 @@ async function startDevice(name: string, isSlow = false): Promise<SettingsDevice
     return Object.fromEntries(names.map(([key, value]) => [key, ofDevice(value)]));
   });
   const { openSettingsDevice } = await import('./settings-device.fixture.tsx');
+  await loadPageParts();
   const device = openSettingsDevice(secretKey, getPublicKey(secretKey), isSlow);
   devices.push(device);
   await vi.waitFor(() => device.screen);
@@ -226,6 +228,8 @@ test.each<[string, RelayScript]>([
 ])('nothing is overwritten when the relay with the newest settings %s', async (name, trouble) => {
   const [first, second] = relays as readonly [TestRelay, TestRelay];
   const [phone, laptop] = await startSyncedDevices(`phone that ${name}`, `laptop that ${name}`);
+  // One has what the devices show a moment before the other.
+  await eventually(() => expect(editionsOn(first)).toBe(editionsOn(second)));
   laptop.close();
   second.script(trouble);
   phone.screen.updateConfig((config) => ({ ...config, mutedWords: ['spoiler'] }));

@@ -29,6 +29,7 @@ beforeEach(async () => {
   relays = [await startTestRelay(), await startTestRelay()];
   const urls = relays.map(({ url }) => url);
   signer = startRemoteSigner(urls);
+  await signer.ready;
   transport = new Nip46Transport(urls);
 });
 afterEach(async () => {
@@ -71,7 +72,7 @@ test('a request reaches a signer on the one relay that opens late', async () => 
   await signer.close();
   const [, late] = relays;
   signer = startRemoteSigner([late.url]);
-  await vi.waitFor(() => expect(late.received).toContainEqual(expect.arrayContaining(['REQ'])));
+  await signer.ready;
   let failures = 1;
   class LateSocket extends WebSocket {
     constructor(url: string) {

@@ -23,3 +23,11 @@ export function startAs(name: string): void {
     dmSyncedKey: (protocol: string) => `${name}:synced:${protocol}`,
   }));
 }
+
+/** All that the page of this device loads by itself. What came later would run on the device that starts next. */
+export async function loadPageParts(): Promise<void> {
+  const { takePageParts } = await import('../waves.ts');
+  for (let parts = takePageParts(); parts.length > 0; parts = takePageParts()) {
+    await Promise.all(parts.map((load) => load()));
+  }
+}

@@ -177,7 +177,7 @@ test('another account gets sockets on which only it has logged in', async () => 
   pool.configure(setupFor(accountOf(otherKey)));
   expect(await opened).toBe(relays[0].url);
   await vi.waitFor(() => expect(loginsOf(relays[0])).toEqual([getPublicKey(secretKey), getPublicKey(otherKey)]));
-  expect(relays[0].socketCount).toBe(1);
+  await vi.waitFor(() => expect(relays[0].socketCount).toBe(1));
 });
 
 describe('a relay that only a link names', () => {

@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
-import { startAs } from '#src/core/names/start-as.fixture.ts';
+import { loadPageParts, startAs } from '#src/core/names/start-as.fixture.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import type { TestRelay } from '../../../test/network/relay.ts';
 import { joinPeerKey } from '../conversation-key.ts';
@@ -24,6 +24,7 @@ afterEach(() => {
 async function startDevice(name: string, person: Person, peer: Person): Promise<DmDevice> {
   startAs(name);
   const { openDmDevice } = await import('./dm-device.fixture.tsx');
+  await loadPageParts();
   const device = openDmDevice({ person, relays: [relay.url], conversation: joinPeerKey([peer.pubkey]) });
   closing.push(device.close);
   await vi.waitFor(() => expect(device.screen).toMatchObject({ isLoading: false, canSend: true }));

@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
-import { startAs } from '#src/core/names/start-as.fixture.ts';
+import { loadPageParts, startAs } from '#src/core/names/start-as.fixture.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import type { TestRelay } from '../../../test/network/relay.ts';
 import { Person } from '../person.fixture.ts';
@@ -29,6 +29,7 @@ async function startDevice(
 ): Promise<TalkDevice> {
   startAs(name);
   const { openTalkDevice } = await import('./talk-device.fixture.tsx');
+  await loadPageParts();
   const device = openTalkDevice(person, peer, relays);
   devices.push(device);
   const isReady = { transport: { isLoading: false }, canDm17: relays.length > 0 };

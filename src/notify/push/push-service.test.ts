@@ -3,6 +3,7 @@ import 'fake-indexeddb/auto';
 import { getPublicKey } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { sleep } from '#src/core/clock.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { RelayConnection } from '#src/core/relay/relay-connection.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
@@ -36,6 +37,7 @@ beforeEach(async () => {
   });
   relay = await startTestRelay();
   service = startPushService([relay.url]);
+  await service.ready;
   connection = new RelayConnection(relay.url, { openSocket: ((url) => new WebSocket(url)) as OpenSocket });
   identity = await loadPushIdentity();
   client = newClient();
@@ -107,6 +109,12 @@ test('each call gets its own answer, in whatever order they come', async () => {
   await expect(client.ping()).rejects.toThrow('No room');
   service.script({ silent: true });
   await expect(newClient(200).ping()).rejects.toThrow('The push service did not answer');
+});
+
+test('an answer that comes at once is heard, also on a relay that is slow to begin with its answers', async () => {
+  relay.script({ holdRequests: () => sleep(100) });
+  await newClient(5_000).create({ method: 'apn', token: 't', topic: 'p', environment: 'production' });
+  expect(service.calls).toEqual(['create']);
 });
 
 test('registers once, and again when the service has forgotten the device', async () => {

@@ -69,6 +69,7 @@ beforeEach(async () => {
   await loadLogins();
   relay = await startTestRelay();
   signer = startRemoteSigner([relay.url], key);
+  await signer.ready;
   root = createRoot(document.createElement('div'));
   await draw(true);
 });
@@ -128,8 +129,8 @@ describe('a remote signer', () => {
     await choose('Connect remote signer');
     const link = find<HTMLInputElement>('input', 'Signer connect link').value;
     expect(link).toMatch(/&perms=nip44_encrypt%2Cnip44_decrypt[^&]*%2Csign_event%3A10009$/);
-    const isWaiting = () => relay.received.some(([type]) => type === 'REQ' && relay.socketCount > 1);
-    await vi.waitFor(() => expect(isWaiting()).toBe(true));
+    // The signer's own, and that of the screen.
+    await vi.waitFor(() => expect(relay.received.filter(([type]) => type === 'REQ')).toHaveLength(2));
     const stranger = startRemoteSigner([relay.url]);
     await act(async () => stranger.accept(link.replace(/secret=\w+/, 'secret=guessed')));
     await act(async () => signer.accept(link));

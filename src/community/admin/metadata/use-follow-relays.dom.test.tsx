@@ -38,13 +38,25 @@ function openCommunity() {
     if (seen.now) seen.relays.add(seen.now);
     return null;
   }
-  const close = showScreen(
+  const release = showScreen(
     <AppContext value={settingsOf({ appRelays: device.urls })}>
       <CommunityScreen />
     </AppContext>,
     device.queryClient,
   );
+  // What is stored later would belong to the next test, whose account is the same.
+  const close = async () => {
+    await listIsStored();
+    release();
+  };
   return { seen, close };
+}
+
+/** The screen shows its change before that is stored. */
+function listIsStored(): Promise<void> {
+  const { queryClient } = device;
+  const busyWithList = () => queryClient.isMutating() + queryClient.isFetching({ queryKey: COMMUNITY_LISTS_KEY });
+  return vi.waitFor(() => expect(busyWithList()).toBe(0));
 }
 
 test('members follow their community to other relays', async () => {
@@ -54,7 +66,7 @@ test('members follow their community to other relays', async () => {
   await vi.waitFor(() => expect([...seen.relays]).toEqual([both]));
   await updateCommunityMetadata(device.access(), { relays: [next] });
   await vi.waitFor(() => expect([...seen.relays]).toEqual([both, next]));
-  close();
+  await close();
 });
 
 test.each([
@@ -70,7 +82,7 @@ test.each([
   const { close, seen } = openCommunity();
   await vi.waitFor(() => expect(seen.chosen).toBe(next), 3_000);
   expect([...seen.relays]).toEqual([next]);
-  close();
+  await close();
 });
 
 test('a device that reaches no relay leaves the account where it is', async () => {
@@ -84,7 +96,7 @@ test('a device that reaches no relay leaves the account where it is', async () =
   await vi.waitFor(() => expect(refusals()).toBeGreaterThanOrEqual(4), 3_000);
   await sleep(300);
   expect([...seen.relays]).toEqual([next]);
-  close();
+  await close();
 });
 
 test('a device that never reaches the new relays does not fight over them with another one', async () => {
@@ -94,14 +106,11 @@ test('a device that never reaches the new relays does not fight over them with a
   device.relays[1].script({ closeRequests: refuseWraps });
   const { close, seen } = openCommunity();
   await vi.waitFor(() => expect(seen.now).toBe(device.urls.join()), 3_000);
-  // The screen shows its change before that is stored.
-  const { queryClient } = device;
-  const busyWithList = () => queryClient.isMutating() + queryClient.isFetching({ queryKey: COMMUNITY_LISTS_KEY });
-  await vi.waitFor(() => expect(busyWithList()).toBe(0));
+  await listIsStored();
   await device.changeList(move);
-  await queryClient.invalidateQueries({ queryKey: COMMUNITY_LISTS_KEY });
+  await device.queryClient.invalidateQueries({ queryKey: COMMUNITY_LISTS_KEY });
   await vi.waitFor(() => expect(seen.now).toBe(next));
   await sleep(1_000);
   expect(seen.now).toBe(next);
-  close();
+  await close();
 });

@@ -4,7 +4,7 @@ import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { wrapReport } from '#src/chat/timeline/panels/report/seal-report.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { type KeyCommunity, openKeyCommunity } from '#src/community/sync/rekey/key-community.fixture.ts';
-import type { KeyDevice } from '#src/community/sync/rekey/key-device.fixture.ts';
+import { actAtOnce, type KeyDevice } from '#src/community/sync/rekey/key-device.fixture.ts';
 import { loadCommunityReports } from './load-community-reports.ts';
 
 let harbour: KeyCommunity;
@@ -32,6 +32,7 @@ test('staff read on what was sealed for keys that they had, also for one that lo
   for (const device of [mod, otherMod, alice]) await device.join();
   await report('alice', 'before', alice.community);
   const exclude = [members.eve.pubkey];
+  actAtOnce(mod, otherMod);
   await Promise.all([mod.refound({ exclude }), otherMod.refound({ exclude })]);
   const between = [mod, otherMod].map((device) => ({ device, before: device.community }));
   for (const { device } of between) await device.follow();

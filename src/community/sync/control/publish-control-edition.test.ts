@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { getEventHash } from 'nostr-tools/pure';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { buildBanListEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveDissolvedStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
@@ -78,21 +79,23 @@ test('a dissolved community takes no changes, also where junk and a login stand 
   const { idHex, relays: urls } = community;
   const target = { communityId: idHex, owner: owner.pubkey, relays: urls };
   const marker = await sendDissolveMarker(idHex, owner.pubkey, signer);
-  const { pk } = deriveDissolvedStreamKey(parseHex32(idHex));
+  const streamKey = deriveDissolvedStreamKey(parseHex32(idHex));
+  // Its wrap can be of the next second.
+  const { ms } = openStreamRumor(marker, streamKey);
   const junk = Array.from({ length: 40 }, (_, index) => {
     const wrap = {
       kind: STREAM_WRAP_KIND,
       content: '',
       tags: [],
       created_at: marker.created_at + 1 + index,
-      pubkey: pk,
+      pubkey: streamKey.pk,
     };
     return { ...wrap, id: getEventHash(wrap), sig: '0'.repeat(128) };
   });
   relays[0].add(marker, ...junk);
   for (const relay of relays) relay.script({ login: 'streams' });
   const dissolvedMs = await checkDissolved(pool, target);
-  expect([dissolvedMs, await readDissolvedAt(idHex)]).toEqual([marker.created_at * 1000, marker.created_at * 1000]);
+  expect([dissolvedMs, await readDissolvedAt(idHex)]).toEqual([ms, ms]);
   await expect(publish()).rejects.toThrow('has been dissolved');
 });
 

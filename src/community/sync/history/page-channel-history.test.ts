@@ -32,11 +32,18 @@ const read = (options?: HistoryOptions) => {
 
 test('a slow relay is left behind, and has its turn when the others are done', async () => {
   const [, slow] = relays;
-  slow.script({ delayMs: 600 });
+  let answer = () => {};
+  const isAnswering = new Promise<void>((resolve) => (answer = resolve));
+  slow.script({ holdRequests: () => isAnswering });
   slow.clear();
   slow.add(general.wrap(await general.seal('only here'), { at: NOW - 500 }));
   expect(await read({ maxPages: 2 })).toMatchObject({ count: 100, coveredDownTo: NOW - 99, reachedBottom: false });
-  expect(await read()).toMatchObject({ count: 121, oldest: NOW - 500, exhausted: true, lostRelays: [] });
+  // The other one gives three pages.
+  const more = (page: number) => {
+    if (page === 3) answer();
+    return true;
+  };
+  expect(await read({ more })).toMatchObject({ count: 121, oldest: NOW - 500, exhausted: true, lostRelays: [] });
 });
 
 test('a dead relay is named, and the others are read to their bottom', async () => {

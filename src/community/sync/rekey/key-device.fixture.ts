@@ -70,7 +70,7 @@ export class KeyDevice {
   /** The device goes dark before it does more than this. */
   actLimit = Number.POSITIVE_INFINITY;
   /** What the account's signer does before it signs. */
-  beforeSigning: () => void = () => {};
+  beforeSigning: () => void | Promise<void> = () => {};
 
   constructor(member: FixtureMember, community: Community) {
     this.member = member;
@@ -85,7 +85,7 @@ export class KeyDevice {
       getPublicKey: async () => member.pubkey,
       nip44: keySigner.nip44,
       signEvent: async (template) => {
-        this.beforeSigning();
+        await this.beforeSigning();
         return keySigner.signEvent(template);
       },
     };
@@ -284,6 +284,21 @@ export class KeyDevice {
   #act(): void {
     if (this.actCount >= this.actLimit) throw new Error('the device is gone');
     this.actCount++;
+  }
+}
+
+/** What these devices do next, they do at once: none announces anything before all have looked for what others have. */
+export function actAtOnce(...devices: readonly KeyDevice[]): void {
+  let looking = devices.length;
+  let begin = () => {};
+  const haveAllLooked = new Promise<void>((resolve) => (begin = resolve));
+  for (const device of devices) {
+    device.beforeSigning = () => {
+      device.beforeSigning = () => {};
+      looking--;
+      if (looking === 0) begin();
+      return haveAllLooked;
+    };
   }
 }
 

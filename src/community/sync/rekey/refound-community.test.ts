@@ -6,6 +6,7 @@ import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-key
 import { EDITION } from '#src/community/protocol/kinds.ts';
 import { newMember } from '../channel.fixture.ts';
 import { type KeyCommunity, openKeyCommunity } from './key-community.fixture.ts';
+import { actAtOnce } from './key-device.fixture.ts';
 import type { RefoundProgress } from './types.ts';
 
 let harbour: KeyCommunity;
@@ -87,6 +88,7 @@ test('two who cut somebody off at once end with one root, which neither of the t
   ];
   for (const device of [mod, otherMod, alice, bob, eve]) await device.join();
   // Neither has heard of the other, so each of the two roots is in the hands of one who has to go.
+  actAtOnce(mod, otherMod);
   await Promise.all([
     mod.refound({ exclude: [members.eve.pubkey] }),
     otherMod.refound({ exclude: [members.bob.pubkey] }),

@@ -133,16 +133,20 @@ describe('relays that do not play along', () => {
   test.each<[string, RelayScript, number]>([
     ['refuse', { refuseEvents: 'blocked: not you' }, 0],
     ['are gone', { down: true }, 0],
-    ['say nothing', { silent: true }, 8_000],
+    ['say nothing', { silent: true }, 8],
     // It is looked for after ten seconds, sent once more, and looked for again.
-    ['forget what they took', { forget: true }, 20_500],
-  ])('when they %s, the message fails and can be sent again', async (_, script, waitMs) => {
+    ['forget what they took', { forget: true }, 21],
+  ])('when they %s, the message fails and can be sent again', async (_, script, waitSecs) => {
     // Connected, so that the message gets there before time is moved.
     await Promise.all(relays.map(({ url }) => fixture.pool.relay(url).query([{ kinds: [0] }])));
     scriptAll(script);
     const { rumorId } = await say('hello');
-    await vi.advanceTimersByTimeAsync(waitMs);
-    await expect.poll(() => fixture.shownState(rumorId)).toBe('failed');
+    let secs = 0;
+    // What is on its way arrives between the steps.
+    await vi.waitFor(async () => {
+      if (secs++ < waitSecs) await vi.advanceTimersByTimeAsync(STEP_MS);
+      expect(fixture.shownState(rumorId)).toBe('failed');
+    });
     scriptAll();
     await vi.advanceTimersByTimeAsync(3_600_000);
     await retryChannelMessage(fixture.sender(), rumorId);

@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { startAs } from '#src/core/names/start-as.fixture.ts';
+import { loadPageParts, startAs } from '#src/core/names/start-as.fixture.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
@@ -33,6 +33,7 @@ afterEach(() => {
 async function startDevice(name: string, setup: Omit<DeviceSetup, 'community'>): Promise<MemberDevice> {
   startAs(name);
   const { openDevice } = await import('./member-device.fixture.tsx');
+  await loadPageParts();
   const device = openDevice({ ...setup, community });
   devices.push(device);
   await vi.waitFor(() => expect(device.screen.isReady).toBe(true));
@@ -134,7 +135,9 @@ test('what is unread is still so after a reload without a network, until it is r
   const marks: Record<string, number> = {};
   const alice = await startDevice('skipper', { member: owner });
   const bob = await startDevice('sailor', { member: guest, marks });
-  // Both have been open for hours.
+  // Both have been open for hours. A login that is still on its way would be too old by then.
+  await alice.screen.send('Good morning');
+  await vi.waitFor(() => expect(textsOf(bob)).toEqual(['Good morning']), SOON);
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 7_200_000 });
   await alice.screen.send('All quiet');
   vi.setSystemTime(Date.now() + 1_000);
@@ -148,7 +151,7 @@ test('what is unread is still so after a reload without a network, until it is r
 
   relay.script({ down: true });
   const later = await startDevice('sailor', { member: guest, marks });
-  expect(textsOf(later)).toEqual(['All quiet', '@everyone land!']);
+  expect(textsOf(later)).toEqual(['Good morning', 'All quiet', '@everyone land!']);
   await vi.waitFor(() => expect(unreadOf(later)).toMatchObject([{ mention: true }]), SOON);
   await vi.waitFor(() => expect(later.screen.mentions.mentions).toMatchObject([{ content: '@everyone land!' }]), SOON);
   expect(later.screen.mentions.hasNew).toBe(true);

@@ -50,6 +50,14 @@ interface Reply {
   readonly error?: unknown;
 }
 
+interface ReplyWait {
+  /** Of the call. */
+  readonly id: string;
+  readonly since: number;
+  readonly signal: AbortSignal;
+  readonly onReply: (reply: Reply) => void;
+}
+
 export class PushServiceClient {
   readonly #options: PushServiceClientOptions;
   readonly #signer: PowSecretKeySigner;
@@ -96,9 +104,15 @@ export class PushServiceClient {
     const done = new AbortController();
     const timer = setTimeout(() => done.abort(), timeoutMs);
     try {
-      // Listening comes first, or a quick answer would be missed.
-      const reply = this.#awaitReply(id, nowSecs - REPLY_SLACK_SECS, done.signal);
-      await Promise.allSettled(relays.map((url) => pool.relay(url).event(request, { signal: done.signal })));
+      let onReply: (reply?: Reply) => void = () => {};
+      const reply = new Promise<Reply | undefined>((resolve) => (onReply = resolve));
+      done.signal.addEventListener('abort', () => onReply(), { once: true });
+      const publish = async (url: RelayUrl) => {
+        // Relays don't keep the answers, and a quick one would be missed.
+        await this.#listen(url, { id, since: nowSecs - REPLY_SLACK_SECS, signal: done.signal, onReply });
+        await pool.relay(url).event(request, { signal: done.signal });
+      };
+      await Promise.allSettled(relays.map(publish));
       return resultOf(await reply, method);
     } finally {
       clearTimeout(timer);
@@ -106,25 +120,20 @@ export class PushServiceClient {
     }
   }
 
-  /** Nothing when the signal ends the wait. */
-  async #awaitReply(id: string, since: number, signal: AbortSignal): Promise<Reply | undefined> {
-    const { pool, relays, servicePubkey } = this.#options;
-    const filter = {
-      kinds: [PUSH_CALL_KIND],
-      authors: [servicePubkey],
-      '#p': [await this.#signer.getPublicKey()],
-      since,
-    };
+  /** Resolves once the relay hands on what comes, or won't: another one may still bring the reply. */
+  #listen(url: RelayUrl, { id, onReply, signal, since }: ReplyWait): Promise<void> {
+    const { pool, servicePubkey } = this.#options;
     return new Promise((resolve) => {
-      signal.addEventListener('abort', () => resolve(undefined), { once: true });
-      const listen = async (url: RelayUrl) => {
+      const read = async () => {
+        const devicePubkey = await this.#signer.getPublicKey();
+        const filter = { kinds: [PUSH_CALL_KIND], authors: [servicePubkey], '#p': [devicePubkey], since };
         for await (const [type, , event] of pool.relay(url).req([filter], { signal, cache: false })) {
+          if (type !== 'EVENT') resolve();
           const reply = type === 'EVENT' ? await this.#readReply(event) : undefined;
-          if (reply?.id === id) return resolve(reply);
+          if (reply?.id === id) return onReply(reply);
         }
       };
-      // Another relay may still bring it.
-      for (const url of relays) listen(url).catch(() => {});
+      read().then(resolve, () => resolve());
     });
   }
 

@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto';
 import { getEventHash } from 'nostr-tools/pure';
-import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { resetClockOffset, setClockOffset, sleep } from '#src/core/clock.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
@@ -164,6 +164,7 @@ describe('one relay sends the whole guestbook, the other what it lacks', () => {
       return { queryStrict } as RelayClient;
     },
   };
+  const untilFirstHasAnswered = () => vi.waitUntil(() => sentCount > 0);
   const readCount = async () => (await readGuestbookPlane(countingPool, community)).length;
   beforeEach(() => {
     sentCount = 0;
@@ -180,7 +181,7 @@ describe('one relay sends the whole guestbook, the other what it lacks', () => {
     relays[0].add(...firstHas(all));
     relays[1].add(...all);
     relays[0].script({ maxEvents: 10, ...script });
-    relays[1].script({ maxEvents: 10, delayMs: 50 });
+    relays[1].script({ maxEvents: 10, delayMs: 50, holdRequests: untilFirstHasAnswered });
     expect(await readCount()).toBe(MEMBERS);
     expect(sentCount / MEMBERS).toBeLessThan(mostTimes);
   });
@@ -190,7 +191,7 @@ describe('one relay sends the whole guestbook, the other what it lacks', () => {
     relays[0].add(...without(30, 33)(all));
     relays[1].add(...all);
     relays[0].script({ maxEvents: 10 });
-    relays[1].script({ maxEvents: 10, delayMs: 50 });
+    relays[1].script({ maxEvents: 10, delayMs: 50, holdRequests: untilFirstHasAnswered });
     expect(await readCount()).toBe(MEMBERS - 3);
     setClockOffset(3_700_000);
     expect(await readCount()).toBe(3);
