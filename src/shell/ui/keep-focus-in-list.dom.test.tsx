@@ -1,33 +1,39 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { afterEach, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { returnFocus } from './focus-return.ts';
 import { keepFocusInList } from './keep-focus-in-list.ts';
+import { useFocusWhenBack } from './use-focus-when-back.ts';
 
 const page = document.body.appendChild(document.createElement('div'));
 const root = createRoot(page);
-afterEach(() => page.remove());
+afterAll(() => page.remove());
 
-test('the focus follows a row into another group, and stays beside one that goes, also when a dialog has it meanwhile', async () => {
-  const draw = (...groups: string[][]) =>
-    act(async () =>
-      root.render(
-        <div ref={keepFocusInList}>
-          {groups.map((names, group) => (
-            <ul key={group}>
-              {names.map((name) => (
-                <li key={name}>
+/** What follows a "#" tells people of the same name apart. */
+const draw = (...groups: string[][]) =>
+  act(async () =>
+    root.render(
+      <div ref={keepFocusInList}>
+        {groups.map((names, group) => (
+          <ul key={group}>
+            {names.map((id) => {
+              const [name] = id.split('#');
+              return (
+                <li key={id}>
                   <button type="button" aria-label={`Manage ${name}`}>
                     {name}
                   </button>
                 </li>
-              ))}
-            </ul>
-          ))}
-        </div>,
-      ),
-    );
-  const focused = () => `${document.activeElement?.localName} ${document.activeElement?.textContent}`;
+              );
+            })}
+          </ul>
+        ))}
+      </div>,
+    ),
+  );
+const focused = () => `${document.activeElement?.localName} ${document.activeElement?.textContent}`;
+
+test('the focus follows a row into another group, and stays beside one that goes, also when a dialog has it meanwhile', async () => {
   await draw(['Ana', 'Ben', 'Cleo'], ['Dora']);
   page.querySelectorAll('button')[1]!.focus();
   await draw(['Ana', 'Cleo'], ['Ben', 'Dora']);
@@ -43,4 +49,29 @@ test('the focus follows a row into another group, and stays beside one that goes
   expect(focused()).toBe('li Dora');
   await draw(['Ana', 'Cleo'], ['Eve']);
   expect(focused()).toBe('li Eve');
+});
+
+test('somebody else of the same name does not take the focus of who goes', async () => {
+  await draw(['Ben', 'Ana', 'Cleo', 'Ben#2']);
+  page.querySelectorAll('button')[3]!.focus();
+  await draw(['Ben', 'Ana', 'Cleo']);
+  expect(focused()).toBe('li Cleo');
+});
+
+test('a form in a row leaves the focus to the button that comes back in its place', async () => {
+  function Row({ isRenaming }: { readonly isRenaming: boolean }) {
+    const button = useFocusWhenBack(isRenaming);
+    return (
+      <section ref={keepFocusInList}>
+        <span aria-hidden>picture</span>
+        {isRenaming ? <input aria-label="Name" /> : <p>Rooftop</p>}
+        {!isRenaming && <button ref={button}>Actions</button>}
+      </section>
+    );
+  }
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // effects come a moment later, as in the program
+  root.render(<Row isRenaming />);
+  await vi.waitFor(() => page.querySelector('input')!.focus());
+  root.render(<Row isRenaming={false} />);
+  await vi.waitFor(() => expect(focused()).toBe('button Actions'));
 });

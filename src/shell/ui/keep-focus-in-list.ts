@@ -25,9 +25,14 @@ export function keepFocusInList(list: HTMLElement | null): Release | undefined {
     const gone = held;
     const { nextSibling, previousSibling } =
       changes.find(({ removedNodes }) => [...removedNodes].some((row) => row.contains(gone))) ?? {};
-    const beside = [nextSibling, previousSibling].find((row) => row instanceof HTMLElement && row.isConnected);
+    // Pictures and places of rows that are not drawn take no focus.
+    const beside = [nextSibling, previousSibling].find(
+      (row) => row instanceof HTMLElement && row.isConnected && !row.matches('[aria-hidden="true"]'),
+    );
     const heir =
-      likeIn(list, gone) ?? (beside as HTMLElement | undefined) ?? list.closest<HTMLElement>('[tabindex="0"]');
+      drawnAnew(list, gone, changes) ??
+      (beside as HTMLElement | undefined) ??
+      list.closest<HTMLElement>('[tabindex="0"]');
     if (!heir) return;
     if (heir.tabIndex < 0) heir.tabIndex = -1;
     leaveFocusTo(gone, heir);
@@ -44,7 +49,12 @@ export function keepFocusInList(list: HTMLElement | null): Release | undefined {
   };
 }
 
-const likeIn = (list: HTMLElement, gone: Element): HTMLElement | undefined =>
-  [...list.querySelectorAll<HTMLElement>(gone.localName)].find((each) => nameOf(each) === nameOf(gone));
+/** The same control elsewhere. One that stood there before is that of somebody else with the same name. */
+const drawnAnew = (list: HTMLElement, gone: Element, changes: readonly MutationRecord[]): HTMLElement | undefined =>
+  [...list.querySelectorAll<HTMLElement>(gone.localName)].find(
+    (each) =>
+      nameOf(each) === nameOf(gone) &&
+      changes.some(({ addedNodes }) => [...addedNodes].some((added) => added.contains(each))),
+  );
 
 const nameOf = (element: Element): string | null => element.getAttribute('aria-label') ?? element.textContent;

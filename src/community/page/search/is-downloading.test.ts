@@ -4,6 +4,7 @@ import { isDownloading } from './is-downloading.ts';
 
 test.each<[string, ScopeCursorPatch | undefined, boolean]>([
   ['that no relay was asked about', undefined, true],
+  ['of which no relay has told anything yet', { reopen: true }, true],
   ['in which nobody has written', { exhausted: false }, false],
   ['read in part', { newest: 9, oldest: 5 }, true],
   ['read to its beginning', { newest: 9, oldest: 1, exhausted: true }, false],

@@ -2,4 +2,4 @@ import type { ScopeCursor } from '#src/community/sync/history/scope-cursor.ts';
 
 /** Whether older messages of a channel are still on their way. Of one in which nobody has written yet, none are. */
 export const isDownloading = (cursor: ScopeCursor | undefined): boolean =>
-  !cursor || (cursor.newest > 0 && !cursor.exhausted) || cursor.bridge !== undefined;
+  !cursor || cursor.bridge !== undefined || (cursor.newest > 0 ? !cursor.exhausted : cursor.reopen === true);

@@ -12,7 +12,7 @@ export interface ScopeCursor {
   readonly exhausted: boolean;
   /** Covered as well, from `top` down to `until`; between `until` and `newest` something is missing. */
   readonly bridge?: { readonly top: number; readonly until: number };
-  /** The device has lost its copy: wraps that were seen before have to be opened again. */
+  /** The device has nothing yet, or has lost its copy: wraps that were seen before have to be opened again. */
   readonly reopen?: boolean;
 }
 

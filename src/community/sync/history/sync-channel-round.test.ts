@@ -138,10 +138,13 @@ test('a key for older messages begins the history anew', async () => {
   expect(await storedCount()).toBe(61);
 });
 
-test('an empty channel is no failure, silent relays are', async () => {
-  expect(await sync()).toMatchObject({ failed: false, more: true, progressed: false });
+test('an empty channel is no failure, silent relays are and say nothing of it', async () => {
   for (const relay of relays) relay.script({ down: true });
   await expect(sync()).rejects.toThrow('channel backfill reached no relay');
+  expect(await loadScopeCursor(general.idHex)).toMatchObject({ newest: 0, reopen: true });
+  for (const relay of relays) relay.script();
+  expect(await sync()).toMatchObject({ failed: false, more: true, progressed: false });
+  expect(await loadScopeCursor(general.idHex)).not.toHaveProperty('reopen');
 });
 
 test('the background sync fills a channel that is wanted', async () => {

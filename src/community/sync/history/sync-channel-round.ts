@@ -92,7 +92,7 @@ export async function syncChannelRound(
     if (answered.length > 0 && !intake.storeFailed) {
       const covered = joinScopeCursors(walks.map(({ cursor }) => cursor));
       if (isNew) await resetScopeCursor(channel.idHex, streams);
-      await updateScopeCursor(channel.idHex, { ...covered, exhausted, streams });
+      await updateScopeCursor(channel.idHex, { ...covered, exhausted, reopen: false, streams });
     }
     if (intake.opened > 0) unopenedChannels.delete(channel.idHex);
     else if (intake.unopened > 0) unopenedChannels.add(channel.idHex);
@@ -131,6 +131,7 @@ async function openChannelCursor(
   const isEmpty = !isKnown && (await queryChannelPage(community.idHex, channel.idHex, { limit: 1 })).length === 0;
   const reopen = !cursor || isEmpty;
   const isNew = reopen || cursor.streams !== streams || isAhead(cursor, nowSeconds());
-  if (isNew) await resetScopeCursor(channel.idHex, streams);
+  // Until a relay has answered, nobody takes the channel for an empty one.
+  if (isNew) await resetScopeCursor(channel.idHex, streams, { reopen: true });
   return { isNew, reopen };
 }
