@@ -3,15 +3,14 @@ import { createAppIntl } from '#src/i18n/app-intl.ts';
 import { setAppIntl } from '#src/i18n/translate.ts';
 import { resetClockOffset, setClockOffset } from './clock.ts';
 import {
-  formatAgo,
   formatClockTime,
   formatDateTime,
   formatDuration,
   formatMessageTime,
-  formatRelativeAge,
   formatShortAge,
   toIsoTimestamp,
 } from './time-format.ts';
+import { formatAgo, formatRelativeAge } from './age-format.ts';
 
 const MINUTE = 60;
 const DAY = 86_400;

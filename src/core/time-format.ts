@@ -1,17 +1,16 @@
-// Every time that the interface shows. Ages are measured by the relays' clock, so a device whose clock is wrong still
-// shows them right. Components pass `now` when an age must stay current: without it the compiler keeps the first result.
+// Every time that the interface shows; ages in words have a file of their own. Ages are measured by the relays' clock, so
+// a device whose clock is wrong still shows them right. Components pass `now` when an age must stay current: without it
+// the compiler keeps the first result.
 import { currentLocale, translate } from '#src/i18n/translate.ts';
 import { deviceMs, nowSeconds } from './clock.ts';
 
-const MINUTE = 60;
-const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
+export const MINUTE = 60;
+export const HOUR = 60 * MINUTE;
+export const DAY = 24 * HOUR;
 const WEEK = 7 * DAY;
 const MONTH = 30.44 * DAY;
 const YEAR = 365.25 * DAY;
 
-const JUST_NOW = { id: 'formatTime.justNow', defaultMessage: 'just now' };
-const SHORT_AGO = { id: 'formatTime.shortAgo', defaultMessage: '{time} ago' };
 const YESTERDAY_AT = { id: 'formatTime.yesterdayAt', defaultMessage: 'Yesterday at {time}' };
 
 /** Ages below `under` seconds count in units of `unit` seconds. */
@@ -24,35 +23,6 @@ const SHORT_AGES = [
   { under: YEAR, unit: MONTH, message: { id: 'formatTime.short.months', defaultMessage: '{count}mo' } },
 ];
 const SHORT_YEARS = { id: 'formatTime.short.years', defaultMessage: '{count}y' };
-
-const AGES_IN_WORDS = [
-  {
-    from: 31 * DAY,
-    unit: 30 * DAY,
-    message: {
-      id: 'formatTime.monthsAgo',
-      defaultMessage: '{count, plural, one {# month ago} other {# months ago}}',
-    },
-  },
-  {
-    from: DAY,
-    unit: DAY,
-    message: { id: 'formatTime.daysAgo', defaultMessage: '{count, plural, one {# day ago} other {# days ago}}' },
-  },
-  {
-    from: HOUR,
-    unit: HOUR,
-    message: { id: 'formatTime.hoursAgo', defaultMessage: '{count, plural, one {# hour ago} other {# hours ago}}' },
-  },
-  {
-    from: MINUTE,
-    unit: MINUTE,
-    message: {
-      id: 'formatTime.minutesAgo',
-      defaultMessage: '{count, plural, one {# minute ago} other {# minutes ago}}',
-    },
-  },
-];
 
 /** The length of a recording: "1:01" or "1:00:00". */
 export function formatDuration(seconds: number): string {
@@ -69,19 +39,6 @@ export function formatShortAge(seconds: number, now = nowSeconds()): string {
   const row = SHORT_AGES.find(({ under }) => age < under);
   if (!row) return translate(SHORT_YEARS, { count: Math.floor(age / YEAR) });
   return translate(row.message, { count: Math.floor(age / row.unit) });
-}
-
-/** "just now" or "5m ago". */
-export function formatAgo(seconds: number, now = nowSeconds()): string {
-  if (now - seconds < MINUTE) return translate(JUST_NOW);
-  return translate(SHORT_AGO, { time: formatShortAge(seconds, now) });
-}
-
-/** "2 hours ago". Months are the largest unit. */
-export function formatRelativeAge(seconds: number, now = nowSeconds()): string {
-  const age = now - seconds;
-  const row = AGES_IN_WORDS.find(({ from }) => age >= from);
-  return row ? translate(row.message, { count: Math.floor(age / row.unit) }) : translate(JUST_NOW);
 }
 
 /** The time of day for today and yesterday, the date with the time before. */

@@ -17,7 +17,7 @@ import { EDITION } from '#src/community/protocol/kinds.ts';
 import { serializeGrant } from '#src/community/protocol/roster/grant-content.ts';
 import { serializeOverwrite } from '#src/community/protocol/roster/overwrite-content.ts';
 import { DEFAULT_EVERYONE_PERMISSIONS, PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
-import { rankKeyBetween } from '#src/community/protocol/roster/rank-key.ts';
+import { rankKeyBetween } from '#src/community/protocol/roster/reassign-rank-keys.ts';
 import { serializeEveryone, serializeRoleV2 } from '#src/community/protocol/roster/role-content.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';

@@ -36,7 +36,7 @@ import {
   MANAGER_PERMISSIONS,
   PERMISSIONS,
 } from '#src/community/protocol/roster/permissions.ts';
-import { rankKeyBetween } from '#src/community/protocol/roster/rank-key.ts';
+import { rankKeyBetween } from '#src/community/protocol/roster/reassign-rank-keys.ts';
 import { serializeEveryone, serializeRoleV2 } from '#src/community/protocol/roster/role-content.ts';
 import type {
   ChannelKey,

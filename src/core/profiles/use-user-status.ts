@@ -1,7 +1,7 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useContext } from 'react';
 import type { NostrFilter, Rumor } from '../contracts/events.ts';
-import { userStatusQueryKey } from '../names/query-keys.ts';
+import { userStatusQueryKey } from '../names/later-query-keys.ts';
 import { CurrentUserContext } from '../publish/current-user-context.ts';
 import { useNostrPublish } from '../publish/use-nostr-publish.ts';
 import { newerFirst } from '../relay/newest-editions.ts';

@@ -1,6 +1,6 @@
 import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { relayInfoKey } from '../names/query-keys.ts';
+import { relayInfoKey } from '../names/later-query-keys.ts';
 import { fetchRelayInfo, parseRelayInfo, relayInfoHttpUrl, relayInfos } from './relay-info.ts';
 
 const HOUR_MS = 3_600_000;

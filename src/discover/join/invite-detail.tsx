@@ -2,7 +2,7 @@ import { ArrowLeft, MailOpen } from 'lucide-react';
 import { useEffect, useState, type ReactNode } from 'react';
 import { nowMs } from '#src/core/clock.ts';
 import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
-import { formatRelativeAge } from '#src/core/time-format.ts';
+import { formatRelativeAge } from '#src/core/age-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { CREST_PATH } from '#src/shell/ui/brand/mark-paths.ts';

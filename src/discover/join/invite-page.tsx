@@ -3,7 +3,7 @@ import { MailX } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
-import { invitePreviewKey } from '#src/core/names/query-keys.ts';
+import { invitePreviewKey } from '#src/core/names/later-query-keys.ts';
 import { useUncoverPage } from '#src/core/sync/page-cover.ts';
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';

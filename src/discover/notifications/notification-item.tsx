@@ -1,7 +1,7 @@
 import { AtSign, Mail } from 'lucide-react';
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useMediaPolicy } from '#src/core/media/use-media-policy.ts';
-import { mentionNamesKey } from '#src/core/names/query-keys.ts';
+import { mentionNamesKey } from '#src/core/names/later-query-keys.ts';
 import { visibleName } from '#src/core/profiles/visible-name.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { truncateNotificationText } from '#src/core/wire/notify-candidates.ts';

@@ -8,7 +8,7 @@ import { useSettings } from '#src/core/config/use-setting.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { useCommunityMediaPolicy } from '#src/core/media/use-media-policy.ts';
-import { gitAnnouncementsKey } from '#src/core/names/query-keys.ts';
+import { gitAnnouncementsKey } from '#src/core/names/later-query-keys.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { baseLanguage } from '#src/i18n/languages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';

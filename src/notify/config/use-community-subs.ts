@@ -5,7 +5,7 @@ import { useEffect } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import { compareTexts } from '#src/core/compare-texts.ts';
-import { COMMUNITY_SUBS_KEY, communitySubsKey } from '#src/core/names/query-keys.ts';
+import { COMMUNITY_SUBS_KEY, communitySubsKey } from '#src/core/names/later-query-keys.ts';
 import { communityControlScope } from '#src/core/names/wire-scopes.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';

@@ -6,7 +6,7 @@ import { useDelayedJob } from '#src/accounts/settings/sync/delayed-job.ts';
 import { useIsSettingsSyncOn } from '#src/accounts/settings/sync/use-is-settings-sync-on.ts';
 import { RELAY_SETTINGS, selfStateRelays } from '#src/core/config/account-relays.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
-import { favoriteGifsSyncKey } from '#src/core/names/query-keys.ts';
+import { favoriteGifsSyncKey } from '#src/core/names/later-query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';

@@ -3,7 +3,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { CustomTheme, ThemeFont } from '#src/core/config/app-config.ts';
 import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import { userThemesKey } from '#src/core/names/query-keys.ts';
+import { userThemesKey } from '#src/core/names/later-query-keys.ts';
 import type { PublishRequest } from '#src/core/publish/publish-event.ts';
 import { useNostrPublish } from '#src/core/publish/use-nostr-publish.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';

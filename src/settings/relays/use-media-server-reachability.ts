@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { steadyMs } from '#src/core/clock.ts';
-import { mediaServerReachableKey } from '#src/core/names/query-keys.ts';
+import { mediaServerReachableKey } from '#src/core/names/later-query-keys.ts';
 import type { Liveness } from '#src/core/relay/use-relay-liveness.ts';
 
 const TIMEOUT_MS = 8_000;

@@ -15,7 +15,7 @@ import {
   Users,
 } from 'lucide-react';
 import { useContext, useState, type ReactNode } from 'react';
-import { STORAGE_USAGE_KEY } from '#src/core/names/query-keys.ts';
+import { STORAGE_USAGE_KEY } from '#src/core/names/later-query-keys.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';

@@ -5,7 +5,8 @@ import { useSettingsKeys } from '#src/accounts/settings/keys/use-settings-keys.t
 import { ALL_SELF_STATE_QUERY_KEYS } from '#src/accounts/settings/live/self-state.ts';
 import { selfStateRelays } from '#src/core/config/account-relays.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
-import { authorQueryKey, SETTINGS_ROOTS_KEY } from '#src/core/names/query-keys.ts';
+import { SETTINGS_ROOTS_KEY } from '#src/core/names/later-query-keys.ts';
+import { authorQueryKey } from '#src/core/names/query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';

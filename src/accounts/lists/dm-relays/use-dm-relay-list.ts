@@ -1,5 +1,5 @@
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
-import { dmRelayListKey } from '#src/core/names/query-keys.ts';
+import { dmRelayListKey } from '#src/core/names/later-query-keys.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useOwnList } from '../own/use-own-list.ts';
 import { loadDmRelayList } from './dm-relay-list.ts';

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useContext } from 'react';
 import { useSettings } from '#src/core/config/use-setting.ts';
-import { storedFollowListKey } from '#src/core/names/query-keys.ts';
+import { storedFollowListKey } from '#src/core/names/later-query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { useMuteList } from '../mutes/use-mute-list.ts';

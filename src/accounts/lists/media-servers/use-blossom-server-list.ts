@@ -1,4 +1,4 @@
-import { mediaServerListKey } from '#src/core/names/query-keys.ts';
+import { mediaServerListKey } from '#src/core/names/later-query-keys.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useOwnList } from '../own/use-own-list.ts';
 import { loadMediaServerList } from './media-server-list.ts';

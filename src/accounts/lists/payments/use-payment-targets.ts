@@ -1,5 +1,5 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
-import { paymentTargetsKey } from '#src/core/names/query-keys.ts';
+import { paymentTargetsKey } from '#src/core/names/later-query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { translate } from '#src/i18n/translate.ts';

@@ -1,6 +1,6 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useContext } from 'react';
-import { serverProfileQueryKey } from '#src/core/names/query-keys.ts';
+import { serverProfileQueryKey } from '#src/core/names/later-query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostrPublish } from '#src/core/publish/use-nostr-publish.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';

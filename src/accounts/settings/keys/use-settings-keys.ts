@@ -2,7 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useContext } from 'react';
 import { RELAY_SETTINGS, selfStateRelays } from '#src/core/config/account-relays.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
-import { settingsRootQueryKey } from '#src/core/names/query-keys.ts';
+import { settingsRootQueryKey } from '#src/core/names/later-query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';

@@ -7,7 +7,7 @@ import { useAppContext } from '#src/core/config/app-context.ts';
 import { useSetting, useSettings } from '#src/core/config/use-setting.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { SETTINGS_DEPENDENT_KEYS } from '#src/core/names/query-keys.ts';
+import { SETTINGS_DEPENDENT_KEYS } from '#src/core/names/later-query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { relayListFromEvent } from '#src/core/relay/relay-list.ts';

@@ -1,21 +1,23 @@
 // What an account keeps on its relays for itself, and which cached queries show it.
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import {
-  COMMUNITY_LISTS_KEY,
   CUSTOM_EMOJIS_KEY,
   DM_CONVERSATIONS_SYNC_KEY,
   dmRelayListKey,
-  followListKey,
   GIF_FAVORITES_SYNC_KEY,
-  GROUP_LISTS_KEY,
-  INVITE_LISTS_KEY,
   mediaServerListKey,
-  MUTE_LISTS_KEY,
   paymentTargetsKey,
   quickReactionsKey,
   searchRelayListKey,
   SETTINGS_ROOTS_KEY,
   settingsDocQueryKey,
+} from '#src/core/names/later-query-keys.ts';
+import {
+  COMMUNITY_LISTS_KEY,
+  followListKey,
+  GROUP_LISTS_KEY,
+  INVITE_LISTS_KEY,
+  MUTE_LISTS_KEY,
 } from '#src/core/names/query-keys.ts';
 import { RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
 import { LEGACY_SETTINGS_DOC_TAGS, settingsDocNameForLegacyTag } from '../documents/legacy-settings-docs.ts';

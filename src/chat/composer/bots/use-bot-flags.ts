@@ -8,7 +8,7 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
-import { botFlagsKey, botManifestsKey } from '#src/core/names/query-keys.ts';
+import { botFlagsKey, botManifestsKey } from '#src/core/names/later-query-keys.ts';
 import { parseAuthorEvent } from '#src/core/profiles/author-profile.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
-import { gifsKey } from '#src/core/names/query-keys.ts';
+import { gifsKey } from '#src/core/names/later-query-keys.ts';
 import type { Gif } from '#src/personal/gifs/gif.ts';
 import { useDebouncedValue } from '../complete/use-debounced-value.ts';
 import { GIFVERSE } from './gifverse.ts';

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { Check, Play } from 'lucide-react';
 import { memo, useEffect, useRef, useState } from 'react';
-import { galleryThumbnailKey } from '#src/core/names/query-keys.ts';
+import { galleryThumbnailKey } from '#src/core/names/later-query-keys.ts';
 import { formatDuration } from '#src/core/time-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';

@@ -1,7 +1,7 @@
 import { keepPreviousData, useInfiniteQuery } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { sleep } from '#src/core/clock.ts';
-import { deviceGalleryKey } from '#src/core/names/query-keys.ts';
+import { deviceGalleryKey } from '#src/core/names/later-query-keys.ts';
 import {
   checkGalleryAccess,
   listGalleryMedia,

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { linkPreviewKey, richEmbedKey } from '#src/core/names/query-keys.ts';
+import { linkPreviewKey, richEmbedKey } from '#src/core/names/later-query-keys.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { fetchBlueskyPost } from './bluesky-post.ts';

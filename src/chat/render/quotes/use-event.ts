@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
-import { addressedEventKey, eventKey } from '#src/core/names/query-keys.ts';
+import { addressedEventKey, eventKey } from '#src/core/names/later-query-keys.ts';
 import type { AddressCoordinate } from '#src/core/nostr/nip19.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';

@@ -1,7 +1,7 @@
 // Where channels stand in communities with ranked roles: in a category or above all of them, by keys that leave room
 // between them. So a move rewrites few channels, best one.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
-import { reassignRankKeys } from '#src/community/protocol/roster/rank-key.ts';
+import { reassignRankKeys } from '#src/community/protocol/roster/reassign-rank-keys.ts';
 import type { CommunityChannel, Hex64 } from '#src/community/protocol/types.ts';
 
 export type PlacedChannel = Pick<CommunityChannel, 'idHex' | 'categoryId' | 'positionKey'>;

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { Flag, UserRound } from 'lucide-react';
 import { parsePubkey } from '#src/core/contracts/ids.ts';
-import { communityReportsKey } from '#src/core/names/query-keys.ts';
+import { communityReportsKey } from '#src/core/names/later-query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { formatDateTime } from '#src/core/time-format.ts';
 import { AppMessage } from '#src/i18n/app-message.tsx';

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { flagshipJoinKey } from '#src/core/names/query-keys.ts';
+import { flagshipJoinKey } from '#src/core/names/later-query-keys.ts';
 import { useUncoverPage } from '#src/core/sync/page-cover.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';

@@ -3,7 +3,7 @@ import { Lock, TriangleAlert } from 'lucide-react';
 import type { MouseEvent, ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowMs } from '#src/core/clock.ts';
-import { invitePreviewKey } from '#src/core/names/query-keys.ts';
+import { invitePreviewKey } from '#src/core/names/later-query-keys.ts';
 import { reasonOr } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';

@@ -4,7 +4,7 @@ import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { CommunityId, EventId, RelayUrl } from '#src/core/contracts/ids.ts';
-import { selfLinkCommunityRumorKey, selfLinkRumorKey } from '#src/core/names/query-keys.ts';
+import { selfLinkCommunityRumorKey, selfLinkRumorKey } from '#src/core/names/later-query-keys.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';

@@ -4,6 +4,7 @@ import { tavrineMentionReadKey, tavrineThreadReadKey } from '#src/core/names/roo
 import { useReadMarker } from '#src/accounts/settings/read-state-context.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { scheduleExpirySweep } from '#src/community/sync/store/remove-rumors.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { mentionsMember } from '#src/community/sync/view/unread/channel-activity.ts';
 import { useCommunityMessageRules } from '#src/community/sync/view/use-community-message-rules.ts';
@@ -21,7 +22,7 @@ export interface ChannelUpkeepProps {
 
 /**
  * Looks up what is answered in the open channel, and notes what has been read of it that also stands elsewhere. Also gives
- * posts their titles.
+ * posts their titles, and removes what has expired in the community.
  */
 export function ChannelUpkeep({ messages: latest, onAnswered }: ChannelUpkeepProps): null {
   // A new message is drawn first.
@@ -34,6 +35,9 @@ export function ChannelUpkeep({ messages: latest, onAnswered }: ChannelUpkeepPro
 
   const [, setTools] = useChannelTools() ?? [];
   useEffect(() => setTools?.((tools) => ({ ...tools, messageLook: postLook })), [setTools]);
+
+  const communityIdHex = community?.idHex;
+  useEffect(() => (communityIdHex ? scheduleExpirySweep(communityIdHex) : undefined), [communityIdHex]);
 
   const rules = useCommunityMessageRules(community, false);
   const { markRead } = useReadMarker();

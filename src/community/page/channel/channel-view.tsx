@@ -15,7 +15,6 @@ import { Conversation } from '#src/chat/conversation/conversation.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { mergeTimelineEntries } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
 import { useScopeSyncing } from '#src/chat/timeline/room/use-sync-activities.ts';
-import { usePendingGuestbookJoin } from '#src/community/admin/guestbook/use-pending-guestbook-join.ts';
 import { channelHasOnlyUnopenedWraps } from '#src/community/sync/history/channel-sources.ts';
 import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
 import { useTavrineTransport } from '#src/community/sync/view/transport/use-tavrine-transport.ts';
@@ -87,7 +86,6 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   });
 
   const notice = postingNoticeKind(page);
-  const { state: pendingJoin } = usePendingGuestbookJoin(community);
   const writing = useChannelWriting(channel, useChannelTypingSender(community, channel, allMessages));
   const { markRead } = useReadMarker();
   const [answered, setAnswered] = useState<readonly TimelineMessage[]>([]);
@@ -146,12 +144,17 @@ export function ChannelView({ header, route }: ChannelViewProps) {
             </SeldomPart>
           }
           aboveComposer={
-            !notice &&
-            (page.pause || pendingJoin) && (
-              <SeldomPart>
-                {page.pause && <PauseNotice />}
-                {pendingJoin && <PendingJoinNotice />}
-              </SeldomPart>
+            !notice && (
+              <>
+                {page.pause && (
+                  <SeldomPart>
+                    <PauseNotice />
+                  </SeldomPart>
+                )}
+                <LaterPart>
+                  <PendingJoinNotice />
+                </LaterPart>
+              </>
             )
           }
           insteadOfComposer={

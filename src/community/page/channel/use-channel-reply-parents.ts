@@ -1,7 +1,7 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
 import { useContext } from 'react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
-import { replyParentsKey } from '#src/core/names/query-keys.ts';
+import { replyParentsKey } from '#src/core/names/later-query-keys.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';

@@ -3,7 +3,7 @@ import { useContext, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
-import { communityFeedKey } from '#src/core/names/query-keys.ts';
+import { communityFeedKey } from '#src/core/names/later-query-keys.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';

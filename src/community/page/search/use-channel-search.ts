@@ -1,7 +1,7 @@
 import { keepPreviousData, skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
-import { channelSearchKey, searchCoverageKey } from '#src/core/names/query-keys.ts';
+import { channelSearchKey, searchCoverageKey } from '#src/core/names/later-query-keys.ts';
 import { channelCursorScope } from '#src/core/names/wire-scopes.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import { useDebouncedValue } from '#src/chat/composer/complete/use-debounced-value.ts';

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { isValidRankKey, rankKeyBetween, rankPositions, reassignRankKeys } from './rank-key.ts';
+import { isValidRankKey, rankPositions } from './rank-key.ts';
+import { rankKeyBetween, reassignRankKeys } from './reassign-rank-keys.ts';
 
 test.each([
   ['the first of a list', undefined, undefined, 'V'],

@@ -1,65 +1,12 @@
 // Rank keys order ranked roles, categories and channels. There is room for a new key between almost any two, so
 // moving one role rewrites one role. Keys compare as plain text, and a smaller key stands higher.
 
-const ALPHABET = '0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz';
-const MAX_LENGTH = 32;
 // A key ending in "0" would leave no room before it.
 const RANK_KEY = /^[0-9A-Za-z]{0,31}[1-9A-Za-z]$/;
 
 export const isValidRankKey = (key: unknown): key is string => typeof key === 'string' && RANK_KEY.test(key);
 
-/** A key between the two, either of which may be absent; nothing when they leave no room. */
-export function rankKeyBetween(prev = '', next?: string): string | undefined {
-  if (prev && !isValidRankKey(prev)) return undefined;
-  if (next !== undefined && (!isValidRankKey(next) || next <= prev)) return undefined;
-  const key = prev && next === undefined ? keyAfter(prev) : midpoint(prev, next);
-  return key.length <= MAX_LENGTH ? key : undefined;
-}
-
 /** Each distinct key's place in their order, from 1. */
 export function rankPositions(keys: Iterable<string>): Map<string, number> {
   return new Map([...new Set(keys)].sort().map((key, index) => [key, index + 1]));
-}
-
-/** New keys for the moved items, and for those whose key is broken or out of order; all others keep theirs. */
-export function reassignRankKeys(
-  items: readonly { readonly id: string; readonly key?: string | undefined }[],
-  movedIds: Iterable<string> = [],
-): Map<string, string> {
-  const moved = new Set(movedIds);
-  const stays = (item: (typeof items)[number], last = ''): boolean =>
-    !moved.has(item.id) && isValidRankKey(item.key) && item.key > last;
-  const assigned = new Map<string, string>();
-  let last: string | undefined;
-  items.forEach((item, index) => {
-    if (stays(item, last)) {
-      last = item.key;
-      return;
-    }
-    const next = items.slice(index + 1).find((later) => stays(later, last))?.key;
-    const key = rankKeyBetween(last, next) ?? rankKeyBetween(last);
-    if (key === undefined) return;
-    assigned.set(item.id, key);
-    last = key;
-  });
-  return assigned;
-}
-
-function keyAfter(key: string): string {
-  if (!key) return '1';
-  const first = ALPHABET.indexOf(key.charAt(0));
-  return ALPHABET[first + 1] ?? key.charAt(0) + keyAfter(key.slice(1));
-}
-
-function midpoint(low: string, high?: string): string {
-  if (high !== undefined) {
-    let common = 0;
-    while (common < high.length && (low[common] ?? '0') === high[common]) common += 1;
-    if (common > 0) return high.slice(0, common) + midpoint(low.slice(common), high.slice(common));
-  }
-  const lowIndex = low ? ALPHABET.indexOf(low.charAt(0)) : 0;
-  const highIndex = high ? ALPHABET.indexOf(high.charAt(0)) : ALPHABET.length;
-  if (highIndex - lowIndex > 1) return ALPHABET.charAt(Math.ceil((lowIndex + highIndex) / 2));
-  if (high && high.length > 1) return high.charAt(0);
-  return ALPHABET.charAt(lowIndex) + midpoint(low.slice(1));
 }

@@ -1,7 +1,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { syncLog } from '#src/core/debug/sync-log.ts';
-import { CONTROL_SWEEP_KEY } from '#src/core/names/query-keys.ts';
+import { CONTROL_SWEEP_KEY } from '#src/core/names/later-query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { lastFocusedWireKey } from '#src/core/wire/wire-focus.ts';

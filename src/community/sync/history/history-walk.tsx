@@ -4,7 +4,7 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { FOLD_STATE_PREFIX } from '#src/core/names/kv-prefixes.ts';
-import { HISTORY_WALK_KEY } from '#src/core/names/query-keys.ts';
+import { HISTORY_WALK_KEY } from '#src/core/names/later-query-keys.ts';
 import { channelHistoryTopic } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';

@@ -1,6 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { parseCommunityId } from '#src/core/contracts/ids.ts';
-import { COMMUNITY_LIST_MUTATION_KEY, COMMUNITY_LISTS_KEY } from '#src/core/names/query-keys.ts';
+import { COMMUNITY_LIST_MUTATION_KEY } from '#src/core/names/later-query-keys.ts';
+import { COMMUNITY_LISTS_KEY } from '#src/core/names/query-keys.ts';
 import { announceCommunityRemoval } from './community-removals.ts';
 import { holdsCommunity } from './live-entries.ts';
 import { mutateCommunityList } from './mutate-community-list.ts';

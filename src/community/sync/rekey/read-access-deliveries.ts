@@ -9,7 +9,7 @@ import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveChannelAccessKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { AccessDelivery, Community, Hex64, PlainRumor, StreamKey } from '#src/community/protocol/types.ts';
 import { mergeByRumorId } from '../control/planes/merge-by-rumor-id.ts';
-import { loadDeliveryRumors } from '../store/plane-rumors.ts';
+import { loadDeliveryRumors } from '../store/rekey-rumors.ts';
 import { readRekeyScopes } from './read-rekey-scopes.ts';
 
 /** Relays refuse requests with many filters. */

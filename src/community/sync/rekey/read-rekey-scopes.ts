@@ -14,7 +14,7 @@ import { runSerialByKey } from '../control/run-serial-by-key.ts';
 import { OVERLAP_SECS } from '../history/scope-cursor.ts';
 import { loadScopeCursor, updateScopeCursor } from '../history/scope-cursor-store.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
-import { loadRekeyRumorsFor } from '../store/plane-rumors.ts';
+import { loadRekeyRumorsFor } from '../store/rekey-rumors.ts';
 import { filterUnseenPlaneWraps, markPlaneWrapsSeen } from '../store/seen-wraps.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
 import { REKEY_PAGE, REKEY_TIMEOUT_MS, type RekeyPages, readRekeyPagesWhole } from './read-rekey-pages.ts';

@@ -5,12 +5,12 @@ import { translate } from '#src/i18n/translate.ts';
 import { toastFailure } from '#src/shell/ui/toast.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { removeOutboxEntry } from '../outbox/channel-outbox.ts';
-import { removeStoredRumors } from '../store/remove-rumors.ts';
 import { removeChannelRow } from './channel-rows.ts';
 import { useChannelSender } from './use-channel-sender.ts';
 
 const loadRetry = lazyModule('page', () => import('./retry-channel-message.ts'));
 const loadDeletion = lazyModule('page', () => import('./delete-channel-message.ts'));
+const loadRemoval = lazyModule('page', () => import('../store/remove-rumors.ts'));
 
 const TEXTS = messageDescriptorMap({
   unavailable: { id: 'useChannelSendRetry.unavailable', defaultMessage: 'Channel unavailable' },
@@ -50,7 +50,9 @@ export function useChannelSendRetry(
       if (!sender) return;
       removeChannelRow(sender.queryClient, sender.channel.idHex, rumorId);
       removeOutboxEntry(rumorId);
-      removeStoredRumors(sender.community.idHex, [rumorId]).catch(() => {}); // It shows again, and can be discarded again.
+      loadRemoval()
+        .then(({ removeStoredRumors }) => removeStoredRumors(sender.community.idHex, [rumorId]))
+        .catch(() => {}); // It shows again, and can be discarded again.
     },
     deleteMessage: (rumorId) =>
       void loadDeletion()

@@ -1,9 +1,8 @@
 // What this device has stored of a community's planes: its control editions, its guestbook and its key rotations.
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
-import { REKEY_KIND, STREAM_TABLE } from '#src/community/protocol/kinds.ts';
-import type { Epoch, Hex64, PlainRumor } from '#src/community/protocol/types.ts';
+import { STREAM_TABLE } from '#src/community/protocol/kinds.ts';
+import type { PlainRumor } from '#src/community/protocol/types.ts';
 import { communityStore, toPlainRumor } from './community-store.ts';
 import { withoutExpired } from './query-channel-rumors.ts';
 import { readOnceARevision } from './store-revision.ts';
@@ -25,35 +24,6 @@ export async function loadPlaneRumors(
   const rumors = await (isShared ? readOnceARevision(communityIdHex, plane, read) : read());
   signal?.throwIfAborted();
   return rumors;
-}
-
-/** The rotations that lead to these epochs of these scopes. */
-export async function loadRekeyRumorsFor(
-  communityIdHex: CommunityId,
-  wanted: readonly { readonly scopeIdHex: Hex64; readonly newEpoch: Epoch }[],
-  options?: QueryOptions,
-): Promise<PlainRumor[]> {
-  if (wanted.length === 0) return [];
-  const nameOf = (scope: string, epoch: Epoch) => `${scope.toLowerCase()}:${epoch}`;
-  const names = new Set(wanted.map(({ scopeIdHex, newEpoch }) => nameOf(scopeIdHex, newEpoch)));
-  const scopes = [...new Set(wanted.map(({ scopeIdHex }) => scopeIdHex.toLowerCase()))];
-  const rumors = await communityStore(communityIdHex).query([{ kinds: [REKEY_KIND], '#scope': scopes }], options);
-  return rumors
-    .filter(({ tags }) => {
-      const epoch = tagValue(tags, 'newepoch') ?? '';
-      return /^\d+$/.test(epoch) && names.has(nameOf(tagValue(tags, 'scope') ?? '', BigInt(epoch)));
-    })
-    .map(toPlainRumor);
-}
-
-/** Keys and read access that members have handed to others, by what they are for. */
-export async function loadDeliveryRumors(
-  communityIdHex: CommunityId,
-  scopes: readonly Hex64[],
-  options?: QueryOptions,
-): Promise<PlainRumor[]> {
-  const rumors = await communityStore(communityIdHex).query([{ kinds: [REKEY_KIND], '#scope': [...scopes] }], options);
-  return rumors.filter(({ tags }) => tagValue(tags, 'delivery') !== undefined).map(toPlainRumor);
 }
 
 /** Rumors of any kind that this device has. */

@@ -5,6 +5,7 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { QueryOptions, RumorStore } from '#src/core/contracts/store.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { lazyModule } from '#src/core/waves.ts';
@@ -62,6 +63,7 @@ const saysSomething = ({ content, tags }: Rumor): boolean =>
 export async function sweepExpiredRumors(communityIdHex: CommunityId, { signal }: QueryOptions = {}): Promise<number> {
   const lastMs = sweptMs.get(communityIdHex);
   if (lastMs !== undefined && steadyMs() - lastMs < SWEEP_INTERVAL_MS) return 0;
+  registerExitReset('expiry sweeps', () => sweptMs.clear());
   sweptMs.set(communityIdHex, steadyMs());
   const store = communityStore(communityIdHex);
   const scopes = new Set<string>();
@@ -97,8 +99,6 @@ export function scheduleExpirySweep(communityIdHex: CommunityId): Release {
     abort.abort();
   };
 }
-
-export const resetExpirySweeps = (): void => sweptMs.clear();
 
 /** Newest first, each page with the whole of its last second. */
 async function* pagesOf(store: RumorStore, signal?: AbortSignal): AsyncGenerator<Rumor[]> {

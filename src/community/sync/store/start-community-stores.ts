@@ -6,7 +6,6 @@ import { resetGuestbookAddresses } from './guestbook-addresses.ts';
 import { resetLiveRows } from './live-rows.ts';
 import { forgetRemovedMessages } from '#src/core/store/removed-messages.ts';
 import { resetParkedWraps } from './parked-wraps.ts';
-import { resetExpirySweeps } from './remove-rumors.ts';
 import { resetSealCache } from './seal-cache.ts';
 import { resetSeenWraps } from './seen-wraps.ts';
 import { resetStoreRevisions } from './store-revision.ts';
@@ -23,7 +22,6 @@ export function resetCommunityStores(): void {
   resetFirstSeen();
   resetLiveRows();
   resetParkedWraps();
-  resetExpirySweeps();
   resetSeenWraps();
   forgetRemovedMessages();
 }

@@ -5,6 +5,7 @@ import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { channelFirstSeenKey, deletedMessagesKey } from '#src/core/names/query-keys.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import type { ChatRowSet } from '../rows/types.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '../channels/query-options.ts';
@@ -12,7 +13,6 @@ import { useControlState } from '../control/use-control-state.ts';
 import { useActivePause } from '../send/use-active-pause.ts';
 import { toUnsignedEvent } from '../store/community-store.ts';
 import { type FirstSeen, loadFirstSeenAuthors } from '../store/first-seen.ts';
-import { findMediaSharers, forgetMediaOnce } from '../store/local/media-release.ts';
 import { recordSightings, sightingsRevision, subscribeSightings } from '../store/sightings/sightings.ts';
 import type { CommunityMessageRules } from './community-message-rules.ts';
 import { EMPTY_FOLD, foldChannel, type FoldedChannel } from './fold-channel.ts';
@@ -36,6 +36,8 @@ export interface ChannelView extends ChannelPaging {
   readonly returnToPresent: () => void;
   readonly noteFollowing: (isFollowing: boolean) => void;
 }
+
+const loadMediaRelease = lazyModule('page', () => import('../store/local/media-release.ts'));
 
 const FIRST_SEEN_SPAN_MS = 604_800_000;
 const FIRST_SEEN_MESSAGES = 4_000;
@@ -170,9 +172,15 @@ function useFoldNotes(
     );
   }, [communityIdHex, channelIdHex, spam]);
   useEffect(() => {
-    for (const row of removed) {
-      const findSharers = () => findMediaSharers(getLocalDb(), toUnsignedEvent(row));
-      void forgetMediaOnce(`${channelIdHex}:${row.rumorId}`, row.tags, row.content, messages, findSharers);
-    }
+    if (removed.length === 0) return;
+    loadMediaRelease().then(
+      ({ findMediaSharers, forgetMediaOnce }) => {
+        for (const row of removed) {
+          const findSharers = () => findMediaSharers(getLocalDb(), toUnsignedEvent(row));
+          void forgetMediaOnce(`${channelIdHex}:${row.rumorId}`, row.tags, row.content, messages, findSharers);
+        }
+      },
+      () => {}, // They stay until the channel is read again.
+    );
   }, [channelIdHex, removed, messages]);
 }

@@ -6,7 +6,7 @@ import { changeList, evenIfQueued } from '#src/accounts/lists/own/change-list.ts
 import type { ListAccess } from '#src/accounts/lists/own/read-list.ts';
 import { useListAccess } from '#src/accounts/lists/own/use-list-access.ts';
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
-import { CUSTOM_EMOJIS_KEY, customEmojisQueryKey, publishedPacksKey } from '#src/core/names/query-keys.ts';
+import { CUSTOM_EMOJIS_KEY, customEmojisQueryKey, publishedPacksKey } from '#src/core/names/later-query-keys.ts';
 import { parseAddressCoordinate } from '#src/core/nostr/nip19.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';

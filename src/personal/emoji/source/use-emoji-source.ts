@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { EMOJI_PACK_KIND } from '#src/accounts/lists/emoji/emoji-pack.ts';
 import { RELAY_SETTINGS, accountWriteRelays } from '#src/core/config/account-relays.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
-import { EMOJI_PACK_INDEX_KEY, emojiSourceKey } from '#src/core/names/query-keys.ts';
+import { EMOJI_PACK_INDEX_KEY, emojiSourceKey } from '#src/core/names/later-query-keys.ts';
 import { parseAddressCoordinate } from '#src/core/nostr/nip19.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';

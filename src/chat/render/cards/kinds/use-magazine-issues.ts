@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { magazineIssuesKey } from '#src/core/names/query-keys.ts';
+import { magazineIssuesKey } from '#src/core/names/later-query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { compareIssuesNewestFirst, MAGAZINE_ISSUE_KIND, magazineAddress } from './publication.ts';
 

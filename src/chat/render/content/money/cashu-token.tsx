@@ -5,7 +5,7 @@ import { Check, Copy } from 'lucide-react';
 import { formatCashuAmount, mintHostLabel } from '#src/chat/render/text/cashu/cashu-labels.ts';
 import { parseCashuToken, stripCashuScheme, type CashuTokenInfo } from '#src/chat/render/text/cashu/cashu-token.ts';
 import { checkCashuTokenState } from '#src/chat/render/text/cashu/check-token-state.ts';
-import { cashuStateKey } from '#src/core/names/query-keys.ts';
+import { cashuStateKey } from '#src/core/names/later-query-keys.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';

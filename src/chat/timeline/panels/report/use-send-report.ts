@@ -1,7 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useContext } from 'react';
 import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
-import { communityReportsKey } from '#src/core/names/query-keys.ts';
+import { communityReportsKey } from '#src/core/names/later-query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostrPublish } from '#src/core/publish/use-nostr-publish.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';

@@ -2,7 +2,7 @@ import { MAX_CATEGORIES } from '#src/community/protocol/fold/kinds/categories.ts
 import { EDITION } from '#src/community/protocol/kinds.ts';
 import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
-import { rankKeyBetween } from '#src/community/protocol/roster/rank-key.ts';
+import { rankKeyBetween } from '#src/community/protocol/roster/reassign-rank-keys.ts';
 import type { ChannelCategory, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
 import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import { clampIndex } from './plan-roles.ts';

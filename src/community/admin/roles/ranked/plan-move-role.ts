@@ -3,7 +3,7 @@ import { EDITION } from '#src/community/protocol/kinds.ts';
 import { findRole } from '#src/community/protocol/roster/member-permissions.ts';
 import { bestRolePosition, positionOf } from '#src/community/protocol/roster/outranks.ts';
 import { LOWEST_POSITION } from '#src/community/protocol/roster/permissions.ts';
-import { rankKeyBetween } from '#src/community/protocol/roster/rank-key.ts';
+import { rankKeyBetween } from '#src/community/protocol/roster/reassign-rank-keys.ts';
 import { serializeRoleV2 } from '#src/community/protocol/roster/role-content.ts';
 import type { Grant, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
 import { clampIndex } from './plan-roles.ts';

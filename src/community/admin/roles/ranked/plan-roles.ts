@@ -2,7 +2,7 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
 import { LOWEST_POSITION } from '#src/community/protocol/roster/permissions.ts';
-import { rankKeyBetween } from '#src/community/protocol/roster/rank-key.ts';
+import { rankKeyBetween } from '#src/community/protocol/roster/reassign-rank-keys.ts';
 import {
   serializeEveryone,
   serializeRoleDeletion,

@@ -3,7 +3,7 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { sealPrivateChannelMetadata } from '#src/community/protocol/editions/seal-private-channel.ts';
 import { MAX_CATEGORIES } from '#src/community/protocol/fold/kinds/categories.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
-import { rankKeyBetween } from '#src/community/protocol/roster/rank-key.ts';
+import { rankKeyBetween } from '#src/community/protocol/roster/reassign-rank-keys.ts';
 import type { ChannelKey, ChannelMetadata, FoldedChannel, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
 import { groupChannelsByCategory } from '#src/community/sync/channels/channel-categories.ts';
 import { compareChannelsByPosition } from '#src/community/sync/channels/channel-order.ts';

@@ -9,7 +9,7 @@ import {
   holdsAll,
   PERMISSIONS,
 } from '#src/community/protocol/roster/permissions.ts';
-import { rankKeyBetween } from '#src/community/protocol/roster/rank-key.ts';
+import { rankKeyBetween } from '#src/community/protocol/roster/reassign-rank-keys.ts';
 import { serializeEveryone, serializeRoleV2 } from '#src/community/protocol/roster/role-content.ts';
 import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
 import type { ChannelKey, Hex64, PermissionOverwrite, Role, StreamRumor } from '#src/community/protocol/types.ts';

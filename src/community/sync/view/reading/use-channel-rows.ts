@@ -14,7 +14,6 @@ import { subscribeOutbox, unsentOutboxRows } from '../../outbox/channel-outbox.t
 import { type ChannelRow, mergeChannelRows } from '../../send/channel-rows.ts';
 import { loadChannelMessagesById, queryThreadReplies } from '../../store/channel-queries.ts';
 import { prewarmTimelineSnapshot } from '../../store/local/timeline-snapshots.ts';
-import { scheduleExpirySweep } from '../../store/remove-rumors.ts';
 import { useSyncTopic } from '../use-sync-topic.ts';
 import type { ChannelPager, ChannelPaging } from './channel-pager.ts';
 import { ChannelReader } from './channel-reader.ts';
@@ -109,7 +108,6 @@ function useChannelReader(
     if (!viewer || !channelIdHex) return;
     void prewarmTimelineSnapshot(queryClient, viewer, channelIdHex, channelQueryKey(channelIdHex));
   }, [queryClient, viewer, channelIdHex]);
-  useEffect(() => (communityIdHex ? scheduleExpirySweep(communityIdHex) : undefined), [communityIdHex]);
   return reader;
 }
 

@@ -3,7 +3,7 @@ import { useContext, useMemo, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useReadState } from '#src/accounts/settings/read-state-context.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
-import { mentionsQueryKey } from '#src/core/names/query-keys.ts';
+import { mentionsQueryKey } from '#src/core/names/later-query-keys.ts';
 import { tavrineMentionReadKey } from '#src/core/names/room-keys.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
