@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto';
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import type { AppConfig } from '#src/core/config/app-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { loadPageParts } from '#src/core/names/start-as.fixture.ts';
 import { type RelayScript, startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
@@ -134,6 +135,29 @@ test('a new device keeps its relays until it knows those that the account uses i
   const tablet = await startDevice('tablet without relays', true);
   await tablet.restoreSettings();
   expect(tablet.screen.getConfig()).toMatchObject({ useAppRelays: true });
+});
+
+test.each<[string, boolean, Partial<AppConfig>]>([
+  ['is replaced by what was chosen elsewhere', false, { mutedWords: ['spoiler'], useUserRelays: false }],
+  ['stays where nobody has chosen', true, {}],
+])('what a new device has set by itself %s', async (name, expected, chosen) => {
+  const [phone] = await startSyncedDevices(`phone where it ${name}`);
+  await eventually(() => expect(relays.map(({ events }) => events.length)).toEqual([2, 2]));
+  const before = editionsOn(relays[0]!);
+  phone.screen.updateConfig((config) => ({ ...config, ...chosen }));
+  await vi.waitUntil(() => expected || editionsOn(relays[0]!) !== before);
+  for (const isLate of [false, true]) {
+    const tablet = await startDevice(`tablet where it ${name}, ${isLate ? 'late' : 'early'}`, true);
+    const { ConfigDoc } = await import('./sync/config-doc.ts');
+    const doc = new ConfigDoc('metadata', getPublicKey(secretKey) as Pubkey, tablet.screen.updateConfig);
+    if (isLate) await tablet.restoreSettings();
+    doc.assume({ useUserRelays: true });
+    tablet.startServices();
+    await eventually(() => expect(tablet.screen.getConfig().theme).toBe('light'));
+    await new Promise((resolve) => setTimeout(resolve, 5_000));
+    expect(tablet.screen.getConfig().useUserRelays).toBe(expected);
+    expect(phone.screen.getConfig().useUserRelays).toBe(false);
+  }
 });
 
 test('picked as early, it begins the synced settings of a new account', async () => {

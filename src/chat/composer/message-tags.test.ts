@@ -33,7 +33,7 @@ const tagsOf = (content: string, input: Partial<MessageTagsInput> = {}) =>
     ...input,
   }).slice(1);
 
-const reply = { id: EVENT, kind: 9, pubkey: ANA, content: '', tags: [] };
+const reply = { id: EVENT, kind: 9, created_at: 1, pubkey: ANA, content: '', tags: [] };
 const wave = ['emoji', 'wave', `${PICS}/wave.png`];
 const fox = ['emoji', 'fox', `${PICS}/fox.png`];
 

@@ -13,6 +13,7 @@ import { MessageExtraActionsContext } from '../timeline/message/menu/extra-actio
 import { useTimelineControls } from '../timeline/panels/use-timeline-controls.ts';
 import { ConversationComposer } from './conversation-composer.tsx';
 import { ConversationMessage, type ConversationMessageProps } from './conversation-message.tsx';
+import { isOutOfReach } from './is-out-of-reach.ts';
 import type { ConversationProps, ConversationWriting } from './types.ts';
 import { rememberShareTarget } from './remember-share-target.ts';
 import { useAnswering } from './use-answering.ts';
@@ -73,8 +74,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
       if (user && props.room) void rememberShareTarget(user.pubkey, props.room, shareAs);
     },
   });
-  // The conversation may let go of it meanwhile.
-  const answered = (replyTo && known.get(replyTo.id)?.content) ?? replyTo?.content ?? '';
+  const answered = replyTo && (known.get(replyTo.id) ?? (isOutOfReach(replyTo, transport) ? replyTo : undefined));
   const messageProps = useMessageProps({
     transport,
     known,
@@ -142,7 +142,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
                   mentionRoles={transport.mentionRoles}
                   canSend={canSend}
                   sendOverride={send}
-                  replyTo={replyTo && { ...replyTo, content: answered }}
+                  replyTo={replyTo && { ...replyTo, content: answered?.content ?? '' }}
                   onCancelReply={answerNothing}
                   onJumpToReply={jumpToMessage}
                   onEditLast={transport.canWrite && transport.editMessage ? editing.editLast : undefined}

@@ -20,16 +20,22 @@ vi.mock(import('../timeline/message/message-body.tsx'), { spy: true });
 const ROOM: AppRoute = { kind: 'dm' };
 const FIRST = messageBy(MIRA, 'Is the ladder back?');
 let arrive: (message: TimelineMessage) => void;
-/** The newest messages are all that is left. */
+/** The newest message is all that is left; the others come back when somebody scrolls up. */
 let letGo: () => void;
+let remove: (message: TimelineMessage) => void;
 
 /** A chat of a kind of its own: notes that stay on this page. */
 function useNotes(): [TimelineTransport, (content: string, tags: string[][]) => Promise<void>] {
   const [messages, setMessages] = useState<readonly TimelineMessage[]>([FIRST]);
+  const [hasMore, setHasMore] = useState(false);
   const [isLiked, setLiked] = useState(false);
   useEffect(() => {
     arrive = (message) => setMessages((known) => [...known, message]);
-    letGo = () => setMessages((known) => known.slice(-1));
+    letGo = () => {
+      setMessages((known) => known.slice(-1));
+      setHasMore(true);
+    };
+    remove = ({ id }) => setMessages((known) => known.filter((message) => message.id !== id));
   }, []);
   const reactions: MessageReactions = {
     tallies: isLiked ? [{ key: '❤️', count: 1, pubkeys: [ADA], mine: true }] : [],
@@ -37,6 +43,7 @@ function useNotes(): [TimelineTransport, (content: string, tags: string[][]) => 
   };
   const transport: TimelineTransport = {
     messages,
+    hasMore,
     isLoading: false,
     canWrite: true,
     canModerate: false,
@@ -170,6 +177,16 @@ test('the answered message can be read above the answer when the conversation ha
   letGo();
   await expect.element(rowOf(FIRST.content)).not.toBeInTheDocument();
   await expect.element(page.getByRole('button', { name: 'Replying to' })).toHaveTextContent(FIRST.content);
+});
+
+test('the words of an answered message go with it', async () => {
+  await open();
+  await rowOf(FIRST.content).hover();
+  await page.getByRole('button', { name: 'Reply' }).first().click();
+  const bar = page.getByRole('button', { name: 'Replying to' });
+  await expect.element(bar).toHaveTextContent(FIRST.content);
+  remove(FIRST);
+  await expect.element(bar).not.toHaveTextContent(FIRST.content);
 });
 
 test('what differs has its place, also at the messages', async () => {

@@ -7,6 +7,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { discoverRelayList, type RelayListEntry } from '#src/core/relay/relay-list.ts';
 import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
 import { onBootSettled } from '#src/core/sync/boot-settled.ts';
+import { ConfigDoc } from '#src/accounts/settings/sync/config-doc.ts';
 import { withRelayList } from '#src/accounts/settings/relay-list-in-config.ts';
 import { isSignupProfilePending } from '#src/shell/routes/signup-profile-pending.ts';
 
@@ -32,11 +33,11 @@ export async function restoreRelayList(
     graceMs: GRACE_MS,
   });
   if (!found) return [];
-  const adopt = () =>
-    updateConfig((current) => {
-      const next = withRelayList(current, found);
-      return isFirst ? { ...next, useUserRelays: true } : next;
-    });
+  const adopt = () => {
+    updateConfig((current) => withRelayList(current, found));
+    // Whoever has chosen on another device to do without them does so here too.
+    if (isFirst) new ConfigDoc('metadata', pubkey, updateConfig).assume({ useUserRelays: true });
+  };
   // Relays that are asked anyway bring nothing new, and whoever reads them would begin again.
   const asked = normalizeRelayList(known);
   if (found.relays.every(({ url }) => asked.includes(url))) onBootSettled(adopt);

@@ -86,7 +86,7 @@ export const newestOn = (relays: readonly TestRelay[], kind: number): NostrEvent
 
 /** Without what every edition carries. */
 export const ownTags = (event: NostrEvent | undefined): string[][] =>
-  (event?.tags ?? []).filter(([name]) => name !== 'client' && name !== 'published_at');
+  (event?.tags ?? []).filter(([name]) => !['client', 'published_at', 'changes'].includes(name!));
 
 export function memoryCache<Data>(): ListCache<Data> {
   let cached: Data | undefined;

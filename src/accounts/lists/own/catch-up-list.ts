@@ -1,3 +1,4 @@
+import { nowSeconds } from '#src/core/clock.ts';
 import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import {
@@ -6,6 +7,7 @@ import {
   isStillAtRisk,
   type MadeChange,
   makeChange,
+  mayBeOvertaken,
   planCatchUp,
   withMark,
 } from './made-change.ts';
@@ -23,12 +25,17 @@ const NO_NIP44 = { id: 'useUserGroupList.noNip44', defaultMessage: 'NIP-44 encry
 export async function catchUpList(access: ListAccess, kind: number, reading: ListReading): Promise<ListReading> {
   const made = reading.isStored ? await readMadeChange(access, kind) : undefined;
   if (!made) return reading;
+  const isRecent = mayBeOvertaken(made, nowSeconds());
+  if (made.isSeen && !isRecent) {
+    await forgetMadeChange(access, kind);
+    return reading;
+  }
   const plan = planCatchUp(made, reading.editions);
   const event = plan && (await publishCaughtUp(access, kind, reading, made, plan));
   if (plan && !event) return reading;
 
   const newest = event ?? reading.newest;
-  const isSettled = reading.isComplete || (newest && !isStillAtRisk(made, newest));
+  const isSettled = !isRecent && (reading.isComplete || (newest && !isStillAtRisk(made, newest)));
   const seen = plan?.type === 'add-missing' ? plan.older : plan && reading.newest;
   if (isSettled) await forgetMadeChange(access, kind);
   else if (seen) await writeMadeChange(access, kind, { ...made, base: { id: seen.id, created_at: seen.created_at } });

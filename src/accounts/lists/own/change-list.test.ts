@@ -219,6 +219,17 @@ async function writeWithoutNewest(
   return newest;
 }
 
+test('two devices that block somebody at the same moment both keep their block', async () => {
+  const ben = 'b'.repeat(64);
+  const phone = await network.openDevice();
+  await updateMuteList(phone, withBlocked(ana));
+  const secs = (newestOn(network.relays, 10_000)?.created_at ?? 0) + 1;
+  const theirs = edition({ kind: 10_000, created_at: secs, content: await seal([['p', ben]]) });
+  for (const relay of network.relays) relay.add(theirs);
+  await repairList(phone, 10_000);
+  expect(await unseal(newestOn(network.relays, 10_000))).toEqual([ben, ana].map((key) => ['p', key]));
+});
+
 test('a relay that has long been gone holds up no change', async () => {
   const [gone, other] = network.relays;
   gone.script({ down: true });

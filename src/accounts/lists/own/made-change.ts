@@ -32,6 +32,8 @@ export interface MadeChange extends Change {
   readonly madeSecs: number;
   /** What the first part was made from; nothing where no list was known. */
   readonly base?: Edition | undefined;
+  /** No relay was silent: only a device that was writing at the same moment can have missed it. */
+  readonly isSeen?: boolean;
 }
 
 const MARKS_TAG = 'changes';
@@ -110,6 +112,13 @@ export function planCatchUp<Event extends Rumor>(
   const older = others.find((event) => isNewerReplaceable(event, base) && !marksOf(event).includes(mark));
   return older && { type: 'add-missing', older };
 }
+
+/** Another device reads the list, asks its signer and publishes. */
+const WRITING_SECS = 60;
+
+/** Whether another device may still publish what it has made without this change. */
+export const mayBeOvertaken = ({ isSeen = false, madeSecs }: MadeChange, nowSecs: number): boolean =>
+  isSeen && nowSecs - madeSecs <= WRITING_SECS;
 
 /** Once an edition with a change in it is dated later than the change, no edition from before can replace it. */
 export const isStillAtRisk = ({ madeSecs }: MadeChange, newest: Edition): boolean => newest.created_at <= madeSecs;

@@ -16,6 +16,8 @@ export interface ListEdition {
   readonly content: string;
   /** What the content holds. Writers that leave the private part as it is need not know. */
   readonly privateTags?: readonly ListTag[];
+  /** The change must not get lost either when another device writes the list at the same moment. */
+  readonly outlastsOthers?: boolean;
 }
 
 type Keep = (event: NostrEvent) => void | Promise<void>;
@@ -24,7 +26,8 @@ const MARK_CHARS = 8;
 
 /**
  * Publishes what was made from the newest edition of this reading. `keep` hears of it once it can't be lost any more.
- * Where a relay was silent, the change is remembered until that relay has been heard.
+ * Where a relay was silent, the change is remembered until that relay has been heard; one that outlasts others, for a
+ * moment in any case.
  */
 export async function publishEdition(
   access: ListAccess,
@@ -35,12 +38,13 @@ export async function publishEdition(
 ): Promise<NostrEvent> {
   const { newest, isComplete } = reading;
   const before = await readMadeChange(access, kind);
-  const change = isComplete ? undefined : await changeMade(access, newest, edition);
+  const change = isComplete && !edition.outlastsOthers ? undefined : await changeMade(access, newest, edition);
   const made = change && {
     ...(before ? joinChanges(before, change) : change),
-    base: before ? before.base : newest && { id: newest.id, created_at: newest.created_at },
+    base: before && !isComplete ? before.base : newest && { id: newest.id, created_at: newest.created_at },
     mark: randomId().slice(0, MARK_CHARS),
     madeSecs: nowSeconds(),
+    isSeen: isComplete,
   };
   const tags = withMark(edition.tags, newest, made?.mark, made && before?.mark);
   return publishMarked(access, kind, reading, { ...edition, tags }, async (event) => {

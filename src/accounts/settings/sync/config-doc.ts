@@ -33,6 +33,18 @@ export class ConfigDoc {
     this.#storeLog(startEditionLog(values));
   }
 
+  /** Sets what nobody has chosen: it counts only as long as the account's settings say nothing of it. */
+  assume(values: SettingsValues): void {
+    this.#updateConfig((config) => {
+      const log = this.#openLog(pickDocFields(config, this.#name));
+      const [last, ...others] = log.editions;
+      const chosen = last.id === '' ? [] : (last.own ?? Object.keys(last.values));
+      const open = Object.fromEntries(Object.entries(values).filter(([field]) => !chosen.includes(field)));
+      this.#storeLog({ ...log, editions: [{ ...last, values: { ...last.values, ...open } }, ...others] });
+      return { ...config, ...open };
+    });
+  }
+
   /** The newest first. */
   takeIn(versions: readonly SettingsDocVersion[]): void {
     this.#updateConfig((config) => {

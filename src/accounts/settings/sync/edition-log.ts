@@ -55,7 +55,8 @@ export function takeInEdition(
   if (!isNewer && !shared) return undefined;
 
   // Settings that the edition doesn't hold are as they were.
-  const complete = { ...edition, values: { ...(shared ?? head).values, ...edition.values } };
+  const values = { ...(shared ?? head).values, ...edition.values };
+  const complete = { ...edition, values, own: Object.keys(edition.values) };
   const [earlier, later] = isNewer ? [head, complete] : [complete, head];
   const isNext = !shared || shared === head;
   const merged = isNext ? complete.values : applyEdits(shared.values, later.values, earlier.values);

@@ -7,6 +7,8 @@ export interface Edition {
   readonly id: string;
   readonly createdAt: number;
   readonly values: SettingsValues;
+  /** Which of them its document holds, when not all: the others are as they were before it. */
+  readonly own?: readonly string[];
 }
 
 export interface EditionLog {

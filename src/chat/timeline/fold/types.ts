@@ -263,6 +263,7 @@ export interface ReplyTarget {
   readonly id: string;
   readonly kind: number;
   readonly pubkey: string;
+  readonly created_at: number;
   readonly content: string;
   readonly tags: string[][];
   readonly replyQuote?: ReplyQuote;

@@ -38,7 +38,7 @@ test('a selection becomes a quote with its place; a formula is taken whole', () 
   expect(selectedQuoteFor('m2')).toBeUndefined();
   select(first as Node, 0, second as Node, 0);
   expect(selectedQuoteFor('m1')).toEqual({ text: 'one two', start: 0, end: 7 });
-  const target = { id: 'm2', kind: 9, pubkey: 'p', content: '', tags: [] };
+  const target = { id: 'm2', kind: 9, pubkey: 'p', created_at: 1, content: '', tags: [] };
   expect(attachSelectedQuote(target)).toBe(target);
 });
 

@@ -10,7 +10,7 @@ import { MessageSelectionContext } from './message-selection.ts';
 import { MultiSelectArea } from './multi-select-area.tsx';
 import { QuoteSelectionArea } from './quote-selection-area.tsx';
 
-const targetOf = (id: string): ReplyTarget => ({ id, kind: 9, pubkey: 'p', content: '', tags: [] });
+const targetOf = (id: string): ReplyTarget => ({ id, kind: 9, pubkey: 'p', created_at: 1, content: '', tags: [] });
 
 test('selecting a part of a message offers to answer it', async () => {
   const onReply = vi.fn<(target: ReplyTarget) => void>();
