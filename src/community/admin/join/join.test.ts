@@ -53,12 +53,6 @@ let list: CommunityList | undefined;
 let toasts: Toast[];
 let stopToasts: () => void;
 
-/** The program's own relays are not there. Looking up their names can hold up every other connection for seconds. */
-const openSocket = ((url) => {
-  if (!url.startsWith('ws://localhost:')) throw new Error(`There is no ${url}`);
-  return new WebSocket(url);
-}) as OpenSocket;
-
 const timeout = AbortSignal.timeout.bind(AbortSignal);
 beforeEach(async () => {
   // Nobody waits eight seconds here.
@@ -67,7 +61,7 @@ beforeEach(async () => {
   relays = [await startTestRelay(), await startTestRelay()];
   const urls = relays.map(({ url }) => url);
   const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
-  pool = new RoutedRelayPool({ relaySets }, openSocket);
+  pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
   const queryClient = new QueryClient();
   list = undefined;
   const changeList: JoinAccess['changeList'] = async (action) =>
@@ -318,8 +312,8 @@ test('looking at an invite tells nobody who looks, until the person trusts it', 
   const stranger = 'wss://stranger.example';
   const account = { pubkey: newcomer.pubkey, signer: user.signer, isLocalKey: true };
   const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
-  const openStranger: OpenSocket = (url) => openSocket(url.startsWith(stranger) ? relays[0].url : url);
-  const visitor = new RoutedRelayPool({ relaySets, account }, openStranger);
+  const openSocket = (url: string) => new WebSocket(url.startsWith(stranger) ? relays[0].url : url);
+  const visitor = new RoutedRelayPool({ relaySets, account }, openSocket as OpenSocket);
   const preview = (url: string, isTrusted: boolean) =>
     previewInvite({ pool: visitor, fallbackRelays: [] }, town.invite([url]), { isTrusted });
   const logins = () => relays.flatMap(({ received }) => received).filter(([type]) => type === 'AUTH');
