@@ -4,10 +4,10 @@ import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import {
   addMissing,
   type CatchUp,
+  isOver,
   isStillAtRisk,
   type MadeChange,
   makeChange,
-  mayBeOvertaken,
   planCatchUp,
   withMark,
 } from './made-change.ts';
@@ -24,18 +24,13 @@ const NO_NIP44 = { id: 'useUserGroupList.noNip44', defaultMessage: 'NIP-44 encry
  */
 export async function catchUpList(access: ListAccess, kind: number, reading: ListReading): Promise<ListReading> {
   const made = reading.isStored ? await readMadeChange(access, kind) : undefined;
-  if (!made) return reading;
-  const isRecent = mayBeOvertaken(made, nowSeconds());
-  if (made.isSeen && !isRecent) {
-    await forgetMadeChange(access, kind);
-    return reading;
-  }
+  if (!made || isOver(made, nowSeconds())) return reading;
   const plan = planCatchUp(made, reading.editions);
   const event = plan && (await publishCaughtUp(access, kind, reading, made, plan));
   if (plan && !event) return reading;
 
   const newest = event ?? reading.newest;
-  const isSettled = !isRecent && (reading.isComplete || (newest && !isStillAtRisk(made, newest)));
+  const isSettled = !made.isSeen && (reading.isComplete || (newest && !isStillAtRisk(made, newest)));
   const seen = plan?.type === 'add-missing' ? plan.older : plan && reading.newest;
   if (isSettled) await forgetMadeChange(access, kind);
   else if (seen) await writeMadeChange(access, kind, { ...made, base: { id: seen.id, created_at: seen.created_at } });

@@ -230,6 +230,57 @@ test('two devices that block somebody at the same moment both keep their block',
   expect(await unseal(newestOn(network.relays, 10_000))).toEqual([ben, ana].map((key) => ['p', key]));
 });
 
+test('a block that another device has lifted does not come back with the next one', async () => {
+  const [ben, cleo] = ['b'.repeat(64), 'c'.repeat(64)] as [string, string];
+  const phone = await network.openDevice();
+  await updateMuteList(phone, withBlocked(ana));
+  const { created_at, tags } = newestOn(network.relays, 10_000)!;
+  const addTheirs = async (secs: number, ...blocked: string[]) => {
+    const content = await seal(blocked.map((key) => ['p', key]));
+    const theirs = edition({ kind: 10_000, created_at: created_at + secs, tags, content });
+    for (const relay of network.relays) relay.add(theirs);
+  };
+  await addTheirs(1);
+  await updateMuteList(phone, withBlocked(ben));
+  await addTheirs(5, cleo);
+  await repairList(phone, 10_000);
+  expect(await unseal(newestOn(network.relays, 10_000))).toEqual([cleo, ben].map((key) => ['p', key]));
+});
+
+test.each([
+  ['both', true],
+  ['the second', false],
+])('whom another device no longer blocks stays so after two blocks, %s with a silent relay', async (_, isSilent) => {
+  const [ben, cleo] = ['b'.repeat(64), 'c'.repeat(64)] as [string, string];
+  const first = edition({ kind: 10_000, content: await seal([['p', cleo]]) });
+  for (const relay of network.relays) relay.add(first);
+  const phone = await network.openDevice();
+  network.relays[0].script({ silent: isSilent });
+  await updateMuteList(phone, withBlocked(ana));
+  network.relays[0].script({ silent: true });
+  await updateMuteList(phone, withBlocked(ben));
+  network.relays[0].script();
+  const { created_at, tags } = newestOn(network.relays, 10_000)!;
+  const content = await seal([ana, ben].map((key) => ['p', key]));
+  for (const relay of network.relays) relay.add(edition({ kind: 10_000, created_at: created_at + 1, tags, content }));
+  await repairList(phone, 10_000);
+  expect(await unseal(newestOn(network.relays, 10_000))).toEqual([ana, ben].map((key) => ['p', key]));
+});
+
+test('many blocks leave the marks of other devices in the list', async () => {
+  const marks = Array.from({ length: 19 }, (_, at) => `device${at}`);
+  for (const relay of network.relays) relay.add(edition({ kind: 10_000, tags: [['changes', ...marks]] }));
+  const phone = await network.openDevice();
+  for (const [minutes, key] of ['a', 'b', 'c'].entries()) {
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + minutes * 120_000 });
+    await updateMuteList(phone, withBlocked(key.repeat(64)));
+  }
+  vi.useRealTimers();
+  expect(newestOn(network.relays, 10_000)?.tags.find(([name]) => name === 'changes')).toEqual(
+    expect.arrayContaining(marks),
+  );
+});
+
 test('a relay that has long been gone holds up no change', async () => {
   const [gone, other] = network.relays;
   gone.script({ down: true });

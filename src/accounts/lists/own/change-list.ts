@@ -1,5 +1,6 @@
 // The one way to write an account's lists. An edition replaces the whole list on every relay and in every other program,
 // so nobody may write one without having seen what it replaces.
+import { nowSeconds } from '#src/core/clock.ts';
 import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import { accountListLock } from '#src/core/names/locks.ts';
@@ -7,7 +8,8 @@ import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { catchUpList } from './catch-up-list.ts';
-import { publishEdition, type ListEdition } from './publish-edition.ts';
+import { isOver } from './made-change.ts';
+import { publishEdition, readMadeChange, type ListEdition } from './publish-edition.ts';
 import { readList, type ListAccess, type ListReading } from './read-list.ts';
 
 const READ_TIMEOUT_MS = 8_000;
@@ -54,6 +56,8 @@ export const changeList = <Result extends ListEdition | undefined>(
  */
 export const repairList = (access: ListAccess, kind: number): Promise<boolean> =>
   withTabLock(accountListLock(access.user.pubkey, kind), async () => {
+    const made = await readMadeChange(access, kind);
+    if (!made || isOver(made, nowSeconds())) return false;
     const reading = await readList(access, kind, { timeoutMs: READ_TIMEOUT_MS });
     return reading.answered.length > 0 && (await catchUpList(access, kind, reading)) !== reading;
   });

@@ -28,6 +28,8 @@ export interface ChangedItem {
 export interface MadeChange extends Change {
   /** Stands in the edition, and in all that anybody makes from it. */
   readonly mark: string;
+  /** Stood in the editions with only the earlier parts. */
+  readonly formerMarks?: readonly string[];
   /** When the last part was made. */
   readonly madeSecs: number;
   /** What the first part was made from; nothing where no list was known. */
@@ -73,6 +75,12 @@ export function joinChanges(first: Change, { items, order = first.order }: Chang
   return { items: [...byKey.values()], ...(order && { order }) };
 }
 
+/** What of a change a list still holds that was made with it: the rest has been changed again elsewhere. */
+export function stillIn(list: ListTags, { items, order }: Change): Change {
+  const current = itemsOf(list);
+  return { items: items.filter(({ key, tag }) => isSame(current.get(key)?.tag, tag)), ...(order && { order }) };
+}
+
 /** The list with the items that only another edition has, unless the change has removed them. */
 export function addMissing(list: ListTags, other: ListTags, { items }: Change): ListTags {
   const known = new Set([...itemsOf(list).keys(), ...items.map(({ key }) => key)]);
@@ -104,21 +112,25 @@ export type CatchUp<Event extends Rumor> =
 
 /** What the newest of these editions, which comes first, still lacks. */
 export function planCatchUp<Event extends Rumor>(
-  { base, mark }: Pick<MadeChange, 'base' | 'mark'>,
+  { base, formerMarks = [], mark }: Pick<MadeChange, 'base' | 'formerMarks' | 'mark'>,
   [newest, ...others]: readonly Event[],
 ): CatchUp<Event> | undefined {
   if (!newest || !isNewerReplaceable(newest, base)) return undefined;
   if (!marksOf(newest).includes(mark)) return { type: 'make-again' };
-  const older = others.find((event) => isNewerReplaceable(event, base) && !marksOf(event).includes(mark));
+  // What this device has made itself on the way is in the newest one, and what that lacks of it was removed since.
+  const known = new Set([mark, ...formerMarks]);
+  const older = others.find(
+    (event) => isNewerReplaceable(event, base) && !marksOf(event).some((other) => known.has(other)),
+  );
   return older && { type: 'add-missing', older };
 }
 
 /** Another device reads the list, asks its signer and publishes. */
 const WRITING_SECS = 60;
 
-/** Whether another device may still publish what it has made without this change. */
-export const mayBeOvertaken = ({ isSeen = false, madeSecs }: MadeChange, nowSecs: number): boolean =>
-  isSeen && nowSecs - madeSecs <= WRITING_SECS;
+/** Whether no device can have missed the change any more. Only its mark still matters: the next one replaces it. */
+export const isOver = ({ isSeen = false, madeSecs }: MadeChange, nowSecs: number): boolean =>
+  isSeen && nowSecs - madeSecs > WRITING_SECS;
 
 /** Once an edition with a change in it is dated later than the change, no edition from before can replace it. */
 export const isStillAtRisk = ({ madeSecs }: MadeChange, newest: Edition): boolean => newest.created_at <= madeSecs;

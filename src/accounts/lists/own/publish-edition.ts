@@ -6,7 +6,16 @@ import { deleteFolded, readFolded, writeFolded } from '#src/core/store/fold-cach
 import { randomId } from '../../signers/random-id.ts';
 import { nextEditionDates } from './editions.ts';
 import type { ListTag } from './list-tags.ts';
-import { type Change, changeBetween, joinChanges, type ListTags, type MadeChange, withMark } from './made-change.ts';
+import {
+  type Change,
+  changeBetween,
+  isOver,
+  joinChanges,
+  type ListTags,
+  type MadeChange,
+  stillIn,
+  withMark,
+} from './made-change.ts';
 import { openPrivateTags } from './private-tags.ts';
 import { PROFILE_KIND, profileTags } from './profile-tags.ts';
 import type { ListAccess, ListReading } from './read-list.ts';
@@ -37,16 +46,18 @@ export async function publishEdition(
   keep: Keep,
 ): Promise<NostrEvent> {
   const { newest, isComplete } = reading;
-  const before = await readMadeChange(access, kind);
-  const change = isComplete && !edition.outlastsOthers ? undefined : await changeMade(access, newest, edition);
+  const last = await readMadeChange(access, kind);
+  const before = last && !isOver(last, nowSeconds()) ? last : undefined;
+  const change = isComplete && !edition.outlastsOthers ? undefined : await changeMade(access, newest, edition, before);
   const made = change && {
-    ...(before ? joinChanges(before, change) : change),
+    ...change,
     base: before && !isComplete ? before.base : newest && { id: newest.id, created_at: newest.created_at },
     mark: randomId().slice(0, MARK_CHARS),
+    formerMarks: before && [...(before.formerMarks ?? []), before.mark],
     madeSecs: nowSeconds(),
     isSeen: isComplete,
   };
-  const tags = withMark(edition.tags, newest, made?.mark, made && before?.mark);
+  const tags = withMark(edition.tags, newest, made?.mark, made && last?.mark);
   return publishMarked(access, kind, reading, { ...edition, tags }, async (event) => {
     await Promise.all([keep(event), made && writeMadeChange(access, kind, made)]);
   });
@@ -106,8 +117,10 @@ async function changeMade(
   access: ListAccess,
   newest: Rumor | undefined,
   { tags, privateTags }: ListEdition,
+  before: MadeChange | undefined,
 ): Promise<Change | undefined> {
-  const old = privateTags ? await openList(access, newest) : undefined;
-  const before = { publicTags: newest?.tags ?? [], privateTags: old?.privateTags ?? [] };
-  return changeBetween(before, { publicTags: tags, privateTags: privateTags ?? [] });
+  const opened = privateTags ? await openList(access, newest) : undefined;
+  const old = { publicTags: newest?.tags ?? [], privateTags: opened?.privateTags ?? [] };
+  const change = changeBetween(old, { publicTags: tags, privateTags: privateTags ?? [] });
+  return change && before ? joinChanges(before.isSeen ? stillIn(old, before) : before, change) : change;
 }
