@@ -93,7 +93,7 @@ test('a reload, a second tab and a relay that is gone lose nothing', async () =>
   await otherTab.getByRole('button', { name: 'Continue' }).click();
   // The first tab has answered the invite already, and goes on by itself: into the community, and to what only this relay
   // shows as soon as it is back.
-  await page.getByRole('button', { name: 'Ida', exact: true }).waitFor();
+  await page.getByRole('button', { name: 'Ida', exact: true }).first().waitFor();
   expect(page.url()).toBe(mainChat());
   relay.script();
   await textBox(page).waitFor({ timeout: 90_000 }); // Each call that fails is followed by a longer pause.

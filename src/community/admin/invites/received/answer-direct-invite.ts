@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
-import { nowMs } from '#src/core/clock.ts';
+import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { isInviteBundleExpired } from '#src/community/protocol/invites/validate-invite-bundle.ts';
@@ -38,8 +38,11 @@ export function useDeclineDirectInvite() {
   const { mutateAsync: changeList } = useCommunityListActions();
   return useMutation({
     networkMode: 'always',
-    mutationFn: ({ communityId }: Pick<DirectInvite, 'communityId'>) =>
-      changeList({ type: 'remove', communityId, unlessJoined: true }),
+    mutationFn: ({ communityId, receivedAt }: Pick<DirectInvite, 'communityId' | 'receivedAt'>) => {
+      // Invites are dated in whole seconds, and one can follow within the same second.
+      const removedAt = Math.max(receivedAt * 1000, nowSeconds() * 1000 - 1);
+      return changeList({ type: 'remove', communityId, removedAt, unlessJoined: true });
+    },
   });
 }
 
