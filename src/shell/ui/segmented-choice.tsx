@@ -1,6 +1,6 @@
 import { useId, type ReactNode } from 'react';
-import { buttonClass } from './button.tsx';
 import { cn } from './cn.ts';
+import { RadioButton } from './radio-button.tsx';
 
 export interface Segment<Value extends string> {
   readonly value: Value;
@@ -32,26 +32,23 @@ export function SegmentedChoice<Value extends string>(props: SegmentedChoiceProp
       {options.map((option) => {
         const isChosen = option.value === value;
         return (
-          <label
+          <RadioButton
             key={option.value}
+            name={name}
+            variant={isChosen && !option.isQuiet ? 'primary' : 'secondary'}
+            size="small"
             className={cn(
-              buttonClass({ variant: isChosen && !option.isQuiet ? 'primary' : 'secondary', size: 'small' }),
-              'h-auto! min-h-8 touch:min-h-11 py-1 whitespace-normal has-disabled:opacity-60 has-focus-visible:outline-2 has-focus-visible:-outline-offset-3',
+              'h-auto! min-h-8 touch:min-h-11 py-1 whitespace-normal has-disabled:opacity-60',
               !isChosen && 'text-muted-foreground hover:text-foreground',
               isChosen && option.isQuiet && 'bg-wash-3',
             )}
+            checked={isChosen}
+            disabled={disabled || option.disabled}
+            onChange={() => onChange(option.value)}
+            onClick={isChosen ? onClear : undefined}
           >
-            <input
-              type="radio"
-              name={name}
-              className="absolute inset-0 size-full cursor-[inherit] opacity-0"
-              checked={isChosen}
-              disabled={disabled || option.disabled}
-              onChange={() => onChange(option.value)}
-              onClick={isChosen ? onClear : undefined}
-            />
             {option.label}
-          </label>
+          </RadioButton>
         );
       })}
     </div>

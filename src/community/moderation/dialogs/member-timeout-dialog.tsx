@@ -4,8 +4,8 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { buttonClass } from '#src/shell/ui/button.tsx';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { RadioButton } from '#src/shell/ui/radio-button.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { ActionDialog } from './action-dialog.tsx';
 
@@ -68,19 +68,9 @@ export function MemberTimeoutDialog({ onClose, onSubmit, pubkey }: MemberTimeout
       <fieldset className="grid grid-cols-[repeat(auto-fit,minmax(min(100%,8.5rem),1fr))] gap-2">
         <legend className="sr-only">{formatMessage(MESSAGES.title)}</legend>
         {TIMEOUT_PRESETS.map(([seconds, text]) => (
-          <label
-            key={seconds}
-            className={`${buttonClass({ variant: seconds === chosen ? 'primary' : 'secondary' })} has-focus-visible:outline-2 has-focus-visible:-outline-offset-3`}
-          >
-            <input
-              type="radio"
-              name="length"
-              className="sr-only"
-              checked={seconds === chosen}
-              onChange={() => setChosen(seconds)}
-            />
+          <RadioButton key={seconds} name="length" checked={seconds === chosen} onChange={() => setChosen(seconds)}>
             {formatMessage(text)}
-          </label>
+          </RadioButton>
         ))}
       </fieldset>
     </ActionDialog>

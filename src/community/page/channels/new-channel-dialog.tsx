@@ -3,11 +3,12 @@ import { useId, useState } from 'react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button, buttonClass } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/button.tsx';
 import { Checkbox } from '#src/shell/ui/checkbox.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
 import { Input } from '#src/shell/ui/input.tsx';
+import { RadioButton } from '#src/shell/ui/radio-button.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
 import { toast } from '#src/shell/ui/toast.ts';
 import { createChannel, type NewChannelInput } from '#src/community/admin/channels/create-channel.ts';
@@ -156,21 +157,10 @@ export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onCl
             className="grid grid-cols-[repeat(auto-fit,minmax(5.25rem,1fr))] gap-2"
           >
             {CHANNEL_TYPE_OPTIONS.map(([id, Icon, label]) => (
-              <label
-                key={id}
-                className={`${buttonClass({ variant: id === view ? 'primary' : 'secondary' })} has-focus-visible:outline-2 has-focus-visible:-outline-offset-3`}
-              >
-                <input
-                  type="radio"
-                  name="view"
-                  className="absolute inset-0 size-full cursor-[inherit] opacity-0"
-                  checked={id === view}
-                  disabled={isRunning}
-                  onChange={() => setView(id)}
-                />
+              <RadioButton key={id} name="view" checked={id === view} disabled={isRunning} onChange={() => setView(id)}>
                 <Icon aria-hidden className="size-4" />
                 {formatMessage(label)}
-              </label>
+              </RadioButton>
             ))}
           </div>
           {categories.length > 0 && (
