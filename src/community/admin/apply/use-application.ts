@@ -12,7 +12,7 @@ import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
 import { decryptMemo } from '#src/core/store/memory-caches.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { CONFIGURED_APPLY_ADDRESS } from '#src/shell/routes/deployment-links.ts';
-import { type ApplyFormAddress, fetchApplyForm, parseApplyFormAddress } from './apply-form.ts';
+import { type ApplyFormAddress, fetchApplyForm, parseApplyFormAddress, withinTime } from './apply-form.ts';
 import {
   APPLY_TEXTS,
   applicationRecordId,
@@ -40,7 +40,6 @@ const MAX_NAME = 80;
 
 /** Whoever comes to the gate waits no longer for a silent relay, as long as another one answers. */
 const FIRST_LOOK_MS = 3_000;
-const firstLook = (signal: AbortSignal): AbortSignal => AbortSignal.any([signal, AbortSignal.timeout(FIRST_LOOK_MS)]);
 
 const configuredApplyForm = () => parseApplyFormAddress(CONFIGURED_APPLY_ADDRESS ?? '');
 
@@ -115,7 +114,7 @@ async function readMyApplication(
   isFirst: boolean,
 ): Promise<ApplicantState> {
   const read = (limit: AbortSignal) => fetchApplyWraps(pool, [me], formRelays(form), MAX_WRAPS, limit);
-  const look = isFirst ? read(firstLook(signal)).catch(() => read(signal)) : read(signal);
+  const look = isFirst ? read(withinTime(signal, FIRST_LOOK_MS)).catch(() => read(signal)) : read(signal);
   const wraps = await look.catch(() => []);
   keepSentApplications(me, await openOnce(decryptMemo, me, signer, wraps));
   return knownState(me, form);

@@ -22,7 +22,7 @@ import {
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import type { InviteAttribution } from '#src/community/protocol/guestbook/types.ts';
 import type { Community, EditionAuthority, StreamRumor } from '#src/community/protocol/types.ts';
-import { settleAfterFirstSuccess } from '#src/community/sync/control/settle-after-first-success.ts';
+import { sendToRelays } from '#src/community/sync/rekey/send-key-rumor.ts';
 import { ingestPlaneRumors } from '#src/community/sync/store/store-rumors.ts';
 import { GUESTBOOK_RELAY_TIMEOUT_MS } from './publish-guestbook-join.ts';
 
@@ -92,7 +92,8 @@ export async function publishGuestbookEntry(
     await enqueueOutbox(wrap, undefined, relays, { expiresAt: deviceMs() + LEAVE_RETRY_MS });
     request.onQueued?.();
   }
-  const isAccepted = isLeave ? await publishQueued(pool, relays, wrap) : await publishAtOnce(pool, relays, wrap);
+  // Only a leave goes on in the background. Whoever waits need not do so for a relay that never answers.
+  const isAccepted = isLeave ? await publishQueued(pool, relays, wrap) : await sendToRelays(pool, relays, wrap);
   if (!isAccepted) throw new Error(translate(GUESTBOOK_TEXTS.noRelayAccepted));
   const isStored = await ingestPlaneRumors(idHex, [openStreamRumor(wrap, streamKey)], 'guestbook');
   if (isStored) announceWireScopes([communityGuestbookScope(idHex)]);
@@ -103,13 +104,6 @@ async function publishQueued(pool: Pool, relays: readonly string[], wrap: NostrE
   const { accepted, rejected } = await publishToRelaySet(pool, wrap, relays, GUESTBOOK_RELAY_TIMEOUT_MS);
   await dropAcceptedOutboxTargets(wrap.id, relays, rejected);
   return accepted.length > 0;
-}
-
-/** Somebody waits for it, and need not wait for a relay that never answers. */
-async function publishAtOnce(pool: Pool, relays: readonly string[], wrap: NostrEvent): Promise<boolean> {
-  const signal = AbortSignal.timeout(GUESTBOOK_RELAY_TIMEOUT_MS);
-  const results = await settleAfterFirstSuccess(relays.map(async (url) => pool.relay(url).event(wrap, { signal })));
-  return results.some(({ status }) => status === 'fulfilled');
 }
 
 /** What people say of themselves is heard in a dissolved community too. */

@@ -12,7 +12,7 @@ export const loadScopeCursor = (scope: string): Promise<ScopeCursor | undefined>
 export const updateScopeCursor = (scope: string, patch: ScopeCursorPatch): Promise<ScopeCursor> =>
   change(scope, (stored) => mergeScopeCursor(stored, patch));
 
-/** Begins anew. `reopen` when the device has lost what it had read. */
+/** Begins anew. */
 export const resetScopeCursor = (
   scope: string,
   streams: string,
