@@ -52,8 +52,10 @@ export function useDmTransport(conversation: DmConversationKey, focusMessageId?:
     legacy: new DisplayMessages(nip04Message),
   }));
   const rows = new Map<string, Dm17RumorRow>(dm17.messages.map((row) => [row.rumorId, row]));
-  const shownAt = ({ created_at, id }: TimelineMessage) =>
-    arrivalTimeOf({ arrivedAt: rows.get(id)?.arrivedAt, createdAt: created_at });
+  const shownAt = ({ created_at, id }: TimelineMessage) => {
+    const row = rows.get(id);
+    return row ? arrivalTimeOf(row) : created_at;
+  };
   const messages = mergeProtocols(
     { messages: display.legacy.of(legacy.messages), hasMore: expected.legacy },
     { messages: display.dm17.of(dm17.messages), hasMore: expected.dm17 },

@@ -259,13 +259,8 @@ export interface ReplyQuote {
   readonly end?: number;
 }
 
-export interface ReplyTarget {
-  readonly id: string;
-  readonly kind: number;
-  readonly pubkey: string;
+export interface ReplyTarget extends ContentEvent {
   readonly created_at: number;
-  readonly content: string;
-  readonly tags: string[][];
   readonly replyQuote?: ReplyQuote;
 }
 

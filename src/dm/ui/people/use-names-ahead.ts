@@ -17,7 +17,7 @@ export function useNamesAhead(conversations: readonly DmConversationKey[]): void
   const keys = conversations.join(' ');
   useEffect(() => {
     const people = new Set(keys.split(' ').flatMap((key) => splitPeerKey(key as DmConversationKey)));
-    void mapInSlices([...people].filter(Boolean), (pubkey) => {
+    void mapInSlices([...people], (pubkey) => {
       void queryClient.prefetchQuery(authorQueryOptions(queryClient, eventStore, pubkey));
     });
   }, [queryClient, eventStore, keys]);

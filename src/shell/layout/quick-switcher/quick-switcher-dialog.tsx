@@ -147,7 +147,7 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
                 <DmItem
                   id={key}
                   peers={peers}
-                  isFaceLate={at >= ROWS_AT_ONCE}
+                  isFaceLate={text !== '' && at >= ROWS_AT_ONCE}
                   list={list}
                   onSelect={() => go(pathTo(key), key)}
                 />
