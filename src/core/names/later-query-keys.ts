@@ -78,7 +78,7 @@ export const DM_CONVERSATIONS_SYNC_KEY = ['dm-conversations-sync'] as const;
 /** All that lies under the settings root. */
 export const SETTINGS_DEPENDENT_KEYS = [['settings-doc'], GIF_FAVORITES_SYNC_KEY, DM_CONVERSATIONS_SYNC_KEY] as const;
 
-/** The same as this device has stored it. */
+/** Whom an account follows, as this device has stored it. */
 export const storedFollowListKey = (pubkey = '') => ['contact-list-stored', pubkey] as const;
 /** Where an account wants its private messages. */
 export const dmRelayListKey = (pubkey = '') => ['dm-relay-list', pubkey] as const;

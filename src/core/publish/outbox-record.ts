@@ -1,6 +1,7 @@
 import { isAddressableKind, isReplaceableKind } from 'nostr-tools/kinds';
 import type { NostrEvent, Rumor } from '../contracts/events.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
+import { editionAddress } from '../relay/newest-editions.ts';
 import { isTextList } from '../shapes.ts';
 
 /** A signed event that still has to reach a relay: one relay, each of a set, or any of those the pool publishes to. */
@@ -33,14 +34,9 @@ export const isReplaceableOrAddressableKind = (kind: number): boolean =>
   isReplaceableKind(kind) || isAddressableKind(kind);
 
 /** Shared by the editions of one event that go to the same kind of target; of these only the newest is sent. */
-export function outboxSupersedeKey(
-  { kind, pubkey, tags }: Rumor,
-  relay?: string,
-  relays?: readonly string[],
-): string | undefined {
-  if (!isReplaceableOrAddressableKind(kind)) return undefined;
-  const edition = `${relay ?? (relays ? '@explicit' : '*')}:${kind}:${pubkey}`;
-  return isAddressableKind(kind) ? `${edition}:${tags.find(([name]) => name === 'd')?.[1] ?? ''}` : edition;
+export function outboxSupersedeKey(event: Rumor, relay?: string, relays?: readonly string[]): string | undefined {
+  const address = editionAddress(event);
+  return address && `${relay ?? (relays ? '@explicit' : '*')}:${address}`;
 }
 
 export function isOutboxRecord(value: unknown): value is OutboxRecord {

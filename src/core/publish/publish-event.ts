@@ -11,6 +11,7 @@ import type { EventStore } from '../contracts/store.ts';
 import { registerExitReset } from '../exit-resets.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { deliveryLock } from '../names/locks.ts';
+import { editionAddress } from '../relay/newest-editions.ts';
 import { relayTimeSettled } from '../relay/relay-clock.ts';
 import { recordOwnEventId } from '../store/own-events.ts';
 import { deliverEvent, type PublishTargets } from './deliver-event.ts';
@@ -107,9 +108,9 @@ export async function republishEvent(
 }
 
 /** Of two editions of one second, relays keep either. */
-function dateOf({ created_at, kind, prev, tags = [] }: PublishRequest, author: string): number {
-  if (!isReplaceableOrAddressableKind(kind)) return created_at ?? nowSeconds();
-  const address = `${kind}:${author}:${tags.find(([name]) => name === 'd')?.[1] ?? ''}`;
+function dateOf({ created_at, kind, prev, tags = [] }: PublishRequest, pubkey: string): number {
+  const address = editionAddress({ kind, pubkey, tags });
+  if (!address) return created_at ?? nowSeconds();
   const lastSecs = Math.max(lastEditions.get(address) ?? 0, prev?.created_at ?? 0);
   const secs = created_at ?? Math.max(nowSeconds(), lastSecs + 1);
   registerExitReset('published editions', () => lastEditions.clear());

@@ -19,8 +19,8 @@ import type { ListAccess, ListReading } from './read-list.ts';
 const NO_NIP44 = { id: 'useUserGroupList.noNip44', defaultMessage: 'NIP-44 encryption not supported by this signer' };
 
 /**
- * Puts together what was changed here while a relay was silent and what that relay has now shown. Resolves with the
- * reading as it is then: the same one when there was nothing to do.
+ * Puts together what was changed here and the editions that were made without it. Resolves with the reading as it is then:
+ * the same one when there was nothing to do.
  */
 export async function catchUpList(access: ListAccess, kind: number, reading: ListReading): Promise<ListReading> {
   const made = reading.isStored ? await readMadeChange(access, kind) : undefined;

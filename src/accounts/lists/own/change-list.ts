@@ -51,8 +51,8 @@ export const changeList = <Result extends ListEdition | undefined>(
   });
 
 /**
- * Makes changes again that a relay didn't know which was silent then. Whether there were any. It never writes a list that
- * it has not read.
+ * Makes changes again that a silent relay or another device has missed. Whether there were any. It never writes a list
+ * that it has not read.
  */
 export const repairList = (access: ListAccess, kind: number): Promise<boolean> =>
   withTabLock(accountListLock(access.user.pubkey, kind), async () => {

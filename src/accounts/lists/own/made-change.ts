@@ -1,5 +1,6 @@
-// What a person has changed in a list while one of its relays was silent. That relay may hold an edition that nobody
-// else has, older or newer, so the change is kept apart from the edition that it went into and can be made again.
+// What a person has changed in a list while one of its relays was silent, or another device may have been writing. There
+// can be an edition that this device has not seen, older or newer, so the change is kept apart from the edition that it
+// went into and can be made again.
 import { replaceEqualDeep } from '@tanstack/react-query';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { isNewerReplaceable, type Edition } from './editions.ts';
@@ -24,7 +25,7 @@ export interface ChangedItem {
   readonly isPrivate?: boolean;
 }
 
-/** All that was changed since every relay has answered for the last time. */
+/** All that was changed here and may still be missing in an edition from elsewhere. */
 export interface MadeChange extends Change {
   /** Stands in the edition, and in all that anybody makes from it. */
   readonly mark: string;
@@ -32,7 +33,7 @@ export interface MadeChange extends Change {
   readonly formerMarks?: readonly string[];
   /** When the last part was made. */
   readonly madeSecs: number;
-  /** What the first part was made from; nothing where no list was known. */
+  /** Only later editions can lack the change; any can where no list was known. */
   readonly base?: Edition | undefined;
   /** No relay was silent: only a device that was writing at the same moment can have missed it. */
   readonly isSeen?: boolean;
