@@ -15,6 +15,7 @@ const ORDER = [
   'src/community/protocol',
   'src/community/sync',
   'src/community/admin',
+  'src/community/view',
   'src/community/features',
   'src/community/moderation',
   'src/community/page',

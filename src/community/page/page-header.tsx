@@ -11,7 +11,7 @@ import { ChatHeaderBack } from '#src/chat/timeline/panels/header/chat-header-bac
 import { ChatHeaderTitle } from '#src/chat/timeline/panels/header/chat-header-title.tsx';
 import { ChannelAvatar, ChatHeaderActions, ChatHeaderBar } from '#src/chat/timeline/room/chat-header.tsx';
 import { useSyncActivities } from '#src/chat/timeline/room/use-sync-activities.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useChannelHeading } from './use-channel-heading.tsx';
 
 export const PaneTitle = lazyPart('page', async () => (await import('./panes/pane-title.tsx')).PaneTitle);

@@ -4,7 +4,7 @@ import { Suspense, type ReactNode } from 'react';
 import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { AwaitedPage } from '#src/shell/ui/awaited-page.tsx';
 import { ChannelView } from './channel/channel-view.tsx';
-import { usePageParts } from './panes/page-parts.ts';
+import { usePageParts } from '#src/community/view/panes/page-parts.ts';
 
 export interface PageMainProps {
   readonly route: TavrineRoute;

@@ -10,11 +10,11 @@ import { useLocation } from '#src/shell/routes/router.tsx';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
-import { CommunityPageContext, useCommunityPage, type CommunityPage } from '#src/community/sync/view/community-page.ts';
+import { CommunityPageContext, useCommunityPage, type CommunityPage } from '#src/community/view/community-page.ts';
 import { ChannelColumn } from './column/channel-column.tsx';
 import { PageMain } from './page-main.tsx';
-import { PagePartsContext, type PageParts } from './panes/page-parts.ts';
-import { CommunityUnreadContext, type PageUnread } from './state/unread-context.ts';
+import { PagePartsContext, type PageParts } from '#src/community/view/panes/page-parts.ts';
+import { CommunityUnreadContext, type PageUnread } from '#src/community/view/state/unread-context.ts';
 
 const COMMUNITY = 'c'.repeat(64);
 const HOME = `/c/${COMMUNITY}/${MAIN_CHANNEL_ID}`;

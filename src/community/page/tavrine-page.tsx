@@ -13,7 +13,7 @@ import { ChannelColumn } from './column/channel-column.tsx';
 import { MemberSide } from './members/member-side.tsx';
 import { PageHeader } from './page-header.tsx';
 import { PageMain } from './page-main.tsx';
-import { PagePartsContext, type PageParts } from './panes/page-parts.ts';
+import { PagePartsContext, type PageParts } from '#src/community/view/panes/page-parts.ts';
 import { PageContexts } from './state/page-contexts.tsx';
 import { defaultChannel } from './state/choose-channel.ts';
 import { useCommunityPageState } from './state/use-community-page-state.ts';

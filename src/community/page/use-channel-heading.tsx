@@ -5,7 +5,7 @@ import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import type { ChatHeaderTitleProps } from '#src/chat/timeline/panels/header/chat-header-title.tsx';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };
 

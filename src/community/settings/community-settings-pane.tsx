@@ -6,7 +6,7 @@ import { AwaitedPage } from '#src/shell/ui/awaited-page.tsx';
 import { lazyPart, type LazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { PillTabs } from '#src/shell/ui/pill-tabs.tsx';
 import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
-import { type CommunityPage, useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { type CommunityPage, useCommunityPage } from '#src/community/view/community-page.ts';
 
 interface SettingsTab {
   readonly id: string;

@@ -15,7 +15,7 @@ import { useInviteInbox } from '#src/community/admin/invites/received/use-invite
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
-import { useTavrineMentions } from '#src/community/sync/view/unread/use-tavrine-mentions.ts';
+import { useTavrineMentions } from '#src/community/view/unread/use-tavrine-mentions.ts';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
 import { NotificationItem } from './notification-item.tsx';
 import { inviteRow, listNotificationRows, mentionRow, type NotificationRow } from './notification-rows.ts';

@@ -10,8 +10,8 @@ import { usePeerDmRelays } from '#src/accounts/lists/dm-relays/use-peer-dm-relay
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { reactionEmojiTags } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
 import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
-import { useWakeAt } from '#src/community/sync/view/use-wake-at.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
+import { useWakeAt } from '#src/core/use-wake-at.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';

@@ -4,7 +4,7 @@ import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { dmCursorName } from '#src/core/names/kv-prefixes.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
-import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 
 type PerRelay = Readonly<Record<string, number>>;
 

@@ -2,7 +2,7 @@ import { skipToken, useQuery } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { dmHistoryKey } from '#src/core/names/dm-query-keys.ts';
 import { useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import type { Dm17Context } from '../types.ts';
 import { walkDmHistory } from './history-topic.ts';
 import { mayDecryptQuietly } from './take-letters.ts';

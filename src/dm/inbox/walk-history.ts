@@ -6,7 +6,7 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { isRelayCoolingDown } from '#src/core/relay/relay-cooldown.ts';
 import { isSyncStopped } from '#src/core/sync/sync-scheduler.ts';
 import { needsDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
-import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import type { Dm17Context } from '../types.ts';
 import { type DmSyncCursor, mergeDmCursor, readDmCursor } from './dm-cursor.ts';
 import { askForLetters, LetterPass } from './letter-pass.ts';

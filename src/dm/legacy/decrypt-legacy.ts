@@ -4,7 +4,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { gateBulkDecrypt, needsDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
-import { decryptContentOnce } from '#src/community/sync/store/local/plaintext-memo.ts';
+import { decryptContentOnce } from '#src/core/store/plaintext-memo.ts';
 import { dmPeerOf } from './legacy-messages.ts';
 
 interface Reader {

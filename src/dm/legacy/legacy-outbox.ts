@@ -13,7 +13,7 @@ import { watchUnsent } from '#src/core/publish/watch-unsent.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 import { recordOwnEventId } from '#src/core/store/own-events.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
-import { setDecryptedPlaintext } from '#src/community/sync/store/local/plaintext-memo.ts';
+import { setDecryptedPlaintext } from '#src/core/store/plaintext-memo.ts';
 import { deliverToInbox } from '../send/deliver-to-inbox.ts';
 import type { DmDelivery } from '../send/types.ts';
 import { LEGACY_MESSAGE_KIND } from './legacy-messages.ts';

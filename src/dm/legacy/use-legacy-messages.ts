@@ -7,7 +7,7 @@ import { legacyMessagesKey, legacyPullKey } from '#src/core/names/dm-query-keys.
 import { DM_SCOPE } from '#src/core/names/wire-scopes.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { shareRowsById } from '#src/chat/timeline/fold/share-rows.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import type { Dm17Context } from '../types.ts';
 import { legacyFilters, type StoredMessages } from './legacy-messages.ts';

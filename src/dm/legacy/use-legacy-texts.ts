@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { needsDecryptConsent, useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
-import { getDecryptedPlaintext } from '#src/community/sync/store/local/plaintext-memo.ts';
+import { getDecryptedPlaintext } from '#src/core/store/plaintext-memo.ts';
 import type { Dm17Context } from '../types.ts';
 import { decryptLegacy, decryptLegacyUnasked } from './decrypt-legacy.ts';
 import type { Nip04Thread } from './types.ts';

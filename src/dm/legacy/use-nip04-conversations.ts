@@ -5,7 +5,7 @@ import { legacyPreviewsKey } from '#src/core/names/dm-query-keys.ts';
 import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
 import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import { useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useDmAccount } from '../inbox/use-dm17-context.ts';
 import { isDmSynced, markDmSynced, readNip04PullFloor, writeNip04PullFloor } from '../store/synced-marks.ts';
 import type { Dm17Context } from '../types.ts';

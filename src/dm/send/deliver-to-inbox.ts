@@ -1,7 +1,7 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
-import { broadcastWrap } from '#src/community/sync/send/broadcast-wrap.ts';
-import { relayCountsAsDelivered } from '#src/community/sync/send/relay-acks.ts';
+import { broadcastWrap } from '#src/core/publish/broadcast-wrap.ts';
+import { relayCountsAsDelivered } from '#src/core/publish/relay-acks.ts';
 import type { DmDelivery } from './types.ts';
 
 /**

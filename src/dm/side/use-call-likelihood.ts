@@ -8,7 +8,7 @@ import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { FOLLOW_LIST_KIND, followListPubkeys } from '#src/accounts/lists/follows/follow-list.ts';
 import { pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { LEGACY_MESSAGE_KIND } from '../legacy/legacy-messages.ts';
 import { countDm17Unread } from '../store/count-unread.ts';
 import { isDmSynced } from '../store/synced-marks.ts';

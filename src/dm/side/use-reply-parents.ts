@@ -3,7 +3,7 @@ import { dmReplyParentsKey } from '#src/core/names/dm-query-keys.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { unseenKeys } from '#src/chat/timeline/room/unseen-keys.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { splitPeerKey } from '../conversation-key.ts';
 import { fetchDm17RowsByIds } from '../store/conversation-rows.ts';
 import { dm17Message } from '../transport/display-messages.ts';

@@ -3,7 +3,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { sharedCommunitiesKey } from '#src/core/names/dm-query-keys.ts';
 import { loadGuestbookMembers } from '#src/community/admin/guestbook/guestbook-members.ts';
 import type { Community } from '#src/community/protocol/types.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
 import { useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';

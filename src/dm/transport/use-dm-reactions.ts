@@ -9,7 +9,7 @@ import type {
   ReactionTally,
   TimelineTransport,
 } from '#src/chat/timeline/fold/types.ts';
-import { StableResults } from '#src/community/sync/view/stable-results.ts';
+import { StableResults } from '#src/core/stable-results.ts';
 import { PRIVATE_MESSAGE_KIND } from '../protocol/kinds.ts';
 import type { Dm17Conversation } from '../types.ts';
 import { dm17Message } from './display-messages.ts';

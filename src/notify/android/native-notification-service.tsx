@@ -19,7 +19,7 @@ import { selfDocDescriptors } from '#src/accounts/settings/keys/settings-keyring
 import { useSettingsKeys } from '#src/accounts/settings/keys/use-settings-keys.ts';
 import { selfStateDTags } from '#src/accounts/settings/live/self-state.ts';
 import { GIT_REPOSITORY_KIND } from '#src/community/protocol/rules/channel-git.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
 import { useNotificationConfig } from '../config/use-notification-config.ts';
 import { answerNativeAuth } from './answer-auth.ts';

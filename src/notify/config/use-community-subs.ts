@@ -10,7 +10,7 @@ import { communityControlScope } from '#src/core/names/wire-scopes.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { canonicalJson } from '#src/community/protocol/writers/canonical-json.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { EMPTY_LIST, liveCommunityEntries, removedCommunityIds } from '#src/community/sync/list/live-entries.ts';
 import type { CommunityListEntry } from '#src/community/sync/list/types.ts';
 import { useCommunityList } from '#src/community/sync/list/use-community-list.ts';

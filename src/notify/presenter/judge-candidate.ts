@@ -12,7 +12,7 @@ import {
 } from '#src/core/names/room-keys.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { buildRoutePath, parseRoutePath } from '#src/shell/routes/route-path.ts';
-import { isAfterJoin } from '#src/community/sync/view/unread/channel-activity.ts';
+import { isAfterJoin } from '#src/community/view/unread/channel-activity.ts';
 import { extractNostrMentions } from '../text/notification-text.ts';
 
 /** A clock may be a little ahead. */

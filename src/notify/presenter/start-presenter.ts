@@ -17,7 +17,7 @@ import {
   type NotifyCandidate,
 } from '#src/core/wire/notify-candidates.ts';
 import { watchAccountExit } from '#src/accounts/login/account-exit.ts';
-import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { foregroundNotificationsEnabled } from '../foreground/foreground-intent.ts';
 import {
   loadNotificationSound,

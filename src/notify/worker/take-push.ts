@@ -5,7 +5,7 @@ import { isOwnEventId, pushStateGet, pushStatePut, trimPushState } from '#src/co
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { createAppIntl } from '#src/i18n/app-intl.ts';
 import { setAppIntl } from '#src/i18n/translate.ts';
-import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import type { Told } from '../presenter/judge-candidate.ts';
 import type { PolicyStream } from '../push/policy/types.ts';
 import { readWorkerPolicy, type WorkerKnowledge } from '../push/policy/worker-vault.ts';

@@ -32,7 +32,7 @@ import { useUserModeration, type UserModeration } from '#src/chat/timeline/panel
 import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
 import { roleColorHex } from '#src/chat/timeline/fold/role-color.ts';
 import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
-import { CommunityPageContext } from '#src/community/sync/view/community-page.ts';
+import { CommunityPageContext } from '#src/community/view/community-page.ts';
 import { useProfileTheme } from './data/profile-theme.ts';
 import { useMessageWay } from './data/use-message-way.ts';
 import { usePrefetchProfileStats } from './data/use-prefetch-profile-stats.ts';

@@ -18,7 +18,7 @@ import { allKeyrings, settingsKeyForEvent } from '#src/accounts/settings/keys/se
 import { APP_DATA_KIND, isSettingsRoot } from '#src/accounts/settings/keys/settings-root.ts';
 import { type CommunityListCopy, copyCommunityList } from '#src/community/sync/list/copy-community-list.ts';
 import { wholeListFilter } from '#src/community/sync/list/list-access.ts';
-import { queryEachRelay } from '#src/community/sync/list/query-each-relay.ts';
+import { queryEachRelay } from '#src/core/relay/query-each-relay.ts';
 import { type MissingRecord, newestRecords, planPortableCopy, portableFilters } from './plan-portable-copy.ts';
 
 const MESSAGES = messageDescriptorMap({

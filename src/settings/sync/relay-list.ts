@@ -28,7 +28,7 @@ import { withRelayList } from '#src/accounts/settings/relay-list-in-config.ts';
 import { isNewerReplaceable, pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
 import { joinCreatorInvites } from '#src/community/admin/invites/creator-invite-list.ts';
 import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
-import { queryEachRelay } from '#src/community/sync/list/query-each-relay.ts';
+import { queryEachRelay } from '#src/core/relay/query-each-relay.ts';
 import { copySetup, type SetupAccess, type SetupCopy } from './copy-setup.ts';
 import { openSetup, SETUP_UNREADABLE } from './open-setup.ts';
 import { portableFilters } from './plan-portable-copy.ts';

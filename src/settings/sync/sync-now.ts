@@ -19,7 +19,7 @@ import { SETTINGS_UNREADABLE, writeSettingsDoc } from '#src/accounts/settings/do
 import { ConfigDoc } from '#src/accounts/settings/sync/config-doc.ts';
 import { CONFIG_DOC_NAMES, type ConfigDocName } from '#src/accounts/settings/sync/config-fields.ts';
 import { joinCreatorInvites } from '#src/community/admin/invites/creator-invite-list.ts';
-import { queryEachRelay } from '#src/community/sync/list/query-each-relay.ts';
+import { queryEachRelay } from '#src/core/relay/query-each-relay.ts';
 import { syncDmIndex } from '#src/dm/index/sync-index.ts';
 import { syncFavoriteGifs } from '#src/personal/gifs/sync-favorite-gifs.ts';
 import { copyCommunities, copySetup, type SetupAccess } from './copy-setup.ts';

@@ -21,7 +21,7 @@ import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { startChannelSync } from '#src/community/sync/history/channel-sync-topics.ts';
 import { usePendingChannelSendRecovery } from '#src/community/sync/send/use-pending-channel-send-recovery.ts';
 import { startCommunityStores } from '#src/community/sync/store/start-community-stores.ts';
-import { isForumView, useForumAsChat } from '#src/community/sync/view/forum-channels.ts';
+import { isForumView, useForumAsChat } from '#src/community/view/forum-channels.ts';
 import { CommunityWireSync } from '#src/community/sync/wire/community-wire-sync.tsx';
 import { LaterPart } from '#src/shell/ui/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';

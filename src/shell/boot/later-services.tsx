@@ -14,7 +14,7 @@ import { hasExpiredPendingJoins, subscribePendingJoins } from '#src/community/sy
 import { usePendingJoins } from '#src/community/sync/list/use-communities.ts';
 import { BlockedAuthors } from '#src/community/sync/duties/purge/blocked-authors.ts';
 import { HistoryWalk } from '#src/community/sync/history/history-walk.tsx';
-import { MessageTextsAhead } from '#src/community/sync/view/message-texts-ahead.ts';
+import { MessageTextsAhead } from '#src/community/view/message-texts-ahead.ts';
 import { DmServices } from '#src/dm/dm-services.tsx';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
 import { NativeNotificationService } from '#src/notify/android/native-notification-service.tsx';

@@ -10,7 +10,7 @@ import { MAX_ROLES } from '#src/community/protocol/roster/role-index.ts';
 import { newRolePositionFor } from '#src/community/protocol/roster/staff-tiers.ts';
 import type { ControlState, Hex64, Role, StreamRumor } from '#src/community/protocol/types.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
-import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { type CommunityAccess, newestControlState } from '../community-access.ts';
 
 const TEXTS = messageDescriptorMap({

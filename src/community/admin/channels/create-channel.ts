@@ -19,7 +19,7 @@ import type {
 } from '#src/community/protocol/types.ts';
 import { withChannelView } from '#src/community/sync/channels/legacy-placement.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
-import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { adoptOwnKeys } from '#src/community/sync/rekey/rekey-channel.ts';
 import { type CommunityAccess, newestControlState } from '../community-access.ts';
 import { planAccessRole } from './access-role.ts';

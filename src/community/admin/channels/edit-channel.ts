@@ -1,7 +1,7 @@
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
-import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { type CommunityAccess, newestControlState } from '../community-access.ts';
 import { requireChannelManager } from './channel-rights.ts';
 import { type ChannelChange, planChannelEdition } from './plan-channel-edition.ts';

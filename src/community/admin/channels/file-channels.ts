@@ -7,7 +7,7 @@ import { toast } from '#src/shell/ui/toast.ts';
 import { isAtMostBytes } from '#src/community/protocol/roster/content-values.ts';
 import type { ChannelMetadata, ControlState, Hex64 } from '#src/community/protocol/types.ts';
 import { withLegacyCategory } from '#src/community/sync/channels/legacy-placement.ts';
-import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { type CommunityAccess, newestControlState } from '../community-access.ts';
 import { createCategory, renameCategory } from '../roles/edits/ranked-edits.ts';
 import { requireChannelManager, requireLiveChannel } from './channel-rights.ts';

@@ -9,7 +9,7 @@ import { sealPrivateChannelMetadata } from '#src/community/protocol/editions/sea
 import { parseHex32, randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { ChannelKey } from '#src/community/protocol/types.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
-import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { adoptOwnKeys } from '#src/community/sync/rekey/rekey-channel.ts';
 import { type CommunityAccess, newestControlState } from '../community-access.ts';
 import { requireChannelManager, requireLiveChannel } from './channel-rights.ts';

@@ -12,7 +12,7 @@ import { DEFAULT_EVERYONE_PERMISSIONS } from '#src/community/protocol/roster/per
 import type { Community, CommunityMetadata } from '#src/community/protocol/types.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
-import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { publishPrivateChannel } from '../channels/create-channel.ts';
 import { type CommunityAccess, newestControlState } from '../community-access.ts';

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { nowMs } from '#src/core/clock.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useCommunityDissolved } from '#src/community/sync/control/use-community-dissolved.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { deriveGuestbookState, type GuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';

@@ -12,7 +12,7 @@ import { translate } from '#src/i18n/translate.ts';
 import { mergeCreatorInviteLists, pruneExpiredInvites } from '#src/community/protocol/invites/creator-invite-list.ts';
 import type { CreatorInviteList } from '#src/community/protocol/invites/types.ts';
 import { INVITE_LIST_KIND } from '#src/community/protocol/kinds.ts';
-import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { type ListAccess, listHomeRelays } from '#src/community/sync/list/list-access.ts';
 import { changeInviteCopy, type CreatorInviteListCopy, keepInvites } from './creator-invite-copy.ts';
 import { type FoldedCreatorInvites, foldCreatorInvites, isSameList } from './fold-creator-invites.ts';

@@ -7,7 +7,7 @@ import { inviteLinksEntityId } from '#src/community/protocol/keys/entity-ids.ts'
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import type { Hex64 } from '#src/community/protocol/types.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
-import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { newestControlState } from '../community-access.ts';
 import { readInviteCopy } from './creator-invite-copy.ts';
 import type { InviteAccess } from './invite-access.ts';

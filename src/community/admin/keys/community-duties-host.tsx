@@ -9,7 +9,7 @@ import { subscribeFolded } from '#src/core/store/fold-cache.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import type { Community } from '#src/community/protocol/types.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 import { areDutiesOwed } from '#src/community/sync/duties/are-duties-owed.ts';
 import { purgeDeletedChannels } from '#src/community/sync/duties/purge/purge-deleted-channels.ts';

@@ -2,7 +2,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { channelAccessKey, historyAccessKey } from '#src/core/names/upkeep-query-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import {
   adoptDeliveredKeys,

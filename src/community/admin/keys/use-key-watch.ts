@@ -5,7 +5,7 @@ import { channelRekeyKey, rootRekeyKey } from '#src/core/names/upkeep-query-keys
 import { communityRekeyScope } from '#src/core/names/wire-scopes.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { readDissolvedAt } from '#src/community/sync/control/dissolution.ts';
 import { foldControlFromStore, loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 import type { CommunityListEntry } from '#src/community/sync/list/types.ts';

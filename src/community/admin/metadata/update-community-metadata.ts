@@ -4,7 +4,7 @@ import type { EncryptedImageRef } from '#src/community/protocol/editions/communi
 import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
 import type { CommunityMetadata } from '#src/community/protocol/types.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
-import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { type CommunityAccess, newestControlState } from '../community-access.ts';
 import { type HashtagAliases, readHashtagAliases, withHashtagAliases } from './hashtag-aliases.ts';
 

@@ -9,7 +9,7 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { secretKv } from '#src/core/vault/secret-kv.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { collectWriterMaterial, missingWriterMaterial } from '#src/community/sync/keys/collect-writer-material.ts';
 import { loadWriterKeys, subscribeWriterKeys } from '#src/community/sync/keys/writer-keys.ts';

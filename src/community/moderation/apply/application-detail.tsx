@@ -22,7 +22,7 @@ import type {
   Review,
 } from '#src/community/admin/apply/types.ts';
 import type { Community } from '#src/community/protocol/types.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { ApplicationSignals } from './application-signals.tsx';
 import { DeclineApplicationDialog } from './decline-application-dialog.tsx';
 import { shownAnswer } from './shown-answer.ts';

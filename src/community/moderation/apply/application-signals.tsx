@@ -6,7 +6,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { withinTime } from '#src/community/admin/apply/apply-form.ts';
 import type { ApplicationQueueEntry } from '#src/community/admin/apply/types.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MESSAGES = messageDescriptorMap({
   profile: { id: 'apply.signal.profile', defaultMessage: '{has, select, yes {profile} other {no profile}}' },

@@ -10,7 +10,7 @@ import { controlStateWith } from '#src/community/protocol/rules/control-state.fi
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
-import { type CommunityPage, CommunityPageContext } from '#src/community/sync/view/community-page.ts';
+import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
 import { ApplicationsView } from './applications-view.tsx';
 
 const me = newMember();

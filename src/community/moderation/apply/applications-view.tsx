@@ -19,7 +19,7 @@ import {
   duplicateAnswerGroups,
 } from '#src/community/admin/apply/application-queue.ts';
 import type { ApplicationQueueEntry, ApplyForm } from '#src/community/admin/apply/types.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { ApplicationDetail, type ApplicationDetailProps } from './application-detail.tsx';
 import { FormUnreachable } from './form-unreachable.tsx';
 import { shownAnswer } from './shown-answer.ts';

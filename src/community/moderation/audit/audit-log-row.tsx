@@ -9,7 +9,7 @@ import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/pill.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import type { AuditRow } from './audit-row.ts';
 import type { EditionValidity } from './classify-edition-validity.ts';
 

@@ -12,7 +12,7 @@ import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { EventJsonDialog } from '#src/chat/timeline/message/menu/event-json-dialog.tsx';
 import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
 import { useControlRumors } from '#src/community/sync/control/use-control-state.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { AuditLogRow, VIEW_JSON } from './audit-log-row.tsx';
 import { auditRowOf } from './audit-row.ts';
 import { classifyEditionValidity } from './classify-edition-validity.ts';

@@ -22,7 +22,7 @@ import { useOwnInviteLinks } from '#src/community/admin/invites/use-invite-links
 import { ProfileSearchSelect } from '#src/community/admin/people/profile-search-select.tsx';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { staffTierOf } from '#src/community/protocol/roster/staff-tier-of.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { LinkField, useLinkCopies } from './link-field.tsx';
 import { useRevokeLink } from './use-revoke-link.tsx';
 

@@ -24,7 +24,7 @@ import {
 } from '#src/community/admin/invites/use-invite-links.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import type { InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { LinkField, useLinkCopies } from './link-field.tsx';
 import { useRevokeLink } from './use-revoke-link.tsx';
 

@@ -7,7 +7,7 @@ import { useQuestion } from '#src/shell/ui/use-question.tsx';
 import { linkSignerOf, revokeInviteLink } from '#src/community/admin/invites/revoke-invite-links.ts';
 import { closesCommunity } from '#src/community/admin/invites/use-invite-links.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MESSAGES = messageDescriptorMap({
   revoke: { id: 'inviteDialog.revoke', defaultMessage: 'Revoke' },

@@ -8,7 +8,7 @@ import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { passFocusOn } from '#src/shell/ui/pass-focus-on.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useModeration } from '../actions/use-moderation.ts';
 import { useUnban } from './use-unban.ts';
 

@@ -4,7 +4,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { SearchField } from '#src/shell/ui/search-field.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
 import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useNameOf } from './member-list-item.tsx';
 import type { MemberSort } from './member-rows.ts';
 

@@ -10,7 +10,7 @@ import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { NicknamesContext } from '#src/shell/ui/people/people-context.ts';
 import { type KnownNames, sortByName } from '#src/chat/timeline/panels/members/member-names.ts';
 import { profileMatchesQuery } from '#src/chat/composer/complete/profile-match.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { type ChosenFilters, MemberFilters } from './member-filters.tsx';
 import { MemberListItem, type MemberListItemProps } from './member-list-item.tsx';
 import { filterMemberRows, type MemberRow, type MemberSort, sortMemberRows } from './member-rows.ts';

@@ -17,7 +17,7 @@ import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { Community, StreamRumor } from '#src/community/protocol/types.ts';
 import { type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
-import { type CommunityPage, CommunityPageContext } from '#src/community/sync/view/community-page.ts';
+import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
 import type { TestRelay } from '../../../../test/network/relay.ts';
 import type { MemberRow } from './member-rows.ts';
 import { useMemberRows } from './use-member-rows.ts';

@@ -16,7 +16,7 @@ import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { reportTargetOf } from '#src/chat/timeline/panels/report/report.ts';
 import { controlKeyForCommunity } from '#src/community/protocol/editions/control-stream-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { type CommunityReport, loadCommunityReports } from './load-community-reports.ts';
 import { reportReasonLabel } from './report-reason-label.ts';
 

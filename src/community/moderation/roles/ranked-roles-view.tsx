@@ -18,7 +18,7 @@ import { MAX_ROLES } from '#src/community/protocol/roster/role-index.ts';
 import { defaultStaffRoleTemplate, staffRolePositionFor } from '#src/community/protocol/roster/staff-tiers.ts';
 import type { StaffTier } from '#src/community/protocol/roster/staff-tier-of.ts';
 import type { Community, ControlState, Hex64, Role } from '#src/community/protocol/types.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { RankedChangeProgress } from './ranked-change-progress.tsx';
 import { RankedRoleEditor, type RankedRoleEditorProps } from './ranked-role-editor.tsx';
 import { focusAtFirst } from './role-form.tsx';

@@ -1,4 +1,4 @@
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { RankedRolesView } from './ranked-roles-view.tsx';
 

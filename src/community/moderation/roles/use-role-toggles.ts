@@ -11,7 +11,7 @@ import { canViewChannel } from '#src/community/protocol/rules/channel-access.ts'
 import { channelsGatedByRole } from '#src/community/protocol/rules/channels-gated-by-role.ts';
 import type { Grant, Hex64 } from '#src/community/protocol/types.ts';
 import { channelDisplayName } from '#src/community/sync/channels/build-channel-list.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { ROLE_TOGGLE_TEXTS as TEXTS } from './role-toggle-texts.ts';
 import { usePendingRoleEdits } from './use-pending-role-edits.ts';
 

@@ -4,7 +4,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { OnlyIconsContext } from '#src/shell/ui/only-icons-context.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useControlPlaneWatchdog } from './use-control-plane-watchdog.ts';
 import { useTimeTravelers } from './use-time-travelers.ts';
 

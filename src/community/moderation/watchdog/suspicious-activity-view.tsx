@@ -14,7 +14,7 @@ import { Pill } from '#src/shell/ui/pill.tsx';
 import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
 import { toast, toastFailure } from '#src/shell/ui/toast.ts';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useModeration } from '../actions/use-moderation.ts';
 import type { TimeTraveler } from './find-time-travelers.ts';
 import { describeAttempts, type SuspiciousActor } from './suspicious-actors.ts';

@@ -6,7 +6,7 @@ import { deviceSeconds } from '#src/core/clock.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { ChannelFixture, newMember } from '#src/community/sync/channel.fixture.ts';
 import { ingestChannelMessages } from '#src/community/sync/store/ingest-channel-messages.ts';
-import { type CommunityPage, CommunityPageContext } from '#src/community/sync/view/community-page.ts';
+import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
 import { timeTravelerRank } from './time-traveler-texts.ts';
 import { useTimeTravelers } from './use-time-travelers.ts';
 

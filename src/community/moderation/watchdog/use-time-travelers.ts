@@ -7,9 +7,9 @@ import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { throttled } from '#src/community/sync/history/throttle.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { findTimeTravelers, type TimeTraveler } from './find-time-travelers.ts';
 import { loadMessagesAhead } from './load-messages-ahead.ts';
 

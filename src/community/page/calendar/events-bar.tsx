@@ -1,11 +1,11 @@
 import { toast } from '#src/shell/ui/toast.ts';
 import { CalendarEventsBar } from '#src/chat/timeline/panels/events/calendar-events-bar.tsx';
 import type { CalendarEntry } from '#src/chat/timeline/fold/types.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { isForum } from '#src/community/sync/view/forum-channels.ts';
-import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
-import { channelCalendarOf } from '#src/community/sync/view/transport/channel-calendar.ts';
-import { useChannelTools } from '../channel/channel-tools.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { isForum } from '#src/community/view/forum-channels.ts';
+import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
+import { channelCalendarOf } from '#src/community/view/transport/channel-calendar.ts';
+import { useChannelTools } from '#src/community/view/channel/channel-tools.ts';
 
 /** The events of the open channel, between its header and the conversation. */
 export function EventsBar() {

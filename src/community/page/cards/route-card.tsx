@@ -24,8 +24,8 @@ import { useCommunityList } from '#src/community/sync/list/use-community-list.ts
 import { loadChannelMessagesById } from '#src/community/sync/store/channel-queries.ts';
 import { channelOf, type ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { queryRumorsByIds } from '#src/community/sync/store/plane-rumors.ts';
-import { openedRumorToEvent } from '#src/community/sync/view/transport/display-events.ts';
-import { useStandingMessages } from '#src/community/sync/view/use-standing-messages.ts';
+import { openedRumorToEvent } from '#src/community/view/transport/display-events.ts';
+import { useStandingMessages } from '#src/community/view/use-standing-messages.ts';
 import { PlaceFace } from './place-face.tsx';
 
 const MESSAGES = messageDescriptorMap({

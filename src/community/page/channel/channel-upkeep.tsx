@@ -5,13 +5,13 @@ import { useReadMarker } from '#src/accounts/settings/read-state-context.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { scheduleExpirySweep } from '#src/community/sync/store/remove-rumors.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { mentionsMember } from '#src/community/sync/view/unread/channel-activity.ts';
-import { useCommunityMessageRules } from '#src/community/sync/view/use-community-message-rules.ts';
-import { useWhenSeen } from '../state/use-when-seen.ts';
-import { useChannelTools } from './channel-tools.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { mentionsMember } from '#src/community/view/unread/channel-activity.ts';
+import { useCommunityMessageRules } from '#src/community/view/use-community-message-rules.ts';
+import { useWhenSeen } from '#src/chat/conversation/use-when-seen.ts';
+import { useChannelTools } from '#src/community/view/channel/channel-tools.ts';
 import { postLook } from './post-look.tsx';
-import { useChannelReplyParents } from './use-channel-reply-parents.ts';
+import { useChannelReplyParents } from '#src/community/view/channel/use-channel-reply-parents.ts';
 
 export interface ChannelUpkeepProps {
   /** All that is loaded of the channel, replies in threads too. */

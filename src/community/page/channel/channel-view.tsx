@@ -16,20 +16,20 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { mergeTimelineEntries } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
 import { useScopeSyncing } from '#src/chat/timeline/room/use-sync-activities.ts';
 import { channelHasOnlyUnopenedWraps } from '#src/community/sync/history/channel-sources.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { useTavrineTransport } from '#src/community/sync/view/transport/use-tavrine-transport.ts';
-import { useSyncTopicState } from '#src/community/sync/view/use-sync-topic.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useTavrineTransport } from '#src/community/view/transport/use-tavrine-transport.ts';
+import { useSyncTopicState } from '#src/community/view/use-sync-topic.ts';
 import { ChannelTypers } from '../typing/channel-typers.tsx';
 import { useChannelTypingSender } from '../typing/use-channel-typing-sender.ts';
-import { CommunityMediaPolicyProvider } from '../state/community-media-policy.tsx';
-import { ChannelToolsContext, type ChannelTools } from './channel-tools.ts';
+import { CommunityMediaPolicyProvider } from '#src/community/view/state/community-media-policy.tsx';
+import { ChannelToolsContext, type ChannelTools } from '#src/community/view/channel/channel-tools.ts';
 import { postingNoticeKind } from './posting-notice-kind.ts';
-import { useChannelWriting } from './use-channel-writing.ts';
-import { useReadMarks } from './use-read-marks.ts';
+import { useChannelWriting } from '#src/community/view/channel/use-channel-writing.ts';
+import { useReadMarks } from '#src/community/view/channel/use-read-marks.ts';
 
 const DisappearingTimerNotice = lazyPart(
   'page',
-  async () => (await import('./timer-notice.tsx')).DisappearingTimerNotice,
+  async () => (await import('#src/chat/conversation/timer-notice.tsx')).DisappearingTimerNotice,
 );
 const ChannelBeginning = lazyPart('page', async () => (await import('./channel-beginning.tsx')).ChannelBeginning);
 const ChannelUpkeep = lazyPart('page', async () => (await import('./channel-upkeep.tsx')).ChannelUpkeep);

@@ -3,7 +3,7 @@ import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
-import { outgoingTags } from './outgoing-tags.ts';
+import { outgoingTags } from '#src/community/view/channel/outgoing-tags.ts';
 import { postingNoticeKind } from './posting-notice-kind.ts';
 
 const quote = ['q', 'answered', '', 'author'];

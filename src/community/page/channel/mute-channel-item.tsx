@@ -5,7 +5,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MESSAGES = messageDescriptorMap({
   mute: { id: 'tavrinePage.menu.muteChannel', defaultMessage: 'Mute channel' },

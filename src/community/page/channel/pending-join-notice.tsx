@@ -6,7 +6,7 @@ import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import { Button } from '#src/shell/ui/button.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { usePendingGuestbookJoin } from '#src/community/admin/guestbook/use-pending-guestbook-join.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { Notice } from './posting-notice.tsx';
 
 const MESSAGES = messageDescriptorMap({

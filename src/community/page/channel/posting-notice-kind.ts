@@ -1,5 +1,5 @@
 import { maySendInChannel } from '#src/community/protocol/roster/may-send-in-channel.ts';
-import type { CommunityPage } from '#src/community/sync/view/community-page.ts';
+import type { CommunityPage } from '#src/community/view/community-page.ts';
 
 /** Why a member can't write here. */
 export type PostingNoticeKind = 'dissolved' | 'excluded' | 'stranded' | 'timed-out' | 'cannot-send' | 'key-pending';

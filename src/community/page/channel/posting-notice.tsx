@@ -11,7 +11,7 @@ import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
 import { toastFailure } from '#src/shell/ui/toast.ts';
 import { useCommunityActions } from '#src/community/admin/use-community-actions.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import type { PostingNoticeKind } from './posting-notice-kind.ts';
 
 const StrandedNotice = lazyPart('elsewhere', async () => (await import('./stranded-notice.tsx')).StrandedNotice);

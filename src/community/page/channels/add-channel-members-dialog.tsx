@@ -18,7 +18,7 @@ import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { listPrivateChannels } from '#src/community/admin/roles/access/plan-removal-rekey.ts';
 import { useMemberProfilesOf } from '#src/community/moderation/members/use-member-rows.ts';
 import { useRoleToggles } from '#src/community/moderation/roles/use-role-toggles.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import type { ChannelDialogProps } from './channel-dialog.tsx';
 import { useChannelPanel } from './use-channel-panel.ts';
 

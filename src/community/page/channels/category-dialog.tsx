@@ -11,8 +11,8 @@ import { useRankedRoles } from '#src/community/admin/roles/use-ranked-roles.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { ActionDialog } from '#src/community/moderation/dialogs/action-dialog.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import type { CategoryDialog, NamedCategory } from '#src/community/sync/view/page-dialogs.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import type { CategoryDialog, NamedCategory } from '#src/community/view/page-dialogs.ts';
 import { useFileChannels } from './use-file-channels.ts';
 
 const MESSAGES = messageDescriptorMap({

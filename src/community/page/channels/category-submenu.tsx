@@ -10,8 +10,8 @@ import { useCommunityChange } from '#src/community/admin/use-community-change.ts
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { categoryKey, distinctCategoryNames } from '#src/community/sync/channels/channel-categories.ts';
 import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 
 const MESSAGES = messageDescriptorMap({
   moveToCategory: { id: 'tavrinePage.channelRow.moveToCategory', defaultMessage: 'Move to category' },

@@ -11,7 +11,7 @@ import { useCommunityChange } from '#src/community/admin/use-community-change.ts
 import { ActionDialog } from '#src/community/moderation/dialogs/action-dialog.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MESSAGES = messageDescriptorMap({
   rename: { id: 'ostrel.renameChannel', defaultMessage: 'Rename channel' },

@@ -23,8 +23,8 @@ import { PERMISSION_CATALOG } from '#src/community/protocol/roster/permission-ca
 import { holdsAll, OVERWRITE_PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { roleColorHex } from '#src/chat/timeline/fold/role-color.ts';
 import type { ControlState, PermissionOverwrite } from '#src/community/protocol/types.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import type { PermissionScope } from '#src/community/sync/view/page-dialogs.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import type { PermissionScope } from '#src/community/view/page-dialogs.ts';
 import {
   EVERYONE_KEY,
   overwriteTargetKey,

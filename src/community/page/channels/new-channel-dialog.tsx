@@ -16,7 +16,7 @@ import { sortedCategories } from '#src/community/sync/channels/channel-order.ts'
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'newChannelDialog.title', defaultMessage: 'Create a channel' },

@@ -4,7 +4,7 @@ import { canViewChannel, channelScopedRoles } from '#src/community/protocol/rule
 import { rankedRolesInOrder } from '#src/community/admin/roles/ranked/role-order.ts';
 import { channelPermissions } from '#src/community/protocol/roster/channel-permissions.ts';
 import type { CommunityChannel, ControlState, Role } from '#src/community/protocol/types.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 export interface ChannelPanel {
   /** Whether the member may read the channel. */

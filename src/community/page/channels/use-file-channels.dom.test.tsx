@@ -5,7 +5,7 @@ import { presentToasts } from '#src/shell/ui/toast.ts';
 import { createChannel } from '#src/community/admin/channels/create-channel.ts';
 import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
-import { type CommunityPage, CommunityPageContext } from '#src/community/sync/view/community-page.ts';
+import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
 import { useFileChannels } from './use-file-channels.ts';
 
 test('whoever renames a category hears how many of its channels have come along', async () => {

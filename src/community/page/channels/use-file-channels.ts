@@ -4,7 +4,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { toastFailure } from '#src/shell/ui/toast.ts';
 import { setChannelCategory } from '#src/community/admin/channels/file-channels.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MESSAGES = messageDescriptorMap({
   partialMove: {

@@ -6,8 +6,8 @@ import { toastFailure } from '#src/shell/ui/toast.ts';
 import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import { useRankedRoles } from '#src/community/admin/roles/use-ranked-roles.ts';
 import { categoryKey } from '#src/community/sync/channels/channel-categories.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 import { useFileChannels } from '../channels/use-file-channels.ts';
 import type { ListedCategory } from './plan-channel-groups.ts';
 

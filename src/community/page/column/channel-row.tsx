@@ -4,9 +4,9 @@ import { memo, type MouseEvent } from 'react';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
-import type { ChannelUnread } from '#src/community/sync/view/unread/use-tavrine-unread.ts';
+import type { ChannelUnread } from '#src/community/view/unread/use-tavrine-unread.ts';
 import { ColumnRow } from './column-row.tsx';
-import { MentionBadge } from './mention-badge.tsx';
+import { MentionBadge } from '#src/community/view/column/mention-badge.tsx';
 
 export interface ChannelRowProps {
   readonly communityId: string;

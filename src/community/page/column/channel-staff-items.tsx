@@ -7,8 +7,8 @@ import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { foldableChannelIds } from '#src/community/sync/channels/channel-categories.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 import { CategorySubmenu } from '../channels/category-submenu.tsx';
 import type { ChannelMenuItemsProps } from './channel-menu-items.tsx';
 

@@ -7,8 +7,8 @@ import { Button } from '#src/shell/ui/button.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
 import { SuspiciousActivityBanner } from '#src/community/moderation/watchdog/suspicious-activity-banner.tsx';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 
 const MESSAGES = messageDescriptorMap({
   upgrade: { id: 'legacyControlBanner.label', defaultMessage: 'Upgrade security' },

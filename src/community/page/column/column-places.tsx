@@ -8,12 +8,12 @@ import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { wayTo } from '#src/shell/ui/lazy-part.tsx';
 import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { usePageParts } from '../panes/page-parts.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { usePageParts } from '#src/community/view/panes/page-parts.ts';
 import { FEED_PANES, PLACE_HEADINGS } from '../panes/place-headings.ts';
-import { useCommunityUnread } from '../state/unread-context.ts';
+import { useCommunityUnread } from '#src/community/view/state/unread-context.ts';
 import { ColumnRow } from './column-row.tsx';
-import { MentionBadge } from './mention-badge.tsx';
+import { MentionBadge } from '#src/community/view/column/mention-badge.tsx';
 
 const MESSAGES = messageDescriptorMap({
   feed: { id: 'ostrel.feed', defaultMessage: 'Feed' },

@@ -21,12 +21,12 @@ import { leaveFocusTo } from '#src/shell/ui/focus-return.ts';
 import { menuRowClass } from '#src/shell/ui/menu-look.ts';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 import { firstModerationPane } from '../moderation/moderation-pane.tsx';
 import { PANE_HEADINGS } from '../panes/pane-headings.ts';
-import { usePageParts } from '../panes/page-parts.ts';
-import { useCommunityUnread } from '../state/unread-context.ts';
+import { usePageParts } from '#src/community/view/panes/page-parts.ts';
+import { useCommunityUnread } from '#src/community/view/state/unread-context.ts';
 import { DissolveCommunityDialog } from './dissolve-community-dialog.tsx';
 import { LeaveCommunityDialog } from './leave-community-dialog.tsx';
 

@@ -3,7 +3,7 @@
 import { ChevronDown } from 'lucide-react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MENU = { id: 'tavrinePage.communityMenu.label', defaultMessage: 'Community menu' };
 

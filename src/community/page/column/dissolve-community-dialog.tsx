@@ -10,7 +10,7 @@ import { toast, toastFailure } from '#src/shell/ui/toast.ts';
 import { dissolveCommunity } from '#src/community/admin/dissolve-community.ts';
 import { revokeOwnInviteLinks } from '#src/community/admin/invites/revoke-invite-links.ts';
 import { type OpenCommunityAccess, useCommunityChange } from '#src/community/admin/use-community-change.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'dissolveCommunityDialog.title', defaultMessage: 'Dissolve {name}?' },

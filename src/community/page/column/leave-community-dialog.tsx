@@ -6,7 +6,7 @@ import { useNavigate } from '#src/shell/routes/router.tsx';
 import { ConfirmDialog } from '#src/shell/ui/confirm-dialog.tsx';
 import { toastFailure } from '#src/shell/ui/toast.ts';
 import { useCommunityActions } from '#src/community/admin/use-community-actions.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MESSAGES = messageDescriptorMap({
   leaveTitle: { id: 'leaveCommunityDialog.leaveTitle', defaultMessage: 'Leave {name}?' },

@@ -9,7 +9,7 @@ import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { Link } from '#src/shell/routes/router.tsx';
 import { AccountArea } from '#src/shell/ui/account-area.tsx';
 import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { usePageParts } from '../panes/page-parts.ts';
+import { usePageParts } from '#src/community/view/panes/page-parts.ts';
 
 const MESSAGES = messageDescriptorMap({
   notifications: { id: 'serverRail.notifications', defaultMessage: 'Notifications' },

@@ -24,8 +24,8 @@ import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { assignableStaffTiers, staffTierByGrant } from '#src/community/protocol/roster/staff-tiers.ts';
 import type { StaffTier } from '#src/community/protocol/roster/staff-tier-of.ts';
 import { hasOtherInviteRegistries } from '#src/community/protocol/rules/invite-registries.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 
 const MESSAGES = messageDescriptorMap({
   nickname: { id: 'tavrinePage.member.nickname', defaultMessage: 'Change nickname' },

@@ -15,8 +15,8 @@ import { KickMembersDialog } from '#src/community/moderation/dialogs/kick-member
 import { MemberNicknameDialog } from '#src/community/moderation/dialogs/member-nickname-dialog.tsx';
 import { MemberTimeoutDialog } from '#src/community/moderation/dialogs/member-timeout-dialog.tsx';
 import { hasOtherInviteRegistries } from '#src/community/protocol/rules/invite-registries.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { type MembersDialog, type PersonDialog, useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { type MembersDialog, type PersonDialog, useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 
 const MESSAGES = messageDescriptorMap({
   kicked: { id: 'tavrinePage.kick.done', defaultMessage: 'Member kicked' },

@@ -6,7 +6,7 @@ import {
   UserModerationContext,
   type UserModerationRules,
 } from '#src/chat/timeline/panels/moderation/user-moderation-context.ts';
-import { PageDialogContext, type PageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { PageDialogContext, type PageDialog } from '#src/community/view/page-dialogs.ts';
 
 const MemberActions = lazyPart('page', async () => (await import('./member-actions.tsx')).MemberActions);
 const PageDialogs = lazyPart('page', async () => (await import('./page-dialogs.tsx')).PageDialogs);

@@ -1,5 +1,5 @@
 import { InviteDialog } from '#src/community/moderation/invites/invite-dialog.tsx';
-import type { PageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import type { PageDialog } from '#src/community/view/page-dialogs.ts';
 import { CreateEventDialog } from '../calendar/create-event-part.ts';
 import { AddChannelMembersDialog } from '../channels/add-channel-members-dialog.tsx';
 import { CategoryNameDialog, DeleteCategoryDialog } from '../channels/category-dialog.tsx';

@@ -4,7 +4,7 @@ import { toast } from '#src/shell/ui/toast.ts';
 import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
 import { RotateKeysDialog } from '#src/community/moderation/dialogs/rotate-keys-dialog.tsx';
 import { hasOtherInviteRegistries } from '#src/community/protocol/rules/invite-registries.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MESSAGES = messageDescriptorMap({
   upgraded: { id: 'tavrinePage.upgrade.done', defaultMessage: 'Security upgraded' },

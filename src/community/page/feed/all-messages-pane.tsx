@@ -8,11 +8,11 @@ import { Button } from '#src/shell/ui/button.tsx';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { useCommunityUnread } from '../state/unread-context.ts';
-import { FeedFrame } from './feed-frame.tsx';
-import { FeedList } from './feed-list.tsx';
-import { planFeedRows } from './plan-feed-rows.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useCommunityUnread } from '#src/community/view/state/unread-context.ts';
+import { FeedFrame } from '#src/community/view/feed/feed-frame.tsx';
+import { FeedList } from '#src/community/view/feed/feed-list.tsx';
+import { planFeedRows } from '#src/community/view/feed/plan-feed-rows.ts';
 import { useCommunityFeed } from './use-community-feed.ts';
 
 const MESSAGES = messageDescriptorMap({

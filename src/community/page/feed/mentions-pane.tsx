@@ -5,12 +5,12 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { EmptyState } from '#src/shell/ui/empty-state.tsx';
 import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { useTavrineMentions } from '#src/community/sync/view/unread/use-tavrine-mentions.ts';
-import { useWhenSeen } from '../state/use-when-seen.ts';
-import { FeedFrame } from './feed-frame.tsx';
-import { FeedList } from './feed-list.tsx';
-import { channelIdOf } from './plan-feed-rows.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useTavrineMentions } from '#src/community/view/unread/use-tavrine-mentions.ts';
+import { useWhenSeen } from '#src/chat/conversation/use-when-seen.ts';
+import { FeedFrame } from '#src/community/view/feed/feed-frame.tsx';
+import { FeedList } from '#src/community/view/feed/feed-list.tsx';
+import { channelIdOf } from '#src/community/view/feed/plan-feed-rows.ts';
 
 const MESSAGES = messageDescriptorMap({
   loading: { id: 'tavrinePage.mentions.loading', defaultMessage: 'Loading mentions…' },

@@ -9,14 +9,14 @@ import { Spinner } from '#src/shell/ui/spinner.tsx';
 import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
 import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
 import { isTombstoneRow } from '#src/chat/timeline/list/threads/tombstone.ts';
-import { useParticipatedThreads } from './use-participated-threads.ts';
+import { useParticipatedThreads } from '#src/community/view/feed/use-participated-threads.ts';
 import { MissingParentLine } from '#src/chat/timeline/message/reply-line.tsx';
 import { ThreadSummary } from '#src/chat/timeline/message/thread-summary.tsx';
 import type { Community } from '#src/community/protocol/types.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { useWhenSeen } from '../state/use-when-seen.ts';
-import { AggregateMessage, ChannelHeading } from './aggregate-message.tsx';
-import { FeedFrame } from './feed-frame.tsx';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useWhenSeen } from '#src/chat/conversation/use-when-seen.ts';
+import { AggregateMessage, ChannelHeading } from '#src/community/view/feed/aggregate-message.tsx';
+import { FeedFrame } from '#src/community/view/feed/feed-frame.tsx';
 
 const MESSAGES = messageDescriptorMap({
   loading: { id: 'tavrinePage.threads.loading', defaultMessage: 'Loading threads…' },

@@ -10,8 +10,8 @@ import { memberRoles } from '#src/community/protocol/roster/member-permissions.t
 import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
 import { DEFAULT_STAFF_ROLE_NAMES, staffTierByGrant } from '#src/community/protocol/roster/staff-tiers.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 import { useChannelPanel } from '../channels/use-channel-panel.ts';
 
 export interface MemberColumnProps {

@@ -8,7 +8,7 @@ import { PillTabs } from '#src/shell/ui/pill-tabs.tsx';
 import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
 import { controlKeyForCommunity } from '#src/community/protocol/editions/control-stream-keys.ts';
 import { isCommunityManager } from '#src/community/protocol/roster/member-permissions.ts';
-import { type CommunityPage, useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { type CommunityPage, useCommunityPage } from '#src/community/view/community-page.ts';
 import { PANE_HEADINGS } from '../panes/pane-headings.ts';
 
 const MESSAGES = messageDescriptorMap({

@@ -5,7 +5,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
 import { DROPDOWN_PARTS, MenuSection } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
 import { PAUSE_DURATIONS, usePause } from '#src/community/sync/send/use-pause.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MESSAGES = messageDescriptorMap({
   pause: { id: 'tavrinePage.menu.pause', defaultMessage: 'Pause community' },

@@ -9,7 +9,7 @@ import { pinsEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
 import type { ChannelStream, CommunityChannel } from '#src/community/protocol/types.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
-import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { type CommunityAccess, newestControlState } from '#src/community/admin/community-access.ts';
 import { withSeal } from './find-message-seal.ts';
 import { mayPin, type PinChanges, readChannelPins } from './proof/channel-pins.ts';

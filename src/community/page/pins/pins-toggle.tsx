@@ -4,9 +4,9 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
 import { DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
 import { ChatHeaderIconButton } from '#src/chat/timeline/panels/header/chat-header-icon-button.tsx';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { isForum } from '#src/community/sync/view/forum-channels.ts';
-import { useChannelTools } from '../channel/channel-tools.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { isForum } from '#src/community/view/forum-channels.ts';
+import { useChannelTools } from '#src/community/view/channel/channel-tools.ts';
 
 const MESSAGES = messageDescriptorMap({
   pins: { id: 'tavrinePage.header.pins', defaultMessage: 'Pinned messages' },

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { pinMessage, refreshPins, resealPins, unpinMessage } from './change-pins.ts';
 import {
   type ChannelPins,

@@ -6,9 +6,9 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { activeFilterCount, toggled } from './grammar/search-filters.ts';
-import type { SearchFilters } from './grammar/types.ts';
+import type { SearchFilters } from '#src/community/view/channel/search-types.ts';
 import { MEDIA_LABELS, searchDateText } from './search-texts.ts';
 
 const MESSAGES = messageDescriptorMap({

@@ -17,7 +17,7 @@ import { useRestrictedMentionCandidates } from '#src/chat/composer/complete/use-
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import type { MediaFilter } from '#src/community/sync/store/message-search.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { parseSearchDate } from './grammar/search-date.ts';
 import { activeFilterCount, toggled } from './grammar/search-filters.ts';
 import { PersonChip, type SearchChipsProps } from './search-chips.tsx';

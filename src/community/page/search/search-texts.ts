@@ -3,7 +3,7 @@ import type { AppIntl } from '#src/i18n/app-intl.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import type { MediaFilter } from '#src/community/sync/store/message-search.ts';
 import { midnightOf } from './grammar/search-date.ts';
-import type { LocalDate, SearchFilters } from './grammar/types.ts';
+import type { LocalDate, SearchFilters } from '#src/community/view/channel/search-types.ts';
 
 export const MEDIA_LABELS = messageDescriptorMap({
   all: { id: 'search.media.all', defaultMessage: 'All' },

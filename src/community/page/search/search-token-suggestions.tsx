@@ -9,7 +9,7 @@ import { useRestrictedMentionCandidates } from '#src/chat/composer/complete/use-
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { parseSearchDate } from './grammar/search-date.ts';
 import { isSearchActive } from './grammar/search-filters.ts';
 import {
@@ -23,7 +23,7 @@ import {
   type SearchToken,
   tokenAtCaret,
 } from './grammar/search-tokens.ts';
-import type { SearchFilters } from './grammar/types.ts';
+import type { SearchFilters } from '#src/community/view/channel/search-types.ts';
 import { formatSearchDate } from './search-texts.ts';
 
 const TITLES = messageDescriptorMap({

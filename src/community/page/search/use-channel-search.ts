@@ -11,7 +11,7 @@ import {
   readHashtagAliases,
   type HashtagAliases,
 } from '#src/community/admin/metadata/hashtag-aliases.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/community/sync/channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { loadScopeCursor } from '#src/community/sync/history/scope-cursor-store.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import {
@@ -19,13 +19,13 @@ import {
   SEARCH_READ_LIMIT,
   searchChannelMessages,
 } from '#src/community/sync/store/message-search.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { DisplayEvents } from '#src/community/sync/view/transport/display-events.ts';
-import { useMessageTexts } from '#src/community/sync/view/use-message-texts.ts';
-import { useStandingMessages } from '#src/community/sync/view/use-standing-messages.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { DisplayEvents } from '#src/community/view/transport/display-events.ts';
+import { useMessageTexts } from '#src/community/view/use-message-texts.ts';
+import { useStandingMessages } from '#src/community/view/use-standing-messages.ts';
 import { isSearchActive, searchDateRange } from './grammar/search-filters.ts';
 import { searchFreeText } from './grammar/search-tokens.ts';
-import type { SearchFilters } from './grammar/types.ts';
+import type { SearchFilters } from '#src/community/view/channel/search-types.ts';
 import { isDownloading } from './is-downloading.ts';
 import { SEARCH_PAGE } from './use-open-search.ts';
 

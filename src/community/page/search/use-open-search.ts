@@ -1,8 +1,8 @@
 import { useLocation } from '#src/shell/routes/router.tsx';
 import { SEARCH_READ_LIMIT } from '#src/community/sync/store/message-search.ts';
-import { useChannelTools } from '../channel/channel-tools.ts';
+import { useChannelTools } from '#src/community/view/channel/channel-tools.ts';
 import { EMPTY_SEARCH_FILTERS, isSearchActive } from './grammar/search-filters.ts';
-import type { ChannelSearch, SearchFilters } from './grammar/types.ts';
+import type { ChannelSearch, SearchFilters } from '#src/community/view/channel/search-types.ts';
 
 /** So many results are shown at first, and added with each step. */
 export const SEARCH_PAGE = 100;

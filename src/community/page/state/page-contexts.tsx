@@ -9,11 +9,11 @@ import { RouteLabelContext } from '#src/chat/render/content/links/route-label-co
 import { StaffTierContext } from '#src/chat/timeline/message/row/staff-tier.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { staffTierOf } from '#src/community/protocol/roster/staff-tier-of.ts';
-import { CommunityPageContext } from '#src/community/sync/view/community-page.ts';
-import { useTavrineUnread } from '#src/community/sync/view/unread/use-tavrine-unread.ts';
+import { CommunityPageContext } from '#src/community/view/community-page.ts';
+import { useTavrineUnread } from '#src/community/view/unread/use-tavrine-unread.ts';
 import { PageActions } from '../dialogs/page-actions.tsx';
 import { channelOfHashtag } from './choose-channel.ts';
-import { CommunityUnreadContext } from './unread-context.ts';
+import { CommunityUnreadContext } from '#src/community/view/state/unread-context.ts';
 import type { CommunityPageState } from './use-community-page-state.ts';
 
 const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };

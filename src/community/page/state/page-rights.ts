@@ -6,7 +6,7 @@ import {
 } from '#src/community/protocol/roster/member-permissions.ts';
 import { holdsAll, PERMISSIONS as P } from '#src/community/protocol/roster/permissions.ts';
 import type { CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
-import type { PageRights } from '#src/community/sync/view/community-page.ts';
+import type { PageRights } from '#src/community/view/community-page.ts';
 
 /** What the member's roles allow. */
 export function roleRights(

@@ -16,8 +16,8 @@ import { useControlState } from '#src/community/sync/control/use-control-state.t
 import { useCommunity, useCommunityExcluded } from '#src/community/sync/list/use-communities.ts';
 import { useStranded } from '#src/community/sync/rekey/use-stranded.ts';
 import { useActivePause } from '#src/community/sync/send/use-active-pause.ts';
-import type { CommunityPage } from '#src/community/sync/view/community-page.ts';
-import { useEarlyMessages } from '#src/community/sync/view/reading/use-early-messages.ts';
+import type { CommunityPage } from '#src/community/view/community-page.ts';
+import { useEarlyMessages } from '#src/community/view/reading/use-early-messages.ts';
 import { wireKeyForCommunity } from '#src/community/sync/wire/gather-wire-channels.ts';
 import { chooseChannel } from './choose-channel.ts';
 import { roleRights } from './page-rights.ts';

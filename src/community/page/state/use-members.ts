@@ -4,8 +4,8 @@ import { currentMembers } from '#src/community/protocol/guestbook/latest-guestbo
 import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import { withStaff } from '#src/community/admin/presence/with-staff.ts';
 import type { GuestbookQuery } from '#src/community/admin/guestbook/use-guestbook.ts';
-import { StableResults } from '#src/community/sync/view/stable-results.ts';
-import { useCommunityRecentRumors } from '#src/community/sync/view/unread/use-community-recent-rumors.ts';
+import { StableResults } from '#src/core/stable-results.ts';
+import { useCommunityRecentRumors } from '#src/community/view/unread/use-community-recent-rumors.ts';
 
 interface Post {
   readonly author: Pubkey;

@@ -2,7 +2,7 @@
 
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { TypingIndicator } from '#src/chat/timeline/panels/typing-indicator.tsx';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useChannelTypers } from './use-channel-typers.ts';
 
 /** Who types in the open channel. Its own component, since typing begins and ends far more often than the channel changes. */

@@ -5,7 +5,7 @@ import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts
 import type { ApplyForm } from '#src/community/admin/apply/types.ts';
 import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
-import { type CommunityPage, CommunityPageContext } from '#src/community/sync/view/community-page.ts';
+import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
 import { ApplyFormEditor } from './apply-form-editor.tsx';
 
 test('who saves the form keeps what others of the staff have changed since it was opened', async () => {

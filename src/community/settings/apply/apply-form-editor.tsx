@@ -31,7 +31,7 @@ import {
 } from '#src/community/moderation/apply/use-own-apply-form.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import {
   applyFormLanguages,
   type ApplyFormProblem,

@@ -14,8 +14,8 @@ import { useChannelRekey } from '#src/community/admin/keys/use-channel-rekey.ts'
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { canViewChannel } from '#src/community/protocol/rules/channel-access.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 import { LineForm } from './line-form.tsx';
 import { useChannelAction } from './use-channel-action.ts';
 

@@ -19,8 +19,8 @@ import { renameChannel, setChannelTopic, setChannelView } from '#src/community/a
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { CategorySubmenu } from '#src/community/page/channels/category-submenu.tsx';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 import { ChannelAccessPanel, PERMISSIONS, useAccessRights } from './channel-access-panel.tsx';
 import { ChannelTopicDialog } from './channel-topic-dialog.tsx';
 import { LineForm } from './line-form.tsx';

@@ -17,8 +17,8 @@ import { CategoryMenuItems } from '#src/community/page/column/category-menu-item
 import type { ListedCategory } from '#src/community/page/column/plan-channel-groups.ts';
 import { groupChannelsByCategory, orderChannelCategories } from '#src/community/sync/channels/channel-categories.ts';
 import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 import { ChannelSettingsRow } from './channel-settings-row.tsx';
 import { LineForm } from './line-form.tsx';
 import { useChannelAction } from './use-channel-action.ts';

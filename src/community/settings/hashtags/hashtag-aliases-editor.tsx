@@ -7,7 +7,7 @@ import { IconButton } from '#src/shell/ui/icon-button.tsx';
 import { Input } from '#src/shell/ui/input.tsx';
 import { type HashtagAliases, readHashtagAliases } from '#src/community/admin/metadata/hashtag-aliases.ts';
 import { useCommunityMetadata } from '#src/community/admin/metadata/use-community-metadata.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { withSynonym } from './plan-hashtag-aliases.ts';
 
 const MESSAGES = messageDescriptorMap({

@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto';
 import { expect, test, vi } from 'vitest';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
-import { type CommunityPage, CommunityPageContext } from '#src/community/sync/view/community-page.ts';
+import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
 import { DisappearingSection } from './disappearing-section.tsx';
 
 test('members read how long messages stay in the words in which staff have chosen it', async () => {

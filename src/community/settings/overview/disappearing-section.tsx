@@ -15,7 +15,7 @@ import { messageExpirationSeconds } from '#src/chat/timeline/fold/disappearing/e
 import { useCommunityMetadata } from '#src/community/admin/metadata/use-community-metadata.ts';
 import { sendCommunityTimerChange } from '#src/community/sync/send/send-community-timer-change.ts';
 import { ingestChannelMessages } from '#src/community/sync/store/ingest-channel-messages.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'communitySettingsView.disappearing.title', defaultMessage: 'Disappearing messages' },

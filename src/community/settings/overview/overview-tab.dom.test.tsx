@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto';
 import { expect, test, vi } from 'vitest';
 import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
-import { type CommunityPage, CommunityPageContext } from '#src/community/sync/view/community-page.ts';
+import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
 import { OverviewTab } from './overview-tab.tsx';
 
 test('a new description stands there at once, and the button that opened the text box has the focus again', async () => {

@@ -16,7 +16,7 @@ import { useFocusWhenBack } from '#src/shell/ui/use-focus-when-back.ts';
 import { useCommunityMetadata } from '#src/community/admin/metadata/use-community-metadata.ts';
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
 import type { CommunityMetadata } from '#src/community/protocol/types.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { DisappearingSection } from './disappearing-section.tsx';
 import { DiscordBridgeSection } from './discord-bridge-section.tsx';
 import { InlineEditor } from './inline-editor.tsx';

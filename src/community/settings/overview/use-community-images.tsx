@@ -10,7 +10,7 @@ import { sealFile } from '#src/media/upload/seal-file.ts';
 import { useMediaUploads } from '#src/media/upload/use-upload-file.ts';
 import { toast } from '#src/shell/ui/toast.ts';
 import { useCommunityMetadata } from '#src/community/admin/metadata/use-community-metadata.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MESSAGES = messageDescriptorMap({
   cropIcon: { id: 'communitySettingsView.cropIcon', defaultMessage: 'Crop icon' },

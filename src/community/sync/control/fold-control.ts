@@ -20,7 +20,7 @@ import {
 import { foldInWorker } from './folding/control-folder.ts';
 import type { ControlFold } from './folding/types.ts';
 import { forgetControlFloors } from './planes/plane-floors.ts';
-import { runSerialByKey } from './run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { watchStoredPlanes } from './watch-stored-planes.ts';
 
 /** `snapshotIds`: the rumors at the present control address, for a community that has got a new root. */

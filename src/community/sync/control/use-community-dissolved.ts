@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { dissolvedQueryKey } from '#src/core/names/query-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '../channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { knownDissolvedAt, readDissolvedAt, storedDissolveMarker, writeDissolvedAt } from './dissolution.ts';
 
 const STALE_MS = 30_000;

@@ -9,7 +9,7 @@ import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
 import type { Community, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '../channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { controlSnapshotIds } from '../store/control-snapshot-marks.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import { controlHintsReady } from './control-memory.ts';

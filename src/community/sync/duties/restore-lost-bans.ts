@@ -5,7 +5,7 @@ import { foldKnownControl } from '../control/fold-control.ts';
 import { loadControlEditions } from '../control/load-control-editions.ts';
 import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
 import { publishControlEdition } from '../control/publish-control-edition.ts';
-import { runSerialByKey } from '../control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import type { DutyContext } from './types.ts';
 
 /** Bans of this account that lost against another list of the same version are written once more. */

@@ -13,7 +13,7 @@ import { wantSyncTopic } from '#src/core/sync/sync-scheduler.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { placesSignature } from '../channels/places-signature.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '../channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
 import { loadFoldedControlState } from '../control/fold-control.ts';
 import { communityFromEntry } from '../list/join-material.ts';

@@ -5,7 +5,7 @@ import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { type FragmentRead, type FragmentSet, readFragmentSet } from './fragment-set.ts';
 import { COMMUNITY_LIST_FRAGMENT_KIND, wholeListFilter } from './list-access.ts';
-import { type ListPool, queryEachRelay, type RelayAnswers } from './query-each-relay.ts';
+import { type ListPool, queryEachRelay, type RelayAnswers } from '#src/core/relay/query-each-relay.ts';
 import { type EventIdsByRelay, eventIdsOf } from './settled-list.ts';
 import type { CommunityListFragment } from './types.ts';
 

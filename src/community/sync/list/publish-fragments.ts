@@ -9,7 +9,7 @@ import { deliverEvent } from '#src/core/publish/deliver-event.ts';
 import { enqueueOutbox } from '#src/core/publish/outbox.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { type FetchedFragments } from './fetch-fragments.ts';
-import { LIST_RELAY_TIMEOUT_MS } from './query-each-relay.ts';
+import { LIST_RELAY_TIMEOUT_MS } from '#src/core/relay/query-each-relay.ts';
 import { type FragmentSet } from './fragment-set.ts';
 import { COMMUNITY_LIST_FRAGMENT_KIND } from './list-access.ts';
 import { serializeFragment } from './fragment-text.ts';

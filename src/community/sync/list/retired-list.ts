@@ -7,7 +7,7 @@ import { retiredListRescuedName } from '#src/core/names/kv-prefixes.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
-import { type ListPool, queryEachRelay } from './query-each-relay.ts';
+import { type ListPool, queryEachRelay } from '#src/core/relay/query-each-relay.ts';
 import { parseCommunityList } from './parse-list.ts';
 import type { CommunityList } from './types.ts';
 

@@ -7,7 +7,7 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { saveDeviceCopy } from './save-device-copy.ts';
-import { type ListPool, LIST_RELAY_TIMEOUT_MS } from './query-each-relay.ts';
+import { type ListPool, LIST_RELAY_TIMEOUT_MS } from '#src/core/relay/query-each-relay.ts';
 import { COMMUNITY_LIST_FRAGMENT_KIND } from './list-access.ts';
 import { knownListData, type ListAccess, listHomeRelays, setListData } from './list-access.ts';
 import { EMPTY_LIST } from './live-entries.ts';

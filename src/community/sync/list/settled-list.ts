@@ -8,7 +8,7 @@ import { communityListSettledName } from '#src/core/names/kv-prefixes.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { canonicalJson } from '#src/community/protocol/writers/canonical-json.ts';
 import { getListData, type ListAccess, listHomeRelays, wholeListFilter } from './list-access.ts';
-import { queryEachRelay, type RelayAnswers } from './query-each-relay.ts';
+import { queryEachRelay, type RelayAnswers } from '#src/core/relay/query-each-relay.ts';
 import type { CommunityList, CommunityListQueryData } from './types.ts';
 
 /** The ids of all events of the list that a relay holds, in one text; `device`: those that were stored here. */

@@ -6,7 +6,7 @@ import { currentControlStreamKey } from '#src/community/protocol/editions/contro
 import type { Community, ControlEdition, ControlState } from '#src/community/protocol/types.ts';
 import { foldKnownControl } from '../control/fold-control.ts';
 import { foldControlPlaneExhaustive } from '../control/fold-whole-control.ts';
-import { runSerialByKey } from '../control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { controlSnapshotIds } from '../store/control-snapshot-marks.ts';
 import { carryEditions } from './carry-editions.ts';
 

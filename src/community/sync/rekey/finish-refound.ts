@@ -7,7 +7,7 @@ import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toast.ts';
 import { canViewChannel } from '#src/community/protocol/rules/channel-access.ts';
 import type { ChannelKey, Community, ControlState } from '#src/community/protocol/types.ts';
-import { runSerialByKey } from '../control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { clearReadCutPending, getReadCutPending, readCutPendingReady } from '../wire/read-cut-records.ts';
 import { carryGuestbook } from './carry-guestbook.ts';
 import { communityNow } from './community-now.ts';

@@ -5,7 +5,7 @@ import { rootRekeyScope } from '#src/core/names/kv-prefixes.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
 import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community, ControlState, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
-import { runSerialByKey } from '../control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { joinMaterialFromCommunity, LOST_ROOT_SECS } from '../list/join-material.ts';
 import type { CommunityListEntry } from '../list/types.ts';
 import { adoptSameEpochRoot, findNextRoot } from './adopt-root.ts';

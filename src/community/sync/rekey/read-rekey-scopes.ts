@@ -10,7 +10,7 @@ import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community, Epoch, Hex64, OpenedRumorRow, PlainRumor, StreamKey } from '#src/community/protocol/types.ts';
 import { mergeByRumorId } from '../control/planes/merge-by-rumor-id.ts';
 import { sortWraps } from '../control/planes/open-wraps.ts';
-import { runSerialByKey } from '../control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { OVERLAP_SECS } from '../history/scope-cursor.ts';
 import { loadScopeCursor, updateScopeCursor } from '../history/scope-cursor-store.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';

@@ -8,7 +8,7 @@ import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
 import { checkRotation, groupRekeyChunks, type RekeyRotation } from '#src/community/protocol/blobs/rekey-rotation.ts';
 import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
-import { runSerialByKey } from '../control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
 import { isServed } from './adopt-root.ts';
 import { communityNow } from './community-now.ts';

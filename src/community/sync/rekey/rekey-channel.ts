@@ -7,7 +7,7 @@ import { outranks } from '#src/community/protocol/roster/outranks.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { ChannelKey, Community, ControlState } from '#src/community/protocol/types.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
-import { runSerialByKey } from '../control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { encodePrivateChannelEntries } from '../list/join-material.ts';
 import { communityNow } from './community-now.ts';
 import { REKEY_TEXTS, requireCipher } from './rekey-texts.ts';

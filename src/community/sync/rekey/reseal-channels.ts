@@ -18,7 +18,7 @@ import { foldControlFromStore } from '../control/fold-control.ts';
 import { loadControlEditions } from '../control/load-control-editions.ts';
 import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
 import { publishControlEdition } from '../control/publish-control-edition.ts';
-import { runSerialByKey } from '../control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import type { KeyAccess } from './types.ts';
 
 export interface ChannelReseal {

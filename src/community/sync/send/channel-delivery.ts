@@ -7,9 +7,9 @@ import { deliveryLock } from '#src/core/names/locks.ts';
 import { holdTabLock } from '#src/core/publish/tab-locks.ts';
 import { failOutboxEntry, getOutboxEntry, patchOutboxEntry, putOutboxEntry } from '../outbox/channel-outbox.ts';
 import type { ChannelOutboxEntry } from '../outbox/types.ts';
-import { broadcastWrap, type DeliveryTracker } from './broadcast-wrap.ts';
+import { broadcastWrap, type DeliveryTracker } from '#src/core/publish/broadcast-wrap.ts';
 import { recordWrapAcks } from './read-back.ts';
-import { relayCountsAsDelivered } from './relay-acks.ts';
+import { relayCountsAsDelivered } from '#src/core/publish/relay-acks.ts';
 
 export interface ChannelDelivery {
   readonly pool: Pick<RelayPool, 'relay'>;

@@ -15,8 +15,8 @@ import {
   removeOutboxEntry,
 } from '../outbox/channel-outbox.ts';
 import type { ChannelOutboxEntry } from '../outbox/types.ts';
-import { cancelResends } from './broadcast-wrap.ts';
-import { recordRelayReadBack } from './relay-acks.ts';
+import { cancelResends } from '#src/core/publish/broadcast-wrap.ts';
+import { recordRelayReadBack } from '#src/core/publish/relay-acks.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
 type Resend = (entry: ChannelOutboxEntry) => unknown;

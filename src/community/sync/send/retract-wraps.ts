@@ -9,7 +9,7 @@ import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { StreamKey } from '#src/community/protocol/types.ts';
-import { cancelResendOf } from './broadcast-wrap.ts';
+import { cancelResendOf } from '#src/core/publish/broadcast-wrap.ts';
 import { forgetWrapOwnKey, ownerKeysOf } from './wrap-owner-keys.ts';
 
 export interface RelayOperations {

@@ -24,7 +24,7 @@ import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { writeDissolvedAt } from '../control/dissolution.ts';
 import { getOutboxEntry, unsentOutboxRows } from '../outbox/channel-outbox.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
-import { DisplayEvents } from '../view/transport/display-events.ts';
+import { DisplayEvents } from '#src/community/view/transport/display-events.ts';
 import { assembleChatRows } from '../rows/assemble-chat-rows.ts';
 import { buildChannelRumor } from './build-channel-rumor.ts';
 import { calendarEventOf, editOf } from './channel-writes.ts';

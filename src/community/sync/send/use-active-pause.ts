@@ -3,7 +3,7 @@ import { nowSeconds } from '#src/core/clock.ts';
 import { type ActivePause, currentPause } from '#src/community/protocol/fold/pause-signal.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { useControlState } from '../control/use-control-state.ts';
-import { useWakeAt } from '../view/use-wake-at.ts';
+import { useWakeAt } from '#src/core/use-wake-at.ts';
 
 /** Until it is certainly over. */
 const MARGIN_MS = 1_000;

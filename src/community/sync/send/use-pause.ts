@@ -14,7 +14,7 @@ import type { Community } from '#src/community/protocol/types.ts';
 import { invalidateControlQuery } from '../control/control-rumors.ts';
 import { foldControlFromStore } from '../control/fold-control.ts';
 import { publishControlEdition } from '../control/publish-control-edition.ts';
-import { runSerialByKey } from '../control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { useControlState } from '../control/use-control-state.ts';
 import { useActivePause } from './use-active-pause.ts';
 

@@ -12,7 +12,7 @@ import { lazyModule } from '#src/core/waves.ts';
 import { countWireFocusChanges, subscribeWireFocus } from '#src/core/wire/wire-focus.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { placesSignature } from '../channels/places-signature.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '../channels/query-options.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { refreshCommunityState } from './community-state.ts';
 import { gatherWireChannels } from './gather-wire-channels.ts';
 import type { RoomMarks, WireChannelInput } from './types.ts';

@@ -12,7 +12,7 @@ import { registerWireHandler } from '#src/core/wire/router.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { unwrapDirectInvite } from '#src/community/protocol/invites/direct-invite.ts';
 import { DIRECT_INVITE_KIND } from '#src/community/protocol/kinds.ts';
-import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { fetchOwnInboxRelays } from '../inbox-relays.ts';
 import { readInvitesCursor, receivedWrapIds, saveInvitesCursor, storeReceivedInvite } from './received-invites.ts';
 

@@ -5,7 +5,7 @@ import { translate } from '#src/i18n/translate.ts';
 import type { ControlState, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
 import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-whole-control.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
-import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { type CommunityAccess, newestControlState } from '../../community-access.ts';
 import type { RankedEdit } from '../ranked/ranked-edit.ts';
 import type { EditProgress } from '../switch/ranked-switch.ts';

@@ -13,7 +13,7 @@ import { emptyRoster, MAX_ROLES } from '#src/community/protocol/roster/role-inde
 import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
 import type { Community, Role } from '#src/community/protocol/types.ts';
 import { channelDisplayName } from '#src/community/sync/channels/build-channel-list.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { RankedRolesSwitch } from '../ranked-roles-switch.tsx';
 import { RoleRows } from '../role-rows.tsx';
 import { ROLE_TEXTS } from '../role-texts.ts';

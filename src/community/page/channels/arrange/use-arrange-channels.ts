@@ -8,9 +8,9 @@ import { arrangeChannels } from '#src/community/admin/channels/arrange-channels.
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { categoryKey } from '#src/community/sync/channels/channel-categories.ts';
-import { runSerialByKey } from '#src/community/sync/control/run-serial-by-key.ts';
-import { useCommunityPage } from '#src/community/sync/view/community-page.ts';
-import { useOpenPageDialog } from '#src/community/sync/view/page-dialogs.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 import {
   applyPendingLayout,
   type ChannelDropTarget,

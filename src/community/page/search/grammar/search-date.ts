@@ -1,4 +1,4 @@
-import type { LocalDate } from './types.ts';
+import type { LocalDate } from '#src/community/view/channel/search-types.ts';
 
 const DATE = /^(\d{4})-(\d{1,2})-(\d{1,2})$/;
 const DAYS_AGO = new Map([

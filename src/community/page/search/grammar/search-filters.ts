@@ -1,6 +1,6 @@
 import { parseSearchDate, secondsOfDates } from './search-date.ts';
 import { searchFreeText } from './search-tokens.ts';
-import type { SearchFilters } from './types.ts';
+import type { SearchFilters } from '#src/community/view/channel/search-types.ts';
 
 export const EMPTY_SEARCH_FILTERS: SearchFilters = {
   query: '',

@@ -1,7 +1,7 @@
 // What can be written into the search field beside words: "from:ana", "before:2024-05-01" and their like.
 import { parseSearchDate, shiftDate } from './search-date.ts';
 import type { MediaFilter } from '#src/community/sync/store/message-search.ts';
-import type { LocalDate, SearchFilters } from './types.ts';
+import type { LocalDate, SearchFilters } from '#src/community/view/channel/search-types.ts';
 
 export const SEARCH_TOKENS = ['from', 'in', 'has', 'before', 'after', 'during'] as const;
 export type SearchToken = (typeof SEARCH_TOKENS)[number];

@@ -18,7 +18,7 @@ import { controlSnapshotIds } from '../../store/control-snapshot-marks.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { filterUnseenPlaneWraps, markPlaneWrapsSeen } from '../../store/seen-wraps.ts';
 import { ingestPlaneRumors } from '../../store/store-rumors.ts';
-import { runSerialByKey } from '../run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import {
   type GuestbookCursor,
   type GuestbookPass,

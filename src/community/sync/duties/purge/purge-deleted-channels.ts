@@ -18,7 +18,7 @@ import { queryChannelPage } from '../../store/channel-queries.ts';
 import { type ChannelRumor, toUnsignedEvent } from '../../store/community-store.ts';
 import { collectMediaRefs } from '../../store/local/media-refs.ts';
 import { findMediaSharers, releaseUnsharedMedia } from '../../store/local/media-release.ts';
-import { forgetDecryptedPlaintext } from '../../store/local/plaintext-memo.ts';
+import { forgetDecryptedPlaintext } from '#src/core/store/plaintext-memo.ts';
 import { clearChannelSnapshots } from '../../store/local/timeline-snapshots.ts';
 import { removeStoredRumors } from '../../store/remove-rumors.ts';
 import { forgetCachedSeals } from '../../store/seal-cache.ts';

@@ -13,7 +13,7 @@ import { signWriterCertificate, writerCertDigest } from '#src/community/protocol
 import { emptyWriterLog } from '#src/community/protocol/writers/writer-log.ts';
 import { foldControlFromStore } from '../../control/fold-control.ts';
 import { publishControlEdition } from '../../control/publish-control-edition.ts';
-import { runSerialByKey } from '../../control/run-serial-by-key.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { mintedWriterSecrets, storeOwnWriterSecret } from '../../keys/writer-keys.ts';
 import { joinedMembers, writerCandidates } from '../access-candidates.ts';
 import type { DutyContext, DutyView } from '../types.ts';

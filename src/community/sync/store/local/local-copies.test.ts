@@ -12,7 +12,7 @@ import { ingestChannelMessages } from '../ingest-channel-messages.ts';
 import { subscribeChannelRumors } from '../live-rows.ts';
 import { getCachedSeal } from '../seal-cache.ts';
 import { collectMediaRefs } from './media-refs.ts';
-import { decryptContentOnce, forgetDecryptedPlaintext, getDecryptedPlaintext } from './plaintext-memo.ts';
+import { decryptContentOnce, forgetDecryptedPlaintext, getDecryptedPlaintext } from '#src/core/store/plaintext-memo.ts';
 import { onEventsPurged, purgeEventLocally } from './purge-event.ts';
 import { redactAuthorInQueryCache } from './query-cache-scrub.ts';
 import {

@@ -16,7 +16,7 @@ import { REDACTION_KEEP_TAGS } from '../channel-kinds.ts';
 import { stripAuthorFromStore } from '../remove-rumors.ts';
 import { forgetCachedSeals } from '../seal-cache.ts';
 import { releaseEventMedia, tenantIdsOf } from './media-release.ts';
-import { forgetDecryptedPlaintext } from './plaintext-memo.ts';
+import { forgetDecryptedPlaintext } from '#src/core/store/plaintext-memo.ts';
 import { redactAuthorInQueryCache } from './query-cache-scrub.ts';
 import { purgeAuthorFromSnapshots } from './timeline-snapshots.ts';
 

@@ -13,7 +13,7 @@ import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { forgetCachedSeals } from '../seal-cache.ts';
 import { forgetTexts } from '../text-removals.ts';
 import { findMediaSharers, releaseUnsharedMedia, tenantIdsOf } from './media-release.ts';
-import { forgetDecryptedPlaintext } from './plaintext-memo.ts';
+import { forgetDecryptedPlaintext } from '#src/core/store/plaintext-memo.ts';
 import { removeFromQueryCache } from './query-cache-scrub.ts';
 import { markRemovedMessage } from '#src/core/store/removed-messages.ts';
 import { dropFromSnapshots } from './timeline-snapshots.ts';

@@ -1,0 +1,67 @@
+import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import type { ConversationWriting } from '#src/chat/conversation/types.ts';
+import { messageExpirationSeconds } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { everyoneCanSend } from '#src/community/protocol/roster/channel-permissions.ts';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
+import { type CommunityPage, useCommunityPage } from '../community-page.ts';
+import { outgoingTags } from './outgoing-tags.ts';
+
+const MESSAGES = messageDescriptorMap({
+  chat: { id: 'ostrel.chat', defaultMessage: 'Chat' },
+  paused: { id: 'tavrinePage.composer.paused', defaultMessage: 'This community is paused' },
+  signIn: { id: 'tavrinePage.composer.signIn', defaultMessage: 'Sign in to send' },
+  privateRestricted: {
+    id: 'tavrinePage.composer.placeholderPrivateRestricted',
+    defaultMessage: 'Message #{channel} · Private, only some members can post',
+  },
+  private: { id: 'tavrinePage.composer.placeholderPrivate', defaultMessage: 'Message #{channel} · Private' },
+  restricted: {
+    id: 'tavrinePage.composer.placeholderRestricted',
+    defaultMessage: 'Message #{channel} · Only some members can post',
+  },
+  pausedRefusal: {
+    id: 'tavrinePage.paused.cantSend',
+    defaultMessage: 'This community is paused. A moderator must resume it before anyone can post.',
+  },
+  open: { id: 'tavrinePage.composer.placeholder', defaultMessage: 'Message #{channel}' },
+});
+
+/** What writing needs to know of an encrypted channel; nothing while the channel's keys haven't been read. */
+export function useChannelWriting(
+  channel: CommunityChannel | undefined,
+  onTyping: () => void,
+): ConversationWriting | undefined {
+  const { formatMessage } = useAppIntl();
+  const page = useCommunityPage();
+  const send = useSendChannelMessage(page.community, channel);
+  if (!channel) return undefined;
+  const name = channel.idHex === MAIN_CHANNEL_ID ? formatMessage(MESSAGES.chat) : channel.name;
+  return {
+    relayUrl: 'dm',
+    groupId: channel.idHex,
+    placeholder: formatMessage(MESSAGES[placeholderOf(page, channel)], { channel: name }),
+    mentionPubkeys: page.members,
+    bots: { pubkeys: page.members, relays: page.community?.relays },
+    attachments: { isEncrypted: true, lifetimeSecs: messageExpirationSeconds(page.control?.metadata) },
+    canSend: () => (page.pause ? formatMessage(MESSAGES.pausedRefusal) : undefined),
+    onTyping,
+    shareAs: { label: [page.name, `#${name}`].filter(Boolean).join(' ') },
+    send: async (content, tags, replyTo) => {
+      await send({ content, extraTags: outgoingTags(tags, replyTo !== undefined) });
+    },
+  };
+}
+
+function placeholderOf(
+  { control, me, pause }: Pick<CommunityPage, 'control' | 'me' | 'pause'>,
+  { idHex, isPrivate }: Pick<CommunityChannel, 'idHex' | 'isPrivate'>,
+): keyof typeof MESSAGES {
+  if (pause) return 'paused';
+  if (!me) return 'signIn';
+  const isRestricted = control !== undefined && !everyoneCanSend(control.roster, idHex);
+  if (isPrivate) return isRestricted ? 'privateRestricted' : 'private';
+  return isRestricted ? 'restricted' : 'open';
+}

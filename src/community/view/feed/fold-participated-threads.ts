@@ -1,0 +1,53 @@
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
+import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
+import type { ChatRow } from '#src/community/sync/rows/types.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { openedRumorToEvent } from '../transport/display-events.ts';
+import { tombstoneRoot } from '#src/chat/timeline/list/threads/tombstone.ts';
+
+export interface ThreadOfMine {
+  /** A tombstone when the first message isn't loaded. */
+  readonly root: TimelineMessage;
+  readonly channelIdHex: ChannelId;
+  readonly replyCount: number;
+  /** Unix seconds. */
+  readonly lastReplyAt: number;
+  readonly lastReplyBy: string;
+  /** Who answered, the last one first. */
+  readonly participants: readonly string[];
+}
+
+/** The threads that a person began or answered, the liveliest first. */
+export function foldParticipatedThreads(
+  messagesByChannel: ReadonlyMap<ChannelId, readonly ChatRow[]>,
+  self: string,
+): ThreadOfMine[] {
+  const threads: ThreadOfMine[] = [];
+  for (const [channelIdHex, messages] of messagesByChannel) {
+    for (const [rootId, replies] of repliesByRoot(messages)) {
+      const root = messages.find(({ rumorId }) => rumorId === rootId);
+      const [newest] = replies;
+      if (!newest || !(root?.author === self || replies.some(({ author }) => author === self))) continue;
+      threads.push({
+        root: root ? openedRumorToEvent(root) : tombstoneRoot(rootId),
+        channelIdHex,
+        replyCount: replies.length,
+        lastReplyAt: Math.floor(newest.ms / 1000),
+        lastReplyBy: newest.author,
+        participants: [...new Set(replies.map(({ author }) => author))],
+      });
+    }
+  }
+  return threads.sort((a, b) => b.lastReplyAt - a.lastReplyAt);
+}
+
+/** The newest first. */
+function repliesByRoot(messages: readonly ChatRow[]): ReadonlyMap<string, readonly ChatRow[]> {
+  const byRoot = new Map<string, ChatRow[]>();
+  for (const message of messages.toSorted((a, b) => b.ms - a.ms)) {
+    const rootId = commentRootEventId(message);
+    if (rootId !== undefined) appendTo(byRoot, rootId, message);
+  }
+  return byRoot;
+}

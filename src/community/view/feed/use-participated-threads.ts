@@ -1,0 +1,72 @@
+import { useContext } from 'react';
+import { tavrineThreadReadKey } from '#src/core/names/room-keys.ts';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { useCommunityRecentRumors } from '../unread/use-community-recent-rumors.ts';
+import { useChannelRules } from '../use-channel-rules.ts';
+import { useCommunityMessageRules } from '../use-community-message-rules.ts';
+import { foldParticipatedThreads, type ThreadOfMine } from './fold-participated-threads.ts';
+import { useIdleComputed } from '#src/chat/timeline/list/threads/use-idle-computed.ts';
+
+export interface ParticipatedThread extends ThreadOfMine {
+  /** Somebody else has answered since the person last looked. */
+  readonly hasNew: boolean;
+}
+
+export interface ParticipatedThreads {
+  readonly threads: readonly ParticipatedThread[];
+  readonly isLoading: boolean;
+  readonly hasNew: boolean;
+  /** `time` in unix seconds. */
+  readonly markRead: (rootId: string, time: number) => void;
+  readonly markAllRead: () => void;
+}
+
+/** The threads of a community that the signed-in person began or answered, as far as this device knows them. */
+export function useParticipatedThreads(
+  community: Community,
+  channels: readonly CommunityChannel[],
+  withModeration = false,
+): ParticipatedThreads {
+  const self = useCurrentUser().user?.pubkey;
+  const { mutedPubkeys } = useContext(MuteListContext);
+  const { readState, markRead } = useReadState();
+  const rules = useCommunityMessageRules(community);
+  const rulesOf = useChannelRules(community, channels, withModeration);
+  const channelIds = channels.map(({ idHex }) => idHex);
+  const { byChannel, isLoading } = useCommunityRecentRumors(community.idHex, channelIds);
+
+  const found = useIdleComputed(
+    community.idHex,
+    () => {
+      if (!rules.ready || !self) return undefined;
+      const shown = [...byChannel].map(([id, rumors]) => {
+        const { messages, quarantined } = assembleChatRows(rumors, rules, { ...rulesOf(id), self });
+        const isShown = ({ author, rumorId }: (typeof messages)[number]) =>
+          !mutedPubkeys.has(author) && !quarantined.has(rumorId);
+        return [id, messages.filter(isShown)] as const;
+      });
+      return foldParticipatedThreads(new Map(shown), self);
+    },
+    [byChannel, rules, rulesOf, self, mutedPubkeys],
+  );
+
+  const threads = (found ?? []).map((thread): ParticipatedThread => {
+    const readUntil = readState[tavrineThreadReadKey(thread.root.id)] ?? 0;
+    return { ...thread, hasNew: thread.lastReplyBy !== self && thread.lastReplyAt > readUntil };
+  });
+  const unread = threads.filter(({ hasNew }) => hasNew);
+  const mark = (rootId: string, time: number) => {
+    if (time > 0) markRead(tavrineThreadReadKey(rootId), time);
+  };
+  return {
+    threads,
+    isLoading: isLoading || found === undefined,
+    hasNew: unread.length > 0,
+    markRead: mark,
+    markAllRead: () => unread.forEach(({ root, lastReplyAt }) => mark(root.id, lastReplyAt)),
+  };
+}

@@ -1,0 +1,49 @@
+// Reads what the device knows of a channel, all at once and before anything is drawn. The screens ask for one thing after
+// another, each when the one before has been drawn; they find everything here already.
+import type { QueryClient } from '@tanstack/react-query';
+import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
+import { channelQueryKey, communityListKey } from '#src/core/names/query-keys.ts';
+import { authorQueryOptions } from '#src/core/profiles/author-query.ts';
+import { getEventStore } from '#src/core/store/event-store.ts';
+import type { PlainRumor } from '#src/community/protocol/types.ts';
+import { loadDeferredFold } from '#src/community/sync/control/deferred-folds.ts';
+import { readDissolvedAt } from '#src/community/sync/control/dissolution.ts';
+import { isFoldedControlState } from '#src/community/sync/control/fold-control.ts';
+import { readDeviceCopy } from '#src/community/sync/list/device-copy.ts';
+import { loadPendingJoins } from '#src/community/sync/list/pending-joins.ts';
+import { prewarmTimelineSnapshot } from '#src/community/sync/store/local/timeline-snapshots.ts';
+
+/** Never fails: what could not be read is read again by whoever needs it. */
+export async function prepareChannel(
+  queryClient: QueryClient,
+  viewer: Pubkey,
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+): Promise<void> {
+  await Promise.allSettled([
+    prepareCommunityList(queryClient, viewer),
+    loadDeferredFold(foldStateKey(communityIdHex), isFoldedControlState),
+    readDissolvedAt(communityIdHex),
+    loadPendingJoins(viewer),
+    prepareRows(queryClient, viewer, channelIdHex),
+  ]);
+}
+
+async function prepareCommunityList(queryClient: QueryClient, viewer: Pubkey): Promise<void> {
+  const copy = await readDeviceCopy(viewer);
+  const queryKey = communityListKey(viewer);
+  // As old as can be: the relays are still to be asked.
+  if (copy && !queryClient.getQueryData(queryKey)) queryClient.setQueryData(queryKey, copy, { updatedAt: 1 });
+}
+
+/** With the people who wrote them. */
+async function prepareRows(queryClient: QueryClient, viewer: Pubkey, channelIdHex: ChannelId): Promise<void> {
+  const queryKey = channelQueryKey(channelIdHex);
+  await prewarmTimelineSnapshot(queryClient, viewer, channelIdHex, queryKey);
+  const rows = queryClient.getQueryData<readonly PlainRumor[]>(queryKey) ?? [];
+  const people = new Set([viewer, ...rows.map(({ author }) => author)]);
+  await Promise.all(
+    [...people].map((pubkey) => queryClient.prefetchQuery(authorQueryOptions(queryClient, getEventStore(), pubkey))),
+  );
+}

@@ -1,0 +1,81 @@
+// Reads one channel for the screen that shows it.
+import type { QueryClient } from '@tanstack/react-query';
+import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
+import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { forceSyncTopic } from '#src/core/sync/sync-scheduler.ts';
+import { forgetUnmatchedChatWraps } from '#src/community/sync/opening/opened-wraps.ts';
+import { secretStreamKeys } from '#src/community/sync/channels/build-channel-list.ts';
+import { clearScopeExhausted } from '#src/community/sync/history/scope-cursor-store.ts';
+import { channelStreamsSignature } from '#src/community/sync/history/channel-sources.ts';
+import { type Throttle, throttled } from '#src/community/sync/history/throttle.ts';
+import { persistTimelineSnapshot } from '#src/community/sync/store/local/timeline-snapshots.ts';
+import { ChannelPager } from './channel-pager.ts';
+import type { ChannelSource } from './fetch-channel-wraps.ts';
+import { LoadedRows, type Rows } from './loaded-rows.ts';
+import { NewestRows } from './newest-rows.ts';
+
+const SNAPSHOT_MS = 2_000;
+
+export class ChannelReader {
+  readonly loaded: LoadedRows;
+  readonly newest: NewestRows;
+  readonly pager: ChannelPager;
+  readonly #snapshots: Throttle;
+  #shown: Rows = [];
+
+  constructor(
+    queryClient: QueryClient,
+    viewer: Pubkey | undefined,
+    communityIdHex: CommunityId,
+    channelIdHex: ChannelId,
+  ) {
+    this.loaded = new LoadedRows(queryClient, communityIdHex, channelIdHex);
+    this.pager = new ChannelPager(this.loaded);
+    this.newest = new NewestRows(this.loaded, viewer, {
+      onRead: () => this.pager.publish(),
+      mayLetGo: () => this.pager.isAtPresent(),
+    });
+    this.#snapshots = throttled(SNAPSHOT_MS, () => {
+      if (viewer) void persistTimelineSnapshot(viewer, channelIdHex, this.#shown).catch(() => {}); // It is only slower then.
+    });
+  }
+
+  /** Follows the channel. The release also ends what is being loaded. */
+  open(): Release {
+    const unwatch = this.newest.watch();
+    return () => {
+      unwatch();
+      this.pager.reset();
+      this.#snapshots.flush();
+    };
+  }
+
+  /** The next visit begins with these. */
+  noteShown(rows: Rows): void {
+    if (rows.length === 0) return;
+    this.#shown = rows;
+    this.#snapshots.ring();
+  }
+
+  /** What the address names stays, however far above the newest messages. */
+  setFocus(ids: readonly EventId[]): void {
+    this.loaded.focusIds = ids;
+  }
+
+  setSource(source: ChannelSource): void {
+    const before = this.loaded.source;
+    this.loaded.source = source;
+    // Relays may show a channel only to those who have logged in with its keys.
+    registerStreamAuthKeys(secretStreamKeys(source.channel), source.community.relays);
+    if (!before || channelStreamsSignature(before.channel) === channelStreamsSignature(source.channel)) return;
+    // With other keys, what could not be read before may be readable now.
+    const { channelIdHex } = this.loaded;
+    this.loaded.hasMore = true;
+    forgetUnmatchedChatWraps();
+    void clearScopeExhausted(channelIdHex);
+    forceSyncTopic(channelSyncTopic(channelIdHex));
+    this.newest.refresh();
+  }
+}

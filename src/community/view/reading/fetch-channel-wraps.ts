@@ -1,0 +1,52 @@
+// Brings a part of a channel's history from its relays into the device's store, where the screen then reads it.
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { type HistoryPages, pageChannelHistory } from '#src/community/sync/history/page-channel-history.ts';
+import { channelQueryRelays } from '#src/community/sync/history/channel-sources.ts';
+import type { HistoryPool } from '#src/community/sync/history/types.ts';
+import { waitForStreamAuth } from '#src/community/sync/history/wait-for-stream-auth.ts';
+import { WrapIntake } from '#src/community/sync/history/wrap-intake.ts';
+
+export interface ChannelSource {
+  readonly pool: HistoryPool;
+  readonly community: Pick<Community, 'idHex' | 'relays'>;
+  readonly channel: CommunityChannel;
+}
+
+interface WrapRange {
+  /** In unix seconds, both included. */
+  readonly since?: number;
+  readonly until?: number;
+  readonly maxPages: number;
+  /** So many new messages are enough. */
+  readonly want?: number;
+  readonly signal: AbortSignal;
+}
+
+export interface FetchedWraps extends HistoryPages {
+  /** Everything that came is in the store. */
+  readonly isStored: boolean;
+}
+
+export async function fetchChannelWraps(
+  { channel, community, pool }: ChannelSource,
+  { maxPages, signal, since, until, want = Infinity }: WrapRange,
+): Promise<FetchedWraps> {
+  const intake = new WrapIntake({ community, channel, signal, inBackground: false });
+  let newMessages = 0;
+  const pages = await pageChannelHistory(pool, channelQueryRelays(community), channel, signal, {
+    since,
+    until,
+    maxPages,
+    emptyOk: true,
+    more: () => newMessages < want,
+    beforeRelay: async (relay: RelayUrl) => {
+      const isLoggedIn = await waitForStreamAuth(relay, () => channel.streams.map(({ group }) => group));
+      if (!isLoggedIn) throw new Error(`${relay} awaits a login`);
+    },
+    onPage: async (wraps) => {
+      newMessages += await intake.take(wraps, { countNew: want < Infinity });
+    },
+  });
+  return { ...pages, isStored: !intake.storeFailed };
+}

@@ -1,0 +1,62 @@
+// The rows of a channel that this page has, and how far they reach. They stand in the query cache, where sending puts its
+// own, and outlast the screen.
+import type { QueryClient } from '@tanstack/react-query';
+import type { ChannelId, CommunityId, EventId } from '#src/core/contracts/ids.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { channelQueryKey } from '#src/core/names/query-keys.ts';
+import { filterRetiredEpochRows } from '#src/community/sync/opening/filter-retired-epoch-rows.ts';
+import { changeChannelRows, type ChannelRow, mergeChannelRows } from '#src/community/sync/send/channel-rows.ts';
+import type { ChannelFloor } from './channel-floor.ts';
+import type { ChannelSource } from './fetch-channel-wraps.ts';
+
+export type Rows = readonly ChannelRow[];
+
+const floors = new Map<ChannelId, ChannelFloor>();
+
+export class LoadedRows {
+  readonly #queryClient: QueryClient;
+  readonly communityIdHex: CommunityId;
+  readonly channelIdHex: ChannelId;
+  /** Absent until the community's entries have been read. */
+  source: ChannelSource | undefined;
+  /** What the address names: a message, or the first one of a thread. */
+  focusIds: readonly EventId[] = [];
+  /** There may be something below the floor. */
+  hasMore = true;
+
+  constructor(queryClient: QueryClient, communityIdHex: CommunityId, channelIdHex: ChannelId) {
+    this.#queryClient = queryClient;
+    this.communityIdHex = communityIdHex;
+    this.channelIdHex = channelIdHex;
+  }
+
+  /** Nothing until the channel has been read once. */
+  get rows(): Rows | undefined {
+    return this.#queryClient.getQueryData<Rows>(channelQueryKey(this.channelIdHex));
+  }
+
+  /** From here up to the newest message nothing is missing. */
+  get floor(): ChannelFloor | undefined {
+    return floors.get(this.channelIdHex);
+  }
+
+  set floor(floor: ChannelFloor | undefined) {
+    registerExitReset('channel floors', () => floors.clear());
+    if (floor) floors.set(this.channelIdHex, floor);
+    else floors.delete(this.channelIdHex);
+  }
+
+  add(added: Rows): void {
+    this.change((rows) => this.merge(rows, added));
+  }
+
+  change(change: (rows: Rows) => Rows): void {
+    changeChannelRows(this.#queryClient, this.channelIdHex, change);
+  }
+
+  /** Without what was written under a key after it had been replaced. */
+  merge(...lists: readonly Rows[]): Rows {
+    const rows = mergeChannelRows(...lists);
+    return this.source ? filterRetiredEpochRows(rows, this.source.channel) : rows;
+  }
+}

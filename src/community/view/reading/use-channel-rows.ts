@@ -1,0 +1,165 @@
+import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { channelFocusKey, channelQueryKey } from '#src/core/names/query-keys.ts';
+import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { filterRetiredEpochRows } from '#src/community/sync/opening/filter-retired-epoch-rows.ts';
+import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
+import { setChannelSyncContext } from '#src/community/sync/history/channel-sync-topics.ts';
+import { subscribeOutbox, unsentOutboxRows } from '#src/community/sync/outbox/channel-outbox.ts';
+import { type ChannelRow, mergeChannelRows } from '#src/community/sync/send/channel-rows.ts';
+import { loadChannelMessagesById, queryThreadReplies } from '#src/community/sync/store/channel-queries.ts';
+import { prewarmTimelineSnapshot } from '#src/community/sync/store/local/timeline-snapshots.ts';
+import { useSyncTopic } from '../use-sync-topic.ts';
+import type { ChannelPager, ChannelPaging } from './channel-pager.ts';
+import { ChannelReader } from './channel-reader.ts';
+import type { Rows } from './loaded-rows.ts';
+
+/** What the address names: a message, or a thread by its first message. */
+export interface ChannelFocus {
+  readonly threadRoot?: EventId;
+  readonly messageId?: EventId;
+}
+
+export interface ChannelRows {
+  /** Everything of the channel that this page has, in order. */
+  readonly rows: Rows;
+  readonly isLoading: boolean;
+  readonly paging: ChannelPaging;
+  readonly pager: ChannelPager | undefined;
+}
+
+const NO_ROWS: Rows = [];
+const NO_PAGING: ChannelPaging = { hasMore: false, isLoadingOlder: false, hasNewer: false, isLoadingNewer: false };
+
+/** Keeps the rows of a channel in the query cache for as long as a screen shows them. */
+export function useChannelRows(
+  community: Community | undefined,
+  channel: CommunityChannel | undefined,
+  channelIdHex: ChannelId | undefined,
+  focus: ChannelFocus = {},
+): ChannelRows {
+  const viewer = useCurrentUser().user?.pubkey;
+  const reader = useChannelReader(community, channel, channelIdHex, viewer);
+  const { data, isPending } = useQuery<Rows>({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: channelQueryKey(channelIdHex ?? null),
+    queryFn: reader ? () => reader.newest.read() : skipToken,
+    // Nobody has listened while the channel was closed, however short that was.
+    staleTime: 0,
+    structuralSharing: shareRowsByRumorId,
+  });
+  const unsent = useSyncExternalStore(subscribeOutbox, () =>
+    viewer && channelIdHex ? unsentOutboxRows(viewer, channelIdHex) : NO_ROWS,
+  );
+  const focused = useFocusRows(community, channelIdHex, focus);
+  const rows = useMemo(
+    () => withRows(data ?? NO_ROWS, [...unsent, ...focused.rows], channel),
+    [data, unsent, focused.rows, channel],
+  );
+  useEffect(() => reader?.noteShown(rows), [reader, rows]);
+  useEffect(() => reader?.setFocus(focused.ids), [reader, focused.ids]);
+  // Whoever edits or deletes a message looks for it in the cache.
+  const hasData = data !== undefined;
+  useEffect(() => {
+    if (hasData && focused.rows.length > 0) reader?.loaded.add(focused.rows);
+  }, [reader, hasData, focused.rows]);
+
+  const paging = useSyncExternalStore(
+    (listener) => reader?.pager.subscribe(listener) ?? (() => {}),
+    () => reader?.pager.paging() ?? NO_PAGING,
+  );
+  const isRevealing = useReveal(reader?.pager, paging, rows, focus);
+  const isMissing = focused.isPending && !focused.ids.every((id) => rows.some(({ rumorId }) => rumorId === id));
+  return {
+    rows,
+    isLoading: channelIdHex !== undefined && (isPending || isMissing || isRevealing),
+    paging,
+    pager: reader?.pager,
+  };
+}
+
+function useChannelReader(
+  community: Community | undefined,
+  channel: CommunityChannel | undefined,
+  channelIdHex: ChannelId | undefined,
+  viewer: Pubkey | undefined,
+): ChannelReader | undefined {
+  const { nostr: pool } = useNostr();
+  const queryClient = useQueryClient();
+  const communityIdHex = community?.idHex;
+  const reader = useMemo(
+    () =>
+      communityIdHex && channelIdHex ? new ChannelReader(queryClient, viewer, communityIdHex, channelIdHex) : undefined,
+    [queryClient, viewer, communityIdHex, channelIdHex],
+  );
+  useEffect(() => {
+    if (!reader || !community || !channel) return undefined;
+    reader.setSource({ pool, community, channel });
+    return setChannelSyncContext(channel.idHex, { nostr: pool, community, channel });
+  }, [reader, pool, community, channel]);
+  useSyncTopic(channel && channelSyncTopic(channel.idHex));
+  useEffect(() => reader?.open(), [reader]);
+  useEffect(() => {
+    if (!viewer || !channelIdHex) return;
+    void prewarmTimelineSnapshot(queryClient, viewer, channelIdHex, channelQueryKey(channelIdHex));
+  }, [queryClient, viewer, channelIdHex]);
+  return reader;
+}
+
+/** A message can be far older than what is loaded, and a thread has its answers all over the history. */
+function useFocusRows(
+  community: Community | undefined,
+  channelIdHex: ChannelId | undefined,
+  { messageId, threadRoot }: ChannelFocus,
+) {
+  const ids = useMemo(
+    () => [...new Set([threadRoot, messageId])].filter((id) => id !== undefined),
+    [threadRoot, messageId],
+  );
+  const { data = NO_ROWS, isPending } = useQuery<Rows>({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: channelFocusKey(community?.idHex ?? null, channelIdHex ?? null, ids),
+    queryFn:
+      community && channelIdHex && ids.length > 0
+        ? async ({ signal }) => {
+            const [messages, replies] = await Promise.all([
+              loadChannelMessagesById(community.idHex, channelIdHex, ids, { signal }),
+              threadRoot ? queryThreadReplies(community.idHex, channelIdHex, [threadRoot], { signal }) : [],
+            ]);
+            return mergeChannelRows<ChannelRow>(messages, replies);
+          }
+        : skipToken,
+    staleTime: Number.POSITIVE_INFINITY,
+  });
+  return { ids, rows: data, isPending: isPending && ids.length > 0 };
+}
+
+/** Whether the message that the address names is still to be brought on the screen. */
+function useReveal(
+  pager: ChannelPager | undefined,
+  { revealedId, span }: ChannelPaging,
+  rows: Rows,
+  { messageId, threadRoot }: ChannelFocus,
+): boolean {
+  const message = messageId === threadRoot ? undefined : rows.find(({ rumorId }) => rumorId === messageId);
+  const isFound = message !== undefined && span !== undefined;
+  const reveal = useEffectEvent(() => message && void pager?.reveal(message));
+  // Once: the person may go back to the present while the address stays.
+  useEffect(() => {
+    if (isFound) reveal();
+  }, [pager, messageId, isFound]);
+  // Until then it would stand there alone.
+  return message !== undefined && pager !== undefined && revealedId !== messageId;
+}
+
+function withRows(rows: Rows, added: Rows, channel: CommunityChannel | undefined): Rows {
+  const shown = new Set(added.length > 0 ? rows.map(({ rumorId }) => rumorId) : []);
+  const missing = added.filter(({ rumorId }) => !shown.has(rumorId));
+  const all = missing.length > 0 ? mergeChannelRows(missing, rows) : rows;
+  return channel ? filterRetiredEpochRows(all, channel) : all;
+}

@@ -1,0 +1,37 @@
+import { useEffect, useEffectEvent } from 'react';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { registerStreamAuthKeys, showStreams } from '#src/core/relay/stream-auth.ts';
+import { lazyModule } from '#src/core/waves.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { channelFromKeys, secretStreamKeys } from '#src/community/sync/channels/build-channel-list.ts';
+import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
+
+const loadRounds = lazyModule('following', () => import('#src/community/sync/history/sync-channel-round.ts'));
+
+const NEWEST_PAGE = { bridgePages: 1, olderPages: 0, inBackground: false };
+
+/**
+ * On the first visit nobody knows the channels before the control entries have come. The messages of the one that will be
+ * opened are asked for at the same time: its address follows from the keys of the community.
+ */
+export function useEarlyMessages(community: Community | undefined, channelIdHex: ChannelId | undefined): void {
+  const { nostr } = useNostr();
+  const read = useEffectEvent(async (idHex: ChannelId, signal: AbortSignal) => {
+    if (!community || (await loadFoldedControlState(community.idHex)) || signal.aborted) return;
+    const channel = channelFromKeys(community, idHex);
+    const keys = secretStreamKeys(channel);
+    signal.addEventListener('abort', showStreams(keys.map(({ pk }) => pk)));
+    registerStreamAuthKeys(keys, community.relays);
+    const { syncChannelRound } = await loadRounds();
+    await syncChannelRound({ nostr, community, channel }, signal, NEWEST_PAGE);
+  });
+  // The list of communities is read several times, and gives another record each time.
+  const address = community && `${community.idHex} ${community.rootEpoch}`;
+  useEffect(() => {
+    if (address === undefined || channelIdHex === undefined) return undefined;
+    const visit = new AbortController();
+    read(channelIdHex, visit.signal).catch(() => {}); // The open channel asks again.
+    return () => visit.abort();
+  }, [address, channelIdHex]);
+}

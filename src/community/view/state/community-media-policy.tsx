@@ -1,0 +1,74 @@
+// Whose media load at once. Where a picture lies, somebody learns who looks at it.
+import { useState, useSyncExternalStore, type ReactNode } from 'react';
+import { useFollowList } from '#src/accounts/lists/follows/use-follow-list.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import { useBlossomServers, useMediaProxyList } from '#src/core/media/use-media-policy.ts';
+import { MediaHoldContext, type MediaHold } from '#src/media/hold/media-hold.ts';
+import { useTimeUntil } from '#src/chat/timeline/message/row/use-time-until.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import {
+  isMediaHeldFor,
+  nextSightingMaturity,
+  sightingsVerdictChanged,
+  type SightingsRecord,
+} from '#src/community/sync/store/sightings/fold-sightings.ts';
+import { getChannelSightings, subscribeSightings } from '#src/community/sync/store/sightings/sightings.ts';
+import { isUntrustedMediaHost, trustedMediaHostSet } from '#src/community/sync/store/sightings/trusted-media-hosts.ts';
+import { useCommunityMessageRules } from '../use-community-message-rules.ts';
+
+const NOBODY: ReadonlySet<string> = new Set();
+
+export interface CommunityMediaPolicyProviderProps {
+  readonly community: Community | undefined;
+  /** Whom the reader has to do with in the channel. */
+  readonly trusted?: ReadonlySet<string>;
+  readonly children: ReactNode;
+}
+
+/** Tells the messages inside which of their media wait until the reader asks for them. */
+export function CommunityMediaPolicyProvider(props: CommunityMediaPolicyProviderProps) {
+  const { children, community } = props;
+  const mode = useSetting('communityMediaAutoload');
+  const knownHostsOnly = useSetting('communityMediaKnownHostsOnly');
+  const trustedMediaHosts = useSetting('trustedMediaHosts');
+  const self = useCurrentUser().user?.pubkey;
+  const { isStaff } = useCommunityMessageRules(community, false);
+  const follows = new Set<string>(useFollowList().data?.pubkeys);
+  const trusted = useStableSet(props.trusted ?? NOBODY);
+  const proxied = useMediaProxyList().length > 0;
+  const knownHosts = trustedMediaHostSet(useBlossomServers(), trustedMediaHosts);
+  const { now, sightings } = useSightings(community?.idHex);
+  const hold: MediaHold = {
+    mode,
+    media: (pubkey) => isMediaHeldFor(pubkey as Pubkey, { mode, self, isStaff, trusted, follows, sightings, now }),
+    host: (pubkey, url) => knownHostsOnly && isUntrustedMediaHost(pubkey as Pubkey, url, { self, proxied }, knownHosts),
+  };
+  return <MediaHoldContext value={hold}>{children}</MediaHoldContext>;
+}
+
+/** Since when people are known here. The record stays the same one until somebody's media may load or may no longer. */
+function useSightings(communityIdHex: CommunityId | undefined) {
+  const latest = useSyncExternalStore(subscribeSightings, () =>
+    communityIdHex === undefined ? undefined : getChannelSightings(communityIdHex),
+  );
+  const now = useTimeUntil((timeMs) => latest && msToNextMaturity(latest, timeMs));
+  const [known, setKnown] = useState(latest);
+  const sightings = sightingsVerdictChanged(known, latest, now) ? latest : known;
+  if (sightings !== known) setKnown(sightings);
+  return { now, sightings };
+}
+
+function msToNextMaturity(record: SightingsRecord, timeMs: number): number | undefined {
+  const next = nextSightingMaturity(record, timeMs);
+  return next === undefined ? undefined : next - timeMs + 1;
+}
+
+/** A channel finds out anew with each message whom it trusts, and nearly always it is the same people. */
+function useStableSet(latest: ReadonlySet<string>): ReadonlySet<string> {
+  const [known, setKnown] = useState(latest);
+  const isSame = known.size === latest.size && [...latest].every((member) => known.has(member));
+  if (!isSame) setKnown(latest);
+  return isSame ? known : latest;
+}

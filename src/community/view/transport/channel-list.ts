@@ -1,0 +1,73 @@
+// Which messages stand in a channel's own list, and which in its threads.
+import { dedupeCalendarEvents } from '#src/chat/timeline/fold/events/calendar-events.ts';
+import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
+import type { ChatRow } from '#src/community/sync/rows/types.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
+import type { Epoch } from '#src/community/protocol/types.ts';
+import type { ChannelSpan } from '../reading/channel-pager.ts';
+
+/** Messages and calendar events, by time. The messages keep their order: an answer never stands above its question. */
+export function withCalendarEvents(messages: readonly ChatRow[], events: readonly ChatRow[]): readonly ChatRow[] {
+  if (events.length === 0) return messages;
+  const waiting = [...events];
+  const all: ChatRow[] = [];
+  for (const message of messages) {
+    while (waiting[0] && waiting[0].ms < message.ms) all.push(waiting.shift()!);
+    all.push(message);
+  }
+  return [...all, ...waiting];
+}
+
+/** An event that was changed stands where that was announced, and nowhere else. */
+export function withoutOldEditions(
+  messages: readonly TimelineMessage[],
+  events: readonly TimelineMessage[],
+): readonly TimelineMessage[] {
+  const newest = new Set(dedupeCalendarEvents(events).map(({ event }) => event.id));
+  const old = new Set(events.flatMap(({ id }) => (newest.has(id) ? [] : id)));
+  return old.size > 0 ? messages.filter(({ id }) => !old.has(id)) : messages;
+}
+
+export interface SplitMessages {
+  readonly topLevel: readonly TimelineMessage[];
+  /** Oldest first, by the message that began the thread. */
+  readonly replies: ReadonlyMap<string, readonly TimelineMessage[]>;
+}
+
+/** People whom the reader has muted have answered nothing: their faces would stand below the messages of others. */
+export function splitThreads(messages: readonly TimelineMessage[], muted: ReadonlySet<string>): SplitMessages {
+  const topLevel: TimelineMessage[] = [];
+  const replies = new Map<string, TimelineMessage[]>();
+  for (const message of messages) {
+    const root = message.kind === COMMENT_KIND ? tagValue(message.tags, 'E') : undefined;
+    if (!root) topLevel.push(message);
+    else if (!muted.has(message.pubkey)) appendTo(replies, root, message);
+  }
+  return { topLevel, replies };
+}
+
+export function messagesWithin(
+  messages: readonly TimelineMessage[],
+  { from, to = Infinity }: ChannelSpan = { from: -Infinity },
+): readonly TimelineMessage[] {
+  const isShown = ({ created_at }: TimelineMessage) => created_at >= from && created_at <= to;
+  return messages.every(isShown) ? messages : messages.filter(isShown);
+}
+
+/** The first messages under each new key. */
+export function rotationDividers(
+  messages: readonly TimelineMessage[],
+  epochOf: (id: string) => Epoch | undefined,
+): Set<string> {
+  const dividers = new Set<string>();
+  let last: Epoch | undefined;
+  for (const { id } of messages) {
+    const epoch = epochOf(id);
+    if (epoch === undefined) continue;
+    if (last !== undefined && epoch !== last) dividers.add(id);
+    last = epoch;
+  }
+  return dividers;
+}

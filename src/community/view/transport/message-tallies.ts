@@ -1,0 +1,35 @@
+// What is counted at a message.
+import type { ChatReactionGroup } from '#src/community/sync/rows/types.ts';
+import type { ReactionTally, Zap, ZapTally } from '#src/chat/timeline/fold/types.ts';
+
+/** The most frequent first. People whom the viewer has muted don't count, except for the viewer's own mark. */
+export function tallyReactionGroups(
+  groups: ReadonlyMap<string, ChatReactionGroup> | undefined,
+  viewer: string | undefined,
+  muted: ReadonlySet<string>,
+): ReactionTally[] {
+  const tallies = [...(groups ?? [])].flatMap(([key, { reactors, url, urls }]): ReactionTally[] => {
+    const pubkeys = [...reactors.keys()].filter((pubkey) => !muted.has(pubkey));
+    if (pubkeys.length === 0) return [];
+    const mineEventId = [...reactors].find(([pubkey]) => pubkey === viewer)?.[1];
+    return [
+      {
+        key,
+        ...(url && { url }),
+        ...(urls && { urls: pubkeys.map((pubkey) => urls.get(pubkey)) }),
+        count: pubkeys.length,
+        pubkeys,
+        mine: mineEventId !== undefined,
+        ...(mineEventId && { mineEventId }),
+      },
+    ];
+  });
+  return tallies.sort((a, b) => b.count - a.count);
+}
+
+export const tallyZaps = (zaps: readonly Zap[], viewer: string | undefined): ZapTally => ({
+  totalSats: zaps.reduce((total, { sats }) => total + sats, 0),
+  count: zaps.length,
+  mine: zaps.some(({ pubkey }) => pubkey === viewer),
+  zaps: zaps.toSorted((a, b) => b.sats - a.sats),
+});

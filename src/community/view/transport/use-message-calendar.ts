@@ -1,0 +1,41 @@
+import { useMemo } from 'react';
+import { dedupeCalendarEvents, editionsOf, tallyRsvps } from '#src/chat/timeline/fold/events/calendar-events.ts';
+import type { CalendarEntry, MessageCalendar, RsvpEntry, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+import { StableResults } from '#src/core/stable-results.ts';
+import type { ChannelCalendarSource } from './channel-calendar.ts';
+
+interface CalendarSource {
+  readonly event: CalendarEntry;
+  readonly rsvps: readonly RsvpEntry[];
+  readonly viewer: string | undefined;
+  readonly canRsvp: boolean;
+}
+
+/** The event that a message announces, as it stands today, with those who come. */
+export function useMessageCalendar({
+  canWrite: canRsvp,
+  events,
+  rsvps,
+  send,
+  viewer,
+}: ChannelCalendarSource): NonNullable<TimelineTransport['calendarFor']> {
+  const known = useMemo(
+    () =>
+      new StableResults<CalendarSource, MessageCalendar>((_, source) => ({
+        event: source.event,
+        tally: tallyRsvps(source.rsvps, source.viewer),
+        canRsvp: source.canRsvp,
+        isSettingRsvp: false,
+        // Without an answer it shows as not given.
+        setRsvp: (status) => void send(({ rsvpTo }) => rsvpTo(source.event, status)).catch(() => {}),
+      })),
+    [send],
+  );
+  return (id) => {
+    const message = events.find((each) => each.id === id);
+    const editions = message ? editionsOf(message, events) : [];
+    const [event] = dedupeCalendarEvents(editions);
+    const answers = editions.flatMap((each) => rsvps.get(each.id) ?? []);
+    return event && known.get(id, { event, rsvps: answers, viewer, canRsvp });
+  };
+}

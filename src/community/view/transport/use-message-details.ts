@@ -1,0 +1,127 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useMemo, useRef } from 'react';
+import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
+import { channelQueryKey } from '#src/core/names/query-keys.ts';
+import { parsePollTags, tallyPollVotes } from '#src/chat/timeline/fold/events/polls.ts';
+import { forgetOpenedChatRumor } from '#src/community/sync/opening/opened-wraps.ts';
+import { forgetRetractedReaction, rememberRetractedReaction } from '#src/community/sync/rows/retracted-reactions.ts';
+import type { ChatRowSet } from '#src/community/sync/rows/types.ts';
+import type {
+  MessagePoll,
+  MessageReactions,
+  MessageZaps,
+  PollVote,
+  ReactionIntent,
+  ReactionTally,
+  TimelineMessage,
+  TimelineTransport,
+  Zap,
+} from '#src/chat/timeline/fold/types.ts';
+import { CHAT_MESSAGE_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
+import type { ChannelSendInput } from '#src/community/protocol/types.ts';
+import { removeChannelRow } from '#src/community/sync/send/channel-rows.ts';
+import type * as ChannelWrites from '#src/community/sync/send/channel-writes.ts';
+import { tallyReactionGroups, tallyZaps } from './message-tallies.ts';
+import { StableResults } from '#src/core/stable-results.ts';
+
+/** Writes one of those things that are no message; does nothing when there is nothing to write. */
+export type SendInChannel = (write: (writes: typeof ChannelWrites) => ChannelSendInput | undefined) => Promise<void>;
+
+interface ReactionSource {
+  readonly tallies: readonly ReactionTally[];
+  readonly target: ChannelWrites.ReactionTarget;
+}
+
+interface PollSource {
+  readonly votes: readonly PollVote[];
+  readonly tags: string[][];
+  readonly viewer: string | undefined;
+}
+
+interface ZapSource {
+  readonly zaps: readonly Zap[];
+  readonly viewer: string | undefined;
+}
+
+type MessageDetails = Required<Pick<TimelineTransport, 'reactionsFor' | 'zapsFor' | 'pollFor'>>;
+
+/** What stands at the messages of a channel. Each message gets the same object until something about it changes. */
+export function useMessageDetails(
+  { pollVotes, reactions, zaps }: Pick<ChatRowSet, 'pollVotes' | 'reactions' | 'zaps'>,
+  messages: ReadonlyMap<string, TimelineMessage>,
+  viewer: string | undefined,
+  muted: ReadonlySet<string>,
+  channelIdHex: ChannelId | undefined,
+  send: SendInChannel,
+): MessageDetails {
+  const react = useReact(channelIdHex, send);
+  const known = useMemo(
+    () => ({
+      reactions: new StableResults<ReactionSource, MessageReactions>((_, { tallies, target }, before) => ({
+        tallies,
+        react: before?.react ?? ((choice) => react(target, choice)),
+      })),
+      zaps: new StableResults<ZapSource, MessageZaps>((_, source) => ({
+        tally: tallyZaps(source.zaps, source.viewer),
+      })),
+      polls: new StableResults<PollSource, MessagePoll>((id, { tags, votes, viewer: voter }, before) => {
+        const { endsAt, options } = parsePollTags({ tags });
+        return {
+          tally: tallyPollVotes(votes, options, endsAt, voter),
+          // Without an answer it shows as not given.
+          vote: before?.vote ?? ((optionIds) => void send(({ voteIn }) => voteIn(id, optionIds)).catch(() => {})),
+        };
+      }),
+    }),
+    [react, send],
+  );
+  return {
+    reactionsFor: (id) => {
+      const { kind = CHAT_MESSAGE_KIND, pubkey } = messages.get(id) ?? {};
+      const tallies = tallyReactionGroups(reactions.get(id), viewer, muted);
+      return known.reactions.get(id, { tallies, target: { id, kind, pubkey } });
+    },
+    zapsFor: (id) => {
+      const own = zaps.get(id);
+      return own && known.zaps.get(id, { zaps: own, viewer });
+    },
+    pollFor: (id) => {
+      const poll = messages.get(id);
+      if (poll?.kind !== POLL_KIND) return undefined;
+      return known.polls.get(id, { votes: pollVotes.get(id) ?? [], tags: poll.tags, viewer });
+    },
+  };
+}
+
+function useReact(channelIdHex: ChannelId | undefined, send: SendInChannel) {
+  const queryClient = useQueryClient();
+  const underway = useRef(new Set<string>());
+  return useMemo(() => {
+    const withdraw = async (reactionId: EventId) => {
+      if (!channelIdHex) return;
+      // The pill goes at once, before anybody has signed the deletion.
+      forgetOpenedChatRumor(reactionId);
+      rememberRetractedReaction(reactionId);
+      removeChannelRow(queryClient, channelIdHex, reactionId);
+      try {
+        await send((writes) => writes.reactionWithdrawal(reactionId));
+      } catch {
+        forgetRetractedReaction(reactionId);
+        await queryClient.invalidateQueries({ queryKey: channelQueryKey(channelIdHex) });
+      }
+    };
+    const add = (target: ChannelWrites.ReactionTarget, choice: ReactionIntent) => {
+      const name = `${target.id} ${choice.content}`;
+      // Signers take their time. Who presses again meanwhile would have two, and take back only one of them.
+      if (underway.current.has(name)) return;
+      underway.current.add(name);
+      send(({ reactionTo }) => reactionTo(target, choice))
+        .catch(() => {}) // Without a pill it was not sent.
+        .finally(() => underway.current.delete(name));
+    };
+    return (target: ChannelWrites.ReactionTarget, choice: ReactionIntent): void => {
+      if (choice.mineEventId) void withdraw(choice.mineEventId as EventId);
+      else add(target, choice);
+    };
+  }, [queryClient, channelIdHex, send]);
+}

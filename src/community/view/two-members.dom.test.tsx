@@ -1,0 +1,166 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { loadPageParts, startAs } from '#src/core/names/start-as.fixture.ts';
+import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
+import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import type { TestRelay } from '../../../test/network/relay.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
+import type { DeviceSetup, MemberDevice } from './member-device.fixture.tsx';
+import { channelCalendarOf } from './transport/channel-calendar.ts';
+
+const owner = newMember();
+const guest = newMember();
+let relay: TestRelay;
+let community: ReturnType<typeof freshCommunity>['community'];
+const devices: MemberDevice[] = [];
+
+beforeEach(async () => {
+  relay = await openScreenRelay({ login: 'streams' });
+  const fresh = freshCommunity('Harbour', owner.pubkey, [relay.url]);
+  community = fresh.community;
+  const metadata = { name: 'general', private: false };
+  const edition = buildChannelEdition(fresh.generalChannelId, metadata, { version: 1, actorPubkey: owner.pubkey });
+  relay.add(await wrapControlEdition(edition, controlWriteKey(community), new SecretKeySigner(owner.sk)));
+});
+afterEach(() => {
+  for (const device of devices.splice(0)) device.close();
+  vi.useRealTimers();
+});
+
+async function startDevice(name: string, setup: Omit<DeviceSetup, 'community'>): Promise<MemberDevice> {
+  startAs(name);
+  const { openDevice } = await import('./member-device.fixture.tsx');
+  await loadPageParts();
+  const device = openDevice({ ...setup, community });
+  devices.push(device);
+  await vi.waitFor(() => expect(device.screen.isReady).toBe(true));
+  return device;
+}
+
+const messagesOf = ({ screen }: MemberDevice) => screen.channel.transport.messages;
+const textsOf = (device: MemberDevice) => messagesOf(device).map(({ content }) => content);
+const find = (device: MemberDevice, text: string) => messagesOf(device).find(({ content }) => content === text)!;
+
+/** Everything that a member sees of the channel. */
+const pictureOf = (device: MemberDevice) => {
+  const { pollFor, reactionsFor, replyCountFor, threadRepliesFor } = device.screen.channel.transport;
+  return messagesOf(device).map(({ content, created_at, id, pubkey }) => ({
+    content,
+    created_at,
+    pubkey,
+    reactions: reactionsFor?.(id)?.tallies.map(({ key, pubkeys }) => [key, ...pubkeys]),
+    replies: threadRepliesFor?.(id).map((reply) => reply.content),
+    replyCount: replyCountFor?.(id),
+    votes: [...(pollFor?.(id)?.tally.counts ?? [])],
+  }));
+};
+
+const SOON = { interval: 20 };
+
+test('members see the same, whoever did what, and so does a device that comes later', async () => {
+  const alice = await startDevice('alice', { member: owner });
+  const bob = await startDevice('bob', { member: guest });
+  const ofAlice = () => alice.screen.channel.transport;
+  const ofBob = () => bob.screen.channel.transport;
+
+  await alice.screen.send('Ahoy');
+  await vi.waitFor(() => expect(textsOf(bob)).toEqual(['Ahoy']), SOON);
+  await bob.screen.send('Hello');
+  await bob.screen.send('Oops');
+  await vi.waitFor(() => expect(textsOf(alice)).toEqual(['Ahoy', 'Hello', 'Oops']), SOON);
+
+  // A reaction draws one message again.
+  const [ahoy, hello] = messagesOf(alice);
+  const detailsOfHello = ofAlice().reactionsFor!(hello!.id);
+  const reactionsToAhoy = ofBob().reactionsFor!(ahoy!.id)!;
+  // Pressed again before anything showed, it is still one.
+  for (const content of ['👍', '👍']) reactionsToAhoy.react({ content });
+  await vi.waitFor(() => expect(ofAlice().reactionsFor!(ahoy!.id)!.tallies).toMatchObject([{ count: 1 }]), SOON);
+  expect(messagesOf(alice)[0]).toBe(ahoy);
+  expect(ofAlice().reactionsFor!(hello!.id)).toBe(detailsOfHello);
+
+  await ofAlice().editMessage!(find(alice, 'Ahoy'), 'Ahoy there');
+  await ofBob().sendThreadReply!(find(bob, 'Hello'), 'In a thread', []);
+  ofBob().deleteMessage!(find(bob, 'Oops'));
+  const options = [
+    { id: 'a', label: 'Tea' },
+    { id: 'b', label: 'Rum' },
+  ];
+  await ofAlice().sendPoll!({ question: 'What now?', options, pollType: 'singlechoice', durationDays: 0 });
+  await vi.waitFor(() => expect(textsOf(bob)).toEqual(['Ahoy there', 'Hello', 'What now?']), SOON);
+  ofBob().pollFor!(find(bob, 'What now?').id)!.vote(['b']);
+  const { mineEventId } = ofBob().reactionsFor!(ahoy!.id)!.tallies[0]!;
+  ofBob().reactionsFor!(ahoy!.id)!.react({ content: '👍', mineEventId });
+  expect(mineEventId).toBeDefined();
+
+  const seen = [
+    { content: 'Ahoy there', reactions: [], replies: [], votes: [] },
+    { content: 'Hello', reactions: [], replies: ['In a thread'], replyCount: 1 },
+    {
+      content: 'What now?',
+      votes: [
+        ['a', 0],
+        ['b', 1],
+      ],
+    },
+  ];
+  await vi.waitFor(() => expect(pictureOf(alice)).toMatchObject(seen), SOON);
+  await vi.waitFor(() => expect(pictureOf(bob)).toEqual(pictureOf(alice)), SOON);
+  const tablet = await startDevice('tablet', { member: guest });
+  await vi.waitFor(() => expect(pictureOf(tablet)).toEqual(pictureOf(alice)));
+});
+
+test('an event that was changed does not come back as it was when it is deleted', async () => {
+  const alice = await startDevice('planner', { member: owner });
+  const bob = await startDevice('visitor', { member: guest });
+  const party = { identifier: 'party', kind: 31923, start: '1700000000' } as const;
+  vi.useFakeTimers({ toFake: ['Date'] });
+  for (const title of ['Party', 'Big party']) {
+    vi.setSystemTime(Date.now() + 1_000);
+    await channelCalendarOf(alice.screen.channel.calendarSource).save({ ...party, title });
+    const titlesFor = ({ screen }: MemberDevice) =>
+      channelCalendarOf(screen.channel.calendarSource).events.map((event) => event.title);
+    await vi.waitFor(() => expect(titlesFor(bob)).toEqual([title]), SOON);
+  }
+  alice.screen.channel.transport.deleteMessage!(messagesOf(alice)[0]!);
+  for (const device of [alice, bob]) {
+    await vi.waitFor(() => expect(device.screen.channel.calendarSource.events).toEqual([]), { timeout: 5_000 });
+  }
+});
+
+test('what is unread is still so after a reload without a network, until it is read', async () => {
+  const marks: Record<string, number> = {};
+  const alice = await startDevice('skipper', { member: owner });
+  const bob = await startDevice('sailor', { member: guest, marks });
+  // Both have been open for hours. A login that is still on its way would be too old by then.
+  await alice.screen.send('Good morning');
+  await vi.waitFor(() => expect(textsOf(bob)).toEqual(['Good morning']), SOON);
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 7_200_000 });
+  await alice.screen.send('All quiet');
+  vi.setSystemTime(Date.now() + 1_000);
+  await alice.screen.send('@everyone land!');
+  const unreadOf = ({ screen }: MemberDevice) => [...screen.unread.byChannel.values()];
+  await vi.waitFor(() => expect(unreadOf(bob)).toMatchObject([{ mention: true }]), SOON);
+  expect(unreadOf(alice)).toEqual([]);
+  const secondTab = await startDevice('sailor', { member: guest, marks });
+  await vi.waitFor(() => expect(unreadOf(secondTab)).toEqual(unreadOf(bob)), SOON);
+  for (const tab of [bob, secondTab]) tab.close();
+
+  relay.script({ down: true });
+  const later = await startDevice('sailor', { member: guest, marks });
+  expect(textsOf(later)).toEqual(['Good morning', 'All quiet', '@everyone land!']);
+  await vi.waitFor(() => expect(unreadOf(later)).toMatchObject([{ mention: true }]), SOON);
+  await vi.waitFor(() => expect(later.screen.mentions.mentions).toMatchObject([{ content: '@everyone land!' }]), SOON);
+  expect(later.screen.mentions.hasNew).toBe(true);
+
+  const messages = messagesOf(later);
+  for (const [channelId, { latest }] of later.screen.unread.byChannel) later.screen.unread.markRead(channelId, latest);
+  later.screen.mentions.markAllRead();
+  await vi.waitFor(() => expect(unreadOf(later)).toEqual([]), SOON);
+  expect(later.screen.mentions.hasNew).toBe(false);
+  // Another list would draw the whole conversation again.
+  expect(messagesOf(later)).toBe(messages);
+});

@@ -1,0 +1,108 @@
+// Which messages the rules of a community fold away or hide, channel by channel.
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
+import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
+import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
+import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
+import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
+import { type ChannelRules, channelRulesFor, type Timeouts } from '#src/community/protocol/rules/channel-rules.ts';
+import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
+import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
+import { useCommunityDissolved } from '#src/community/sync/control/use-community-dissolved.ts';
+import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { watchStoredPlanes } from '#src/community/sync/control/watch-stored-planes.ts';
+import { fillGuestbookAddresses } from '#src/community/sync/store/guestbook-addresses.ts';
+import { loadPlaneRumors } from '#src/community/sync/store/plane-rumors.ts';
+import { useJudgedMs } from './use-judged-ms.ts';
+import { useWakeAt } from '#src/core/use-wake-at.ts';
+
+export type ChannelRulesLookup = (channelIdHex: ChannelId) => ChannelRules;
+type RuledChannel = Pick<CommunityChannel, 'idHex' | 'publicUntil'>;
+
+const NO_TIMEOUTS: Timeouts = new Map();
+
+/** What the guestbook says of those who write. */
+export interface GuestbookRules {
+  readonly timeouts: Timeouts;
+  readonly history?: GuestbookHistory | undefined;
+  /** The moment for which this holds. */
+  readonly nowMs: number;
+}
+
+/** With `withModeration` the guestbook counts too: who is timed out, and who had left when they wrote. */
+export function useChannelRules(
+  community: Community | undefined,
+  channels: readonly RuledChannel[],
+  withModeration = false,
+): ChannelRulesLookup {
+  const { data: state } = useControlState(community, false);
+  const guestbook = useGuestbookRules(withModeration ? community : undefined);
+  return channelRulesLookup(community, state, channels, guestbook);
+}
+
+export function useGuestbookRules(community: Community | undefined): GuestbookRules {
+  const { data: state } = useControlState(community, false);
+  const { data: dissolvedAtMs } = useCommunityDissolved(community, false);
+  const rumors = useStoredGuestbook(community);
+  const [judgedMs, judgeAnew] = useJudgedMs(rumors);
+  // An empty guestbook is one that has not been read: everybody would count as gone.
+  const guestbook =
+    rumors?.length && community && state
+      ? deriveGuestbookState(community, rumors, state, dissolvedAtMs ?? undefined, judgedMs)
+      : undefined;
+  const { history, timeouts = NO_TIMEOUTS, validUntil = Infinity } = guestbook ?? {};
+  // What was folded away shows again when the time-out is over.
+  useWakeAt(validUntil < Infinity ? validUntil : undefined, judgeAnew);
+  return { timeouts, history, nowMs: judgedMs };
+}
+
+function useStoredGuestbook(community: Community | undefined): readonly PlainRumor[] | undefined {
+  const queryClient = useQueryClient();
+  const idHex = community?.idHex;
+  useWireScopes((scopes) => {
+    if (!idHex || !scopes.has(communityGuestbookScope(idHex))) return;
+    void queryClient.invalidateQueries({ queryKey: guestbookQueryKey(idHex) });
+  });
+  const { data } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: [...guestbookQueryKey(idHex ?? null), 'stored'],
+    queryFn: async (): Promise<readonly PlainRumor[]> => {
+      if (!community) return [];
+      watchStoredPlanes(community.idHex);
+      return fillGuestbookAddresses(community, await loadPlaneRumors(community.idHex, 'guestbook'));
+    },
+    enabled: community !== undefined,
+    staleTime: Number.POSITIVE_INFINITY,
+    structuralSharing: shareRowsByRumorId,
+  });
+  return data;
+}
+
+/** Most screens ask for few of the channels, so each is worked out when it is first asked for. */
+function channelRulesLookup(
+  community: Community | undefined,
+  state: ControlState | undefined,
+  channels: readonly RuledChannel[],
+  guestbook: GuestbookRules,
+): ChannelRulesLookup {
+  const known = new Map<ChannelId, ChannelRules>();
+  return (channelIdHex) => {
+    let rules = known.get(channelIdHex);
+    if (!rules) {
+      const publicUntil = channels.find(({ idHex }) => idHex === channelIdHex)?.publicUntil;
+      rules = rulesOfChannel(community, state, channelIdHex, guestbook, publicUntil);
+      known.set(channelIdHex, rules);
+    }
+    return rules;
+  };
+}
+
+export const rulesOfChannel = (
+  community: Community | undefined,
+  state: ControlState | undefined,
+  channelIdHex: ChannelId,
+  { history, nowMs: judgedMs, timeouts }: GuestbookRules,
+  publicUntil: number | undefined,
+): ChannelRules => channelRulesFor(state, channelIdHex, community?.id, timeouts, history, judgedMs, publicUntil);

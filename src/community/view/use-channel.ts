@@ -1,0 +1,190 @@
+import { skipToken, useQuery } from '@tanstack/react-query';
+import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { nowMs } from '#src/core/clock.ts';
+import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { channelFirstSeenKey, deletedMessagesKey } from '#src/core/names/query-keys.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { lazyModule } from '#src/core/waves.ts';
+import type { ChatRowSet } from '#src/community/sync/rows/types.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
+import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { useActivePause } from '#src/community/sync/send/use-active-pause.ts';
+import { toUnsignedEvent } from '#src/community/sync/store/community-store.ts';
+import { type FirstSeen, loadFirstSeenAuthors } from '#src/community/sync/store/first-seen.ts';
+import {
+  recordSightings,
+  sightingsRevision,
+  subscribeSightings,
+} from '#src/community/sync/store/sightings/sightings.ts';
+import type { CommunityMessageRules } from './community-message-rules.ts';
+import { EMPTY_FOLD, foldChannel, type FoldedChannel } from './fold-channel.ts';
+import { recordQuarantine, storedQuarantine, subscribeQuarantine } from './quarantine.ts';
+import { type ChannelPaging, isTopLevel } from './reading/channel-pager.ts';
+import type { Rows } from './reading/loaded-rows.ts';
+import { type ChannelFocus, useChannelRows } from './reading/use-channel-rows.ts';
+import { RecentValues } from './recent-values.ts';
+import { useGuestbookRules } from './use-channel-rules.ts';
+import { useCommunityMessageRules } from './use-community-message-rules.ts';
+import { useSpamPolicy } from './use-spam-policy.ts';
+import { useWakeAt } from '#src/core/use-wake-at.ts';
+
+export interface ChannelView extends ChannelPaging {
+  readonly folded: ChatRowSet;
+  /** The rows that it was folded from. */
+  readonly raw: Rows;
+  readonly isLoading: boolean;
+  readonly loadOlder: () => Promise<number>;
+  readonly loadNewer: () => Promise<number>;
+  readonly returnToPresent: () => void;
+  readonly noteFollowing: (isFollowing: boolean) => void;
+}
+
+const loadMediaRelease = lazyModule('page', () => import('#src/community/sync/store/local/media-release.ts'));
+
+const FIRST_SEEN_SPAN_MS = 604_800_000;
+const FIRST_SEEN_MESSAGES = 4_000;
+const FIRST_SEEN_REFRESH_MS = 300_000;
+/** Whoever goes back and forth between a few channels sees each at once. */
+const KEPT_CHANNELS = 8;
+
+const NO_ROWS: Rows = [];
+const NO_IDS: readonly EventId[] = [];
+const NONE: ReadonlySet<string> = new Set();
+
+/**
+ * One channel as its members see it: from the device at once, then as messages arrive. The id alone is enough until the
+ * community's entries have been read.
+ */
+export function useChannel(
+  community: Community | undefined,
+  channel: CommunityChannel | undefined,
+  shownId?: ChannelId,
+  focus?: ChannelFocus,
+): ChannelView {
+  const channelIdHex = shownId ?? channel?.idHex;
+  const rules = useCommunityMessageRules(community);
+  const { isLoading, pager, paging, rows } = useChannelRows(community, channel, channelIdHex, focus);
+  const folded = useFoldedChannel(community, channel, channelIdHex, rows, rules);
+  const isReady = channelIdHex === undefined || rules.ready;
+  // All that was read can be answers in threads, or deleted. Nobody could scroll up from there, so more is read before
+  // the channel is drawn as empty.
+  const isBlank = rules.ready && rows.length > 0 && !folded.messages.some(isTopLevel);
+  const isHistoryNeeded = isBlank && paging.hasMore;
+  useLayoutEffect(() => {
+    // Leaving the channel ends it. Nobody has asked for it who could be told.
+    if (isHistoryNeeded) pager?.loadOlder().catch(() => {});
+  }, [pager, isHistoryNeeded, paging.span?.from]);
+  return {
+    ...paging,
+    folded,
+    raw: rules.ready ? rows : NO_ROWS,
+    isLoading: isLoading || !isReady || (isBlank && paging.isLoadingOlder),
+    loadOlder: pager?.loadOlder ?? noPage,
+    loadNewer: pager?.loadNewer ?? noPage,
+    returnToPresent: pager?.returnToPresent ?? (() => {}),
+    noteFollowing: pager?.noteFollowing ?? (() => {}),
+  };
+}
+
+const noPage = async () => 0;
+
+function useFoldedChannel(
+  community: Community | undefined,
+  channel: CommunityChannel | undefined,
+  channelIdHex: ChannelId | undefined,
+  rows: Rows,
+  rules: CommunityMessageRules,
+): ChatRowSet {
+  const viewer = useCurrentUser().user?.pubkey;
+  const { data: state } = useControlState(community, false);
+  const guestbook = useGuestbookRules(community);
+  const pauseSince = useActivePause(community)?.since;
+  const policy = useSpamPolicy();
+  const { data: hidden = NO_IDS } = useQuery<readonly EventId[]>({
+    queryKey: deletedMessagesKey(channelIdHex ?? null),
+    queryFn: skipToken,
+  });
+  const quarantine = useSyncExternalStore(subscribeQuarantine, () =>
+    community && channelIdHex ? storedQuarantine(community.idHex, channelIdHex) : NONE,
+  );
+  const { data: firstSeen } = useFirstSeen(community, channelIdHex);
+  const [foldedMs, setFoldedMs] = useState(nowMs);
+  const [folds] = useState(() => new RecentValues(foldChannel, KEPT_CHANNELS));
+  const folded = channelIdHex
+    ? folds.get(channelIdHex, {
+        rows,
+        community,
+        state,
+        channelIdHex,
+        publicUntil: channel?.publicUntil,
+        rules,
+        guestbook,
+        viewer,
+        firstSeen,
+        pauseSince,
+        policy,
+        quarantine,
+        hidden,
+        foldedMs,
+      })
+    : EMPTY_FOLD;
+  useWakeAt(folded.nextChangeMs, () => setFoldedMs(nowMs()));
+  useFoldNotes(community, channelIdHex, folded, firstSeen);
+  return folded;
+}
+
+const useFirstSeen = (community: Community | undefined, channelIdHex: ChannelId | undefined) =>
+  useQuery<FirstSeen>({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: channelFirstSeenKey(community?.idHex ?? null, channelIdHex ?? null),
+    queryFn:
+      community && channelIdHex
+        ? ({ signal }) =>
+            loadFirstSeenAuthors(community.idHex, channelIdHex, {
+              sinceMs: nowMs() - FIRST_SEEN_SPAN_MS,
+              limit: FIRST_SEEN_MESSAGES,
+              signal,
+            })
+        : skipToken,
+    staleTime: FIRST_SEEN_REFRESH_MS,
+    refetchInterval: FIRST_SEEN_REFRESH_MS,
+    structuralSharing: false,
+  });
+
+/** What the device remembers of what it has shown. */
+function useFoldNotes(
+  community: Community | undefined,
+  channelIdHex: ChannelId | undefined,
+  { messages, removed, spam }: FoldedChannel,
+  firstSeen: FirstSeen | undefined,
+): void {
+  const communityIdHex = community?.idHex;
+  const sightings = useSyncExternalStore(subscribeSightings, sightingsRevision);
+  useEffect(() => {
+    const seen: Iterable<readonly [Pubkey, number]> = messages.map(({ author, ms }) => [author, ms] as const);
+    if (messages.length > 0) recordSightings(communityIdHex, channelIdHex, [...seen, ...(firstSeen ?? [])]);
+    // Its stored records may only now be there.
+  }, [communityIdHex, channelIdHex, messages, firstSeen, sightings]);
+  useEffect(() => {
+    if (!communityIdHex || !channelIdHex || spam.length === 0) return;
+    recordQuarantine(
+      communityIdHex,
+      channelIdHex,
+      spam.map(({ ms, rumorId }) => [rumorId, ms]),
+    );
+  }, [communityIdHex, channelIdHex, spam]);
+  useEffect(() => {
+    if (removed.length === 0) return;
+    loadMediaRelease().then(
+      ({ findMediaSharers, forgetMediaOnce }) => {
+        for (const row of removed) {
+          const findSharers = () => findMediaSharers(getLocalDb(), toUnsignedEvent(row));
+          void forgetMediaOnce(`${channelIdHex}:${row.rumorId}`, row.tags, row.content, messages, findSharers);
+        }
+      },
+      () => {}, // They stay until the channel is read again.
+    );
+  }, [channelIdHex, removed, messages]);
+}

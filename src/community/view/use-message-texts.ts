@@ -1,0 +1,31 @@
+import { useMemo, useSyncExternalStore } from 'react';
+import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
+import { channelHistoryScope, channelScope } from '#src/core/names/wire-scopes.ts';
+import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
+import { throttled } from '#src/community/sync/history/throttle.ts';
+import { messageTextsOf, type MessageTextsState, watchMessageTexts } from '#src/community/sync/store/message-texts.ts';
+
+/** While older history is being fetched there is always more. */
+const REFRESH_MS = 1_000;
+
+/** Has the words of the community at hand while somebody searches. */
+export function useMessageTexts(
+  communityId: CommunityId | undefined,
+  channelIds: readonly ChannelId[],
+): MessageTextsState | undefined {
+  const news = useMemo(
+    () =>
+      throttled(REFRESH_MS, () => {
+        const texts = communityId && messageTextsOf(communityId);
+        texts?.update().catch(() => {}); // The next news is another try.
+      }),
+    [communityId],
+  );
+  useWireScopes((scopes) => {
+    if (channelIds.some((id) => scopes.has(channelScope(id)) || scopes.has(channelHistoryScope(id)))) news.ring();
+  });
+  return useSyncExternalStore(
+    (listener) => (communityId ? watchMessageTexts(communityId, listener) : () => {}),
+    () => communityId && messageTextsOf(communityId)?.state,
+  );
+}

@@ -1,0 +1,45 @@
+import { useContext } from 'react';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { isMessageSuppressed } from '#src/community/protocol/rules/channel-rules.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { filterRetiredEpochRows } from '#src/community/sync/opening/filter-retired-epoch-rows.ts';
+import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
+import type { ChatRow } from '#src/community/sync/rows/types.ts';
+import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
+import { rowsByChannel } from '#src/community/sync/store/rows-by-channel.ts';
+import { useChannelRules } from './use-channel-rules.ts';
+import { useCommunityMessageRules } from './use-community-message-rules.ts';
+import { useQuarantines } from './use-quarantines.ts';
+
+export interface StandingMessages {
+  /** Until then none stand. */
+  readonly isReady: boolean;
+  /** What the channels would show of these rows, newest first. */
+  readonly among: (rows: readonly ChannelRumor[]) => ChatRow[];
+}
+
+/**
+ * For messages that were found somewhere in these channels, with what edits and deletes them. With `enabled` false no
+ * relay is asked on behalf of this screen.
+ */
+export function useStandingMessages(
+  community: Community | undefined,
+  channels: readonly CommunityChannel[],
+  enabled = true,
+): StandingMessages {
+  const { mutedPubkeys } = useContext(MuteListContext);
+  const rules = useCommunityMessageRules(community, enabled);
+  const rulesOf = useChannelRules(community, channels, true);
+  const quarantineOf = useQuarantines(community?.idHex);
+  const among = (rows: readonly ChannelRumor[]): ChatRow[] =>
+    Array.from(rules.ready ? rowsByChannel(rows) : [], ([id, own]) => {
+      const channel = channels.find(({ idHex }) => idHex === id);
+      const hidden = quarantineOf(id);
+      return assembleChatRows(channel ? filterRetiredEpochRows(own, channel) : [], rules).messages.filter(
+        (row) => !mutedPubkeys.has(row.author) && !hidden.has(row.rumorId) && !isMessageSuppressed(rulesOf(id), row),
+      );
+    })
+      .flat()
+      .sort((a, b) => b.ms - a.ms);
+  return { isReady: rules.ready, among };
+}

@@ -1,0 +1,30 @@
+// Some relays say that they took an event and don't keep it. Whoever does so again and again is not believed any more.
+import type { RelayUrl } from '../contracts/ids.ts';
+import { registerExitReset } from '../exit-resets.ts';
+import { RELAY_ACKS_PREFIX } from '../names/kv-prefixes.ts';
+import { KvPrefixMap } from '../store/kv-prefix-map.ts';
+
+interface RelayAckRecord {
+  readonly hits: number;
+  readonly misses: number;
+}
+
+const MISSES_TO_DOUBT = 3;
+
+const records = new KvPrefixMap<RelayAckRecord>({ prefix: RELAY_ACKS_PREFIX });
+
+/** Whether an event that the relay has accepted counts as delivered. */
+export function relayCountsAsDelivered(relay: RelayUrl): boolean {
+  registerExitReset('relay acks', () => records.reset());
+  void records.ready();
+  const { hits, misses } = records.get(relay) ?? { hits: 0, misses: 0 };
+  return misses < MISSES_TO_DOUBT || misses <= hits;
+}
+
+/** Whether the relay had an event that it had accepted. One that never lacked any needs no record. */
+export function recordRelayReadBack(relay: RelayUrl, isFound: boolean): void {
+  const known = records.get(relay);
+  if (isFound && !known) return;
+  const { hits, misses } = known ?? { hits: 0, misses: 0 };
+  records.set(relay, isFound ? { hits: hits + 1, misses } : { hits, misses: misses + 1 });
+}

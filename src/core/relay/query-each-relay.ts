@@ -1,0 +1,47 @@
+import { normalizeRelayList } from '../config/relay-url.ts';
+import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
+import type { RelayUrl } from '../contracts/ids.ts';
+import type { RelayPool } from '../contracts/relay.ts';
+import { collectUntilEose } from './relay-set-query.ts';
+
+export type ListPool = Pick<RelayPool, 'relay'>;
+
+export const LIST_RELAY_TIMEOUT_MS = 8_000;
+export interface RelayAnswers {
+  readonly events: readonly NostrEvent[];
+  /** Only of relays that have sent all they have. */
+  readonly eventsByRelay: ReadonlyMap<RelayUrl, readonly NostrEvent[]>;
+  readonly answered: readonly RelayUrl[];
+  readonly failed: readonly RelayUrl[];
+}
+
+/** Asks all relays at once and tells their answers apart. `onAnswer` hears of each as soon as it is there. */
+export async function queryEachRelay(
+  pool: ListPool,
+  relays: readonly string[],
+  filters: readonly NostrFilter[],
+  signal?: AbortSignal,
+  onAnswer?: (events: readonly NostrEvent[]) => void,
+): Promise<RelayAnswers> {
+  const urls = normalizeRelayList(relays);
+  const stop = AbortSignal.any([AbortSignal.timeout(LIST_RELAY_TIMEOUT_MS), ...(signal ? [signal] : [])]);
+  const answers = await Promise.allSettled(
+    urls.map(async (url) => {
+      const events = await collectUntilEose(pool.relay(url), filters, { signal: stop });
+      onAnswer?.(events);
+      return events;
+    }),
+  );
+  const eventsByRelay = new Map(
+    urls.flatMap((url, index) => {
+      const answer = answers[index];
+      return answer?.status === 'fulfilled' ? [[url, answer.value] as const] : [];
+    }),
+  );
+  return {
+    events: [...eventsByRelay.values()].flat(),
+    eventsByRelay,
+    answered: [...eventsByRelay.keys()],
+    failed: urls.filter((url) => !eventsByRelay.has(url)),
+  };
+}
