@@ -11,7 +11,7 @@ import { AppContext, type AppContextValue } from '#src/core/config/app-context.t
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import type { DesktopLaunchSettings, DesktopLowMemoryMode, DesktopShellBridge } from '#src/core/desktop/types.ts';
 import { DEFAULT_MEDIA_PROXY } from '#src/core/media/media-proxies.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { KeyBackupSettings, type KeyBackupSettingsProps } from './account/key-backup-settings.tsx';
 import { ChatSettings } from './chat/chat-settings.tsx';
 import { DesktopSettings } from './desktop/desktop-settings.tsx';
@@ -20,7 +20,7 @@ import { MutedWordsSettings } from './privacy/muted-words-settings.tsx';
 
 const NSEC = nsecEncode(new Uint8Array(32).fill(1));
 
-vi.mock(import('#src/shell/ui/toast.ts'), { spy: true });
+vi.mock(import('#src/shell/ui/toasts/toast.ts'), { spy: true });
 afterEach(() => {
   vi.clearAllMocks();
   vi.unstubAllGlobals();

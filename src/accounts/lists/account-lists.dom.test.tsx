@@ -13,7 +13,7 @@ import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
 import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
 import { until } from '#src/core/until.fixture.ts';
-import { presentToasts, type Toast } from '#src/shell/ui/toast.ts';
+import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import { LiveSettings } from '../settings/live/live-settings.tsx';
 import { useKnownPeers } from './follows/use-known-peers.ts';
 import { useCachedGroupListServers } from './groups/group-list-copy.ts';

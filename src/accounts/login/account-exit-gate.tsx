@@ -1,7 +1,7 @@
 import { Suspense } from 'react';
 import { useExitLog } from '#src/shell/ui/brand/exit-log.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { OptionalPart } from '#src/shell/ui/parts/optional-part.tsx';
 
 /** Preload it where people leave: it shows from the first moment of an exit. */
 export const AccountExitScreen = lazyPart(

@@ -1,7 +1,7 @@
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { presentToasts } from '#src/shell/ui/toast.ts';
+import { presentToasts } from '#src/shell/ui/toasts/toast.ts';
 import { BackupKeyDialog } from './backup-key-dialog.tsx';
 import { readKeyBackupRemindAt, setKeyBackupPending } from './key-backup-reminder.ts';
 import { registerSecretKeySaver, type SaveSecretKey } from './key-backup.ts';

@@ -5,11 +5,11 @@ import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { Input } from '#src/shell/ui/input.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { Input } from '#src/shell/ui/inputs/input.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { clearKeyBackupPending } from './key-backup-reminder.ts';
 import { saveSecretKey } from './key-backup.ts';
 

@@ -4,9 +4,9 @@ import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button, buttonClass } from '#src/shell/ui/button.tsx';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { Button, buttonClass } from '#src/shell/ui/inputs/button.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { signerOpenLinks, type SignerOpenLink } from './signer-open-links.ts';
 
 const APPROVE = messageDescriptorMap({

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
-import { presentToasts, type Toast } from '#src/shell/ui/toast.ts';
+import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import { signerOpenLinks } from './signer-open-links.ts';
 import { withSignerNudge } from './signer-with-nudge.ts';
 import './signer-toast.tsx';

@@ -6,7 +6,7 @@ import { cdp, page, userEvent } from 'vitest/browser';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import {
   ADA,
   JONAH,
@@ -19,7 +19,7 @@ import { useBotFlags } from './bots/use-bot-flags.ts';
 import { ChatComposer, type ChatComposerProps } from './chat-composer.tsx';
 import { composerKeyOf, readComposerDraft } from './draft/composer-drafts.ts';
 
-vi.mock(import('#src/shell/ui/toast.ts'), { spy: true });
+vi.mock(import('#src/shell/ui/toasts/toast.ts'), { spy: true });
 vi.mock(import('./bots/use-bot-flags.ts'), { spy: true });
 
 const box = page.getByRole('textbox', { name: 'Message this channel…' });

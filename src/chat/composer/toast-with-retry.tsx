@@ -1,7 +1,7 @@
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { ToastAction } from '#src/shell/ui/toast-action.tsx';
-import { toast, type ToastContent, type ToastHandle } from '#src/shell/ui/toast.ts';
+import { ToastAction } from '#src/shell/ui/toasts/toast-action.tsx';
+import { toast, type ToastContent, type ToastHandle } from '#src/shell/ui/toasts/toast.ts';
 
 /** A failure that may not happen the next time. It waits until the person has seen it. */
 export function toastWithRetry(failure: ToastContent, retry: () => void): ToastHandle {

@@ -8,7 +8,7 @@ import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import type { ParsedSlashCommand, SlashCapability, SlashCommand } from '../timeline/panels/slash/slash-commands.ts';
 import type { Attached } from './attach/types.ts';
 import { NO_CHOICES, type Choices } from './choices.ts';

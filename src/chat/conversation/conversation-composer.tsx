@@ -2,7 +2,7 @@
 
 import { memo, Suspense } from 'react';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import type { ChatComposerProps } from '../composer/chat-composer.tsx';
 
 /** People read first. Its place is kept meanwhile. */

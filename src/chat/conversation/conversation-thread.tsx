@@ -1,5 +1,5 @@
-import { AskedPart } from '#src/shell/ui/asked-part.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import type { TimelineMessage } from '../timeline/fold/types.ts';
 import { ThreadPanelColumn } from '../timeline/panels/thread/thread-panel-column.tsx';
 import type { ThreadPanelState } from '../timeline/panels/thread/use-thread-panel.ts';

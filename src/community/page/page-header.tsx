@@ -3,10 +3,10 @@
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
-import { LaterPart } from '#src/shell/ui/later-part.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
-import { SyncStatusIndicator } from '#src/shell/ui/sync-status-indicator.tsx';
+import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
+import { SyncStatusIndicator } from '#src/shell/ui/status/sync-status-indicator.tsx';
 import { ChatHeaderBack } from '#src/chat/timeline/panels/header/chat-header-back.tsx';
 import { ChatHeaderTitle } from '#src/chat/timeline/panels/header/chat-header-title.tsx';
 import { ChannelAvatar, ChatHeaderActions, ChatHeaderBar } from '#src/chat/timeline/room/chat-header.tsx';

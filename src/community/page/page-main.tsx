@@ -2,7 +2,7 @@
 
 import { Suspense, type ReactNode } from 'react';
 import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
-import { AwaitedPage } from '#src/shell/ui/awaited-page.tsx';
+import { AwaitedPage } from '#src/shell/ui/parts/awaited-page.tsx';
 import { ChannelView } from './channel/channel-view.tsx';
 import { usePageParts } from '#src/community/view/panes/page-parts.ts';
 

@@ -8,7 +8,7 @@ import { parseRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.
 import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
 import { useLocation } from '#src/shell/routes/router.tsx';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { CommunityPageContext, useCommunityPage, type CommunityPage } from '#src/community/view/community-page.ts';
 import { ChannelColumn } from './column/channel-column.tsx';

@@ -2,10 +2,10 @@ import { ClipboardList, Hash, SlidersVertical, Tags, type LucideIcon } from 'luc
 import { Suspense, useState } from 'react';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { AwaitedPage } from '#src/shell/ui/awaited-page.tsx';
-import { lazyPart, type LazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { PillTabs } from '#src/shell/ui/pill-tabs.tsx';
-import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
+import { AwaitedPage } from '#src/shell/ui/parts/awaited-page.tsx';
+import { lazyPart, type LazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { PillTabs } from '#src/shell/ui/inputs/pill-tabs.tsx';
+import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
 import { type CommunityPage, useCommunityPage } from '#src/community/view/community-page.ts';
 
 interface SettingsTab {

@@ -4,7 +4,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { takeChannelKeys } from '#src/community/admin/invites/received/answer-direct-invite.ts';
 import { setCatchUpVerdict } from '#src/community/admin/invites/received/catch-up-judgements.ts';
 import type { DirectInvite } from '#src/community/admin/invites/received/direct-invites.ts';

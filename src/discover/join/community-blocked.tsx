@@ -2,7 +2,7 @@ import { Ban } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Link } from '#src/shell/routes/router.tsx';
-import { buttonClass } from '#src/shell/ui/button.tsx';
+import { buttonClass } from '#src/shell/ui/inputs/button.tsx';
 import { NoticePage } from './notice-page.tsx';
 
 const MESSAGES = messageDescriptorMap({

@@ -11,10 +11,10 @@ import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts
 import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
 import { Link, Navigate, useLocation, useNavigate, usePageId } from '#src/shell/routes/router.tsx';
 import { setSignupInProgress, useIsSigningUp } from '#src/shell/routes/signup-in-progress.ts';
-import { Button, buttonClass } from '#src/shell/ui/button.tsx';
-import { RailSlot } from '#src/shell/ui/rail-slot.tsx';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { Button, buttonClass } from '#src/shell/ui/inputs/button.tsx';
+import { RailSlot } from '#src/shell/ui/panes/rail-slot.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import {
   BannedFromCommunityError,
   BlockedCommunityError,

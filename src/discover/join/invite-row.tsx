@@ -3,7 +3,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
+import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import type { InviteInboxItem } from '#src/community/admin/invites/received/direct-invites.ts';
 import { StrangersMedia } from '#src/dm/ui/people/strangers-media.tsx';

@@ -1,6 +1,6 @@
 import type { ComponentProps } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { SignInButton } from '#src/shell/ui/sign-in-button.tsx';
+import { SignInButton } from '#src/shell/ui/inputs/sign-in-button.tsx';
 
 const JOIN = { id: 'joinButton.join', defaultMessage: 'Join' };
 

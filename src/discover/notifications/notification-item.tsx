@@ -10,7 +10,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { useKnownProfile } from '#src/shell/ui/people/people-context.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
+import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { mentionNames } from '#src/notify/identities/author-identity.ts';

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { answerDecryptConsentPrompt, registerDecryptConsentPrompt } from '#src/accounts/login/decrypt-consent.ts';
 import { useIsPageCovered, useUncoverPage } from '#src/core/sync/page-cover.ts';
-import { AskedPart } from '#src/shell/ui/asked-part.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 
 const DecryptConsentPrompt = lazyPart(
   'elsewhere',

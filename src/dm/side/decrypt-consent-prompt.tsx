@@ -3,8 +3,8 @@ import { AppMessage } from '#src/i18n/app-message.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { setDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { WizardShell, WizardStep } from '#src/shell/ui/wizard-shell.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { WizardShell, WizardStep } from '#src/shell/ui/panes/wizard-shell.tsx';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'loginSetup.decrypt.title', defaultMessage: 'decrypt your messages' },

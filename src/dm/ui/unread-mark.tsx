@@ -1,6 +1,6 @@
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
+import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
 import { StartedConversationsProvider } from '../index/started-conversations-provider.tsx';
 import { useHasUnreadDms } from '../side/use-has-unread-dms.ts';
 

@@ -1,5 +1,5 @@
-import { AskedPart } from '#src/shell/ui/asked-part.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import type { ImageCropEditorProps } from './image-crop-editor.tsx';
 
 const ImageCropEditor = lazyPart('elsewhere', async () => (await import('./image-crop-editor.tsx')).ImageCropEditor);

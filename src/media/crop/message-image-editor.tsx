@@ -2,9 +2,9 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { ChromeDialogContent, ChromeDialogFooter, Dialog } from '#src/shell/ui/dialog.tsx';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { ChromeDialogContent, ChromeDialogFooter, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { replaceExtension } from '../prepare/replace-extension.ts';
 import { ImageCropDialog } from './image-crop-dialog.tsx';
 

@@ -3,7 +3,7 @@ import { copyImage } from '#src/core/media/clipboard.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { downloadLocationText, downloadUrl } from './save-to-device.ts';
 import { shareFileFromUrl } from './share.ts';
 

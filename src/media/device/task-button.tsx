@@ -1,8 +1,8 @@
 import type { LucideIcon } from 'lucide-react';
 import { useState } from 'react';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
-import { IconButton, type IconButtonProps } from '#src/shell/ui/icon-button.tsx';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { IconButton, type IconButtonProps } from '#src/shell/ui/inputs/icon-button.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 
 export interface TaskButtonProps extends Omit<IconButtonProps, 'onClick'> {
   readonly icon: LucideIcon;

@@ -8,7 +8,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useOverlayBackHandler } from '#src/shell/gestures/back-stack.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { canShareFiles } from '../device/can-share.ts';
 import { MEDIA_ACTION_MESSAGES, saveMedia, shareMedia } from '../device/media-actions.ts';
 import { TaskButton } from '../device/task-button.tsx';

@@ -3,8 +3,13 @@ import { useState, type ReactElement } from 'react';
 import { canCopyImage } from '#src/core/media/can-copy-image.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } from '#src/shell/ui/context-menu.tsx';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
+import {
+  ContextMenu,
+  ContextMenuContent,
+  ContextMenuItem,
+  ContextMenuTrigger,
+} from '#src/shell/ui/menus/context-menu.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { canShareFiles } from '../device/can-share.ts';
 import { copyPicture, MEDIA_ACTION_MESSAGES, saveMedia, shareMedia } from '../device/media-actions.ts';
 import { BlurhashCanvas, isValidBlurhash } from '../pictures/blurhash-canvas.tsx';

@@ -8,7 +8,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { MenuAction } from './chat-image-menu.ts';
 
-const loadCopying = lazyModule('page', () => import('#src/shell/ui/copy-or-tell.ts'));
+const loadCopying = lazyModule('page', () => import('#src/shell/ui/toasts/copy-or-tell.ts'));
 
 const MESSAGES = messageDescriptorMap({
   copyEmail: { id: 'chatImageMenuContext.copyEmail', defaultMessage: 'Copy email address' },

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { fetchFile, type StoredFile } from '../files/fetch-file.ts';
 import { parseModel } from './parse-model.ts';
 import { watchModel } from './watch-model.ts';

@@ -1,8 +1,8 @@
 'use no memo';
 
 import { useEffect, useRef, useState, type SyntheticEvent } from 'react';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import { COPY_OF } from './downscale-cache.ts';
 import { StillAwareImage, type ImageProps } from './still-aware-image.tsx';
 import { useDownscaledImage } from './use-downscaled-image.ts';

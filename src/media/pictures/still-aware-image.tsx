@@ -3,8 +3,8 @@
 import type { ComponentProps, Ref } from 'react';
 import { mayBeAnimatedImage, useStillMedia } from '#src/shell/gestures/reduced-effects.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 
 const FrozenImage = lazyPart('page', async () => (await import('./frozen-image.tsx')).FrozenImage);
 

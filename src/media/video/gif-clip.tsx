@@ -2,7 +2,7 @@ import { Play } from 'lucide-react';
 import { useEffect, useState, type PointerEvent } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useStillMedia } from '#src/shell/gestures/reduced-effects.ts';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { BlurhashCanvas } from '../pictures/blurhash-canvas.tsx';
 import { SpoilerCover } from '../pictures/spoiler-cover.tsx';
 import { togglePlaying } from '../playback/steer-media.ts';

@@ -4,8 +4,8 @@ import { formatDuration } from '#src/core/time-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { Slider } from '#src/shell/ui/slider.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { Slider } from '#src/shell/ui/inputs/slider.tsx';
 import { seekTo, setVolume, togglePlaying } from '../playback/steer-media.ts';
 import { useCurrentTime, useIsPlaying, useMediaLength, useMediaValue } from '../playback/use-media-value.ts';
 

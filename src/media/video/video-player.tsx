@@ -5,7 +5,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { canShareFiles } from '../device/can-share.ts';
 import { MEDIA_ACTION_MESSAGES, saveMedia, shareMedia } from '../device/media-actions.ts';
 import { TaskButton } from '../device/task-button.tsx';

@@ -3,7 +3,7 @@ import { isBatteryExempt, requestBatteryExemption } from '#src/core/native/notif
 import { formatDateTime } from '#src/core/time-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { findNativeTrouble } from './find-native-warning.ts';

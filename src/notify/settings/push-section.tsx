@@ -2,7 +2,7 @@ import { isIosDevice } from '#src/core/config/platform.ts';
 import { isIosPushAvailable } from '#src/core/native/ios-push.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { hasHostPush } from '../push/host-push.ts';
 import { useWebPushNotifications } from '../push/use-web-push-notifications.ts';

@@ -4,13 +4,13 @@ import { watchOtherTabsLocal } from '#src/core/local-storage.ts';
 import { NOTIFICATION_SOUND_KEY } from '#src/core/names/storage-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { SelectRow } from '#src/shell/ui/settings/select-row.tsx';
 import { SettingsSearchContext } from '#src/shell/ui/settings/settings-contexts.ts';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { SwitchRow } from '#src/shell/ui/settings/switch-row.tsx';
-import { Slider } from '#src/shell/ui/slider.tsx';
+import { Slider } from '#src/shell/ui/inputs/slider.tsx';
 import {
   loadNotificationSound,
   NOTIFICATION_SOUNDS,

@@ -4,7 +4,7 @@ import { useKeyBackupRemindAt } from '#src/accounts/login/key-backup-reminder.ts
 import { registerSecretKeySaver } from '#src/accounts/login/key-backup.ts';
 import { deviceMs } from '#src/core/clock.ts';
 import { useIsSigningUp } from '#src/shell/routes/signup-in-progress.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { saveSecretKey } from './credential-manager.ts';
 
 const BackupKeyNudge = lazyPart('elsewhere', async () => (await import('./backup-key-nudge.tsx')).BackupKeyNudge);

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { DetailPage } from '#src/shell/ui/detail-page.tsx';
+import { DetailPage } from '#src/shell/ui/panes/detail-page.tsx';
 
 interface LegalPageProps {
   readonly title: string;

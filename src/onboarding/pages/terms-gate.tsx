@@ -6,8 +6,8 @@ import { TERMS_ACCEPTED_KEY } from '#src/core/names/storage-keys.ts';
 import { AppMessage } from '#src/i18n/app-message.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { Checkbox } from '#src/shell/ui/checkbox.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { Checkbox } from '#src/shell/ui/inputs/checkbox.tsx';
 import { TermsLink } from './terms-link.tsx';
 
 const MESSAGES = messageDescriptorMap({

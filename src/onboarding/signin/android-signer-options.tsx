@@ -4,8 +4,8 @@ import { isAndroid } from '#src/core/config/platform.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Alert } from '#src/shell/ui/alert.tsx';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Alert } from '#src/shell/ui/status/alert.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { useLoginActions } from './use-login-actions.ts';
 import { useRunSignal } from './use-run-signal.ts';
 

@@ -2,8 +2,8 @@ import { Puzzle } from 'lucide-react';
 import { useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Alert } from '#src/shell/ui/alert.tsx';
-import { Button, type ButtonVariant } from '#src/shell/ui/button.tsx';
+import { Alert } from '#src/shell/ui/status/alert.tsx';
+import { Button, type ButtonVariant } from '#src/shell/ui/inputs/button.tsx';
 import { useLoginActions } from './use-login-actions.ts';
 import { useRunSignal } from './use-run-signal.ts';
 

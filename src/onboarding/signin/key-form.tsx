@@ -2,15 +2,15 @@ import { CircleAlert, Ellipsis, FileKey, ScanQrCode, SquareArrowOutUpRight } fro
 import { useEffect, useEffectEvent, useRef, useState, type ChangeEvent, type SubmitEvent } from 'react';
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button, type ButtonVariant } from '#src/shell/ui/button.tsx';
+import { Button, type ButtonVariant } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import {
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuTrigger,
-} from '#src/shell/ui/dropdown-menu.tsx';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+} from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { getCurrentUser } from '#src/accounts/login/current-user.ts';
 import { getStoredCredential } from '../backup/credential-manager.ts';
 import type { Attempt } from './extension-login.tsx';

@@ -5,7 +5,7 @@ import { isNativePlatform } from '#src/core/config/platform.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useNavigate } from '#src/shell/routes/router.tsx';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'remoteLoginSuccessPage.title', defaultMessage: 'Login approved' },

@@ -3,8 +3,8 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import { SecretKeyCrest } from '#src/shell/ui/brand/crest.tsx';
-import { Button } from '#src/shell/ui/button.tsx';
-import { WizardStep } from '#src/shell/ui/wizard-shell.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { WizardStep } from '#src/shell/ui/panes/wizard-shell.tsx';
 
 const MESSAGES = messageDescriptorMap({
   creating: { id: 'signupSteps.creatingTitle', defaultMessage: 'creating your account…' },

@@ -15,12 +15,12 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { PROFILE_KIND } from '#src/accounts/lists/own/profile-tags.ts';
 import { useUploadProfileImage } from '#src/media/upload/use-upload-file.ts';
 import { hapticImpact } from '#src/shell/gestures/haptics.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { Input } from '#src/shell/ui/input.tsx';
+import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { avatarImetaTag, DEFAULT_AVATARS } from './default-avatars.ts';
 import { useProfileDraft } from './profile-draft.ts';
 

@@ -8,7 +8,7 @@ import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { setSignupInProgress } from '#src/shell/routes/signup-in-progress.ts';
 import { clearSignupProfilePending, useSignupProfilePending } from '#src/shell/routes/signup-profile-pending.ts';
 import { useExitLog } from '#src/shell/ui/brand/exit-log.ts';
-import { WizardShell } from '#src/shell/ui/wizard-shell.tsx';
+import { WizardShell } from '#src/shell/ui/panes/wizard-shell.tsx';
 import { TermsGate } from '../pages/terms-gate.tsx';
 import { createAccount, makeFreshKey } from './create-account.ts';
 import { CreatingStep } from './creating-step.tsx';

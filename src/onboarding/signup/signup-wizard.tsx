@@ -10,8 +10,8 @@ import {
   type SignupInvitation,
 } from '#src/shell/routes/signup-invitation.ts';
 import { SarvikCrest } from '#src/shell/ui/brand/crest.tsx';
-import { Button } from '#src/shell/ui/button.tsx';
-import { WizardShell, WizardStep } from '#src/shell/ui/wizard-shell.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { WizardShell, WizardStep } from '#src/shell/ui/panes/wizard-shell.tsx';
 import { SignupTerms } from '../pages/signup-terms.tsx';
 import { SignupSteps } from './signup-steps.tsx';
 

@@ -3,8 +3,8 @@ import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useMediaHostHold } from '#src/media/hold/media-hold.ts';
 import { CustomEmojiImage } from '#src/media/pictures/custom-emoji-image.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { PopoverButton } from '#src/shell/ui/popover-on-demand.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { PopoverButton } from '#src/shell/ui/overlays/popover-on-demand.tsx';
 import type { EmojiTextProps } from '#src/shell/ui/people/people-context.ts';
 import { emojiTagMap, type EmojiMap } from './custom-emojis.ts';
 

@@ -4,7 +4,7 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { useCopyEventLink } from './use-copy-event-link.ts';

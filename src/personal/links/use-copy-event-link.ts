@@ -3,8 +3,8 @@ import { useSetting } from '#src/core/config/use-setting.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { copyOrTell } from '#src/shell/ui/copy-or-tell.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { copyOrTell } from '#src/shell/ui/toasts/copy-or-tell.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { eventNaddr, naddrShareUrl } from './naddr-link.ts';
 
 const LINK_COPIED = messageDescriptor({ id: 'useNaddrLink.linkCopied', defaultMessage: 'Link copied' });

@@ -2,8 +2,8 @@ import { useState, type CSSProperties, type PointerEvent } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { hexToHsl, hslToHex, hslToRgb, parseHsl, rgbToHex } from '#src/shell/theme/colors.ts';
-import { Input } from '#src/shell/ui/input.tsx';
-import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/popover.tsx';
+import { Input } from '#src/shell/ui/inputs/input.tsx';
+import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/overlays/popover.tsx';
 import { hsvOf, hsvToHsl } from './hsv.ts';
 
 const MESSAGES = messageDescriptorMap({

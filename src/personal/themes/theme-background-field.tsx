@@ -9,10 +9,10 @@ import { MessageImageEditor } from '#src/media/crop/message-image-editor.tsx';
 import { ANIMATION_SNIFF_BYTES, isAnimatedImage } from '#src/media/pictures/is-animated-image.ts';
 import { useUploadProfileImage } from '#src/media/upload/use-upload-file.ts';
 import { cssUrlValue } from '#src/shell/theme/theme-appliers.tsx';
-import { Button } from '#src/shell/ui/button.tsx';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/inputs/select.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 
 const MESSAGES = messageDescriptorMap({
   label: { id: 'themeBackgroundField.label', defaultMessage: 'Background image' },

@@ -1,6 +1,6 @@
 import { Palette } from 'lucide-react';
 import type { Dispatch, ReactNode, SetStateAction } from 'react';
-import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
+import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
 import { ThemeFields, type ThemeDraft, type ThemeFieldsProps } from './theme-fields.tsx';
 
 export interface ThemeDialogProps extends Pick<ThemeFieldsProps, 'onUploadingChange' | 'theme'> {

@@ -9,7 +9,7 @@ import { blossomErrorReason } from '#src/media/upload/refusals.ts';
 import { useMediaUploads } from '#src/media/upload/use-upload-file.ts';
 import { findCatalogFont, FONT_CATALOG } from '#src/shell/theme/font-catalog.ts';
 import { themeFontFamilyCss } from '#src/shell/theme/theme-fonts.ts';
-import { Label } from '#src/shell/ui/label.tsx';
+import { Label } from '#src/shell/ui/inputs/label.tsx';
 import {
   Select,
   SelectContent,
@@ -19,8 +19,8 @@ import {
   SelectSeparator,
   SelectTrigger,
   SelectValue,
-} from '#src/shell/ui/select.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+} from '#src/shell/ui/inputs/select.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { FONT_FILE_ENDING, fontFamilyFromFileName } from './font-file-name.ts';
 
 const MESSAGES = messageDescriptorMap({

@@ -11,7 +11,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { useLocation } from '#src/shell/routes/router.tsx';
-import { AskedPart } from '#src/shell/ui/asked-part.tsx';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -19,8 +19,8 @@ import {
   DropdownMenuLabel,
   DropdownMenuSeparator,
   DropdownMenuTrigger,
-} from '#src/shell/ui/dropdown-menu.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+} from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SettingsNavContext } from '#src/shell/ui/settings/settings-contexts.ts';
 import { useServerProfileScope } from '#src/shell/ui/people/people-context.ts';
 import { outboxEntriesOf, outboxReady } from '#src/community/sync/outbox/channel-outbox.ts';

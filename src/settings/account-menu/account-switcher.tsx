@@ -6,11 +6,11 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useKeyBackupRemindAt } from '#src/accounts/login/key-backup-reminder.ts';
 import { useLoggedInAccounts } from '#src/accounts/login/use-logged-in-accounts.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { OnlyIconsContext } from '#src/shell/ui/only-icons-context.ts';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { OnlyIconsContext } from '#src/shell/ui/panes/only-icons-context.ts';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
-import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
-import { Skeleton } from '#src/shell/ui/skeleton.tsx';
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
+import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 import { AccountAvatar, AccountName } from './account-face.tsx';
 
 export const AccountMenu = lazyPart('page', async () => (await import('./account-menu.tsx')).AccountMenu);

@@ -1,7 +1,7 @@
 import { LogOut } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { ConfirmDialog } from '#src/shell/ui/confirm-dialog.tsx';
+import { ConfirmDialog } from '#src/shell/ui/overlays/confirm-dialog.tsx';
 import { logOut } from '#src/onboarding/logout/log-out.ts';
 
 const MESSAGES = messageDescriptorMap({

@@ -4,10 +4,10 @@ import { Suspense, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { setSignupInProgress } from '#src/shell/routes/signup-in-progress.ts';
-import type { AccountAreaProps } from '#src/shell/ui/account-area.tsx';
-import { Button } from '#src/shell/ui/button.tsx';
-import { lazyPart, wayTo } from '#src/shell/ui/lazy-part.tsx';
-import { MountWhenOpened } from '#src/shell/ui/mount-when-opened.tsx';
+import type { AccountAreaProps } from '#src/shell/ui/panes/account-area.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { lazyPart, wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
+import { MountWhenOpened } from '#src/shell/ui/overlays/mount-when-opened.tsx';
 import { AccountSwitcher } from './account-switcher.tsx';
 
 const LoginScreen = lazyPart(

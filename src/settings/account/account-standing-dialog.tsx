@@ -6,8 +6,8 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { BrandAnimationStyles } from '#src/shell/ui/brand/brand-animation-styles.tsx';
 import { SarvikCrest } from '#src/shell/ui/brand/crest.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { ChromeDialogContent, Dialog } from '#src/shell/ui/dialog.tsx';
-import { PopoverButton } from '#src/shell/ui/popover-on-demand.tsx';
+import { ChromeDialogContent, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { PopoverButton } from '#src/shell/ui/overlays/popover-on-demand.tsx';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'accountStandingDialog.title', defaultMessage: 'Account standing' },

@@ -11,11 +11,11 @@ import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { Input } from '#src/shell/ui/input.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { shareTextOnPhone } from '#src/media/device/share.ts';
 import { saveKeyFile } from '#src/onboarding/backup/save-key-file.ts';
 

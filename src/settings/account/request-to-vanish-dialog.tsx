@@ -18,11 +18,11 @@ import {
   AlertDialogFooter,
   AlertDialogHeader,
   AlertDialogTitle,
-} from '#src/shell/ui/alert-dialog.tsx';
-import { Button } from '#src/shell/ui/button.tsx';
-import { Checkbox } from '#src/shell/ui/checkbox.tsx';
-import { ToneTile } from '#src/shell/ui/dialog.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+} from '#src/shell/ui/overlays/alert-dialog.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { Checkbox } from '#src/shell/ui/inputs/checkbox.tsx';
+import { ToneTile } from '#src/shell/ui/overlays/dialog.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { logOut } from '#src/onboarding/logout/log-out.ts';
 import { requestToVanish } from './request-to-vanish.ts';
 

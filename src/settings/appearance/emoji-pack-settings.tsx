@@ -14,15 +14,15 @@ import {
   usePublishedEmojiPacks,
   type EmojiPack,
 } from '#src/personal/emoji/packs/use-emoji-list.ts';
-import { AskedPart } from '#src/shell/ui/asked-part.tsx';
-import { Button } from '#src/shell/ui/button.tsx';
-import { EmptyState } from '#src/shell/ui/empty-state.tsx';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { lazyPart, wayTo } from '#src/shell/ui/lazy-part.tsx';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { lazyPart, wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 
 const MESSAGES = messageDescriptorMap({
   footer: {

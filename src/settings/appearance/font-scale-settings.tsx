@@ -2,9 +2,9 @@ import { useId, useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { FONT_SCALE, setFontScale, useFontScale } from '#src/shell/theme/font-scale.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
-import { Slider } from '#src/shell/ui/slider.tsx';
+import { Slider } from '#src/shell/ui/inputs/slider.tsx';
 
 const MESSAGES = messageDescriptorMap({
   label: { id: 'fontScaleSettings.label', defaultMessage: 'Text size' },

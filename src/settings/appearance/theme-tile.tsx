@@ -7,7 +7,7 @@ import { BUILTIN_THEME_COLORS } from '#src/shell/theme/builtin-colors.ts';
 import { themePaletteCssVars } from '#src/shell/theme/palette.ts';
 import { themeFontFamilyCss } from '#src/shell/theme/theme-fonts.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 
 export interface ThemeTileProps {
   readonly label: string;

@@ -12,7 +12,7 @@ import { restartDesktopForWebUpdate } from '#src/core/desktop/desktop-window.ts'
 import type { DesktopLaunchSettings } from '#src/core/desktop/types.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { SelectRow } from '#src/shell/ui/settings/select-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { SwitchRow } from '#src/shell/ui/settings/switch-row.tsx';

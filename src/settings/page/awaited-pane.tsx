@@ -1,4 +1,4 @@
-import { AwaitedPage } from '#src/shell/ui/awaited-page.tsx';
+import { AwaitedPage } from '#src/shell/ui/parts/awaited-page.tsx';
 
 /** Most panes are there before anybody could see a wait. */
 export const AwaitedPane = () => (

@@ -23,7 +23,7 @@ import { AppMessage } from '#src/i18n/app-message.tsx';
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { HasPageContext } from '#src/shell/routes/built-pages.ts';
-import { lazyPart, type LazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart, type LazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import type { SettingsTone } from '#src/shell/ui/settings/settings-icon.tsx';
 import type { SettingsPaneId } from '#src/shell/ui/settings/settings-targets.ts';
 import { VersionLabel } from '../account/version-label.tsx';

@@ -4,9 +4,9 @@ import { flushSync } from 'react-dom';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { SearchField } from '#src/shell/ui/search-field.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
 
 const MESSAGES = messageDescriptorMap({
   searchLabel: { id: 'settingsPage.searchLabel', defaultMessage: 'Search settings' },

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, type RefObject } from 'react';
-import { isAnythingOpenAbove } from '#src/shell/ui/open-above.ts';
+import { isAnythingOpenAbove } from '#src/shell/ui/overlays/open-above.ts';
 
 const TEXT_FIELD = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
 

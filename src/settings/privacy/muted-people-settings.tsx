@@ -6,14 +6,14 @@ import { shortNpub } from '#src/core/nostr/nip19.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 
 const MESSAGES = messageDescriptorMap({

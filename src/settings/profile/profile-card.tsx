@@ -9,20 +9,20 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useOpenProfile } from '#src/shell/routes/use-open-profile.ts';
 import { themePaletteCssVars } from '#src/shell/theme/palette.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import {
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuTrigger,
-} from '#src/shell/ui/dropdown-menu.tsx';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+} from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { profileDisplayName, useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { mentionProfile } from '#src/shell/ui/people/mention-listeners.ts';
 import type { ProfileCardBodyProps } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { Pill } from '#src/shell/ui/pill.tsx';
+import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { readPronouns } from '#src/chat/timeline/fold/read-pronouns.ts';
 import { BotPill } from '#src/chat/timeline/message/row/bot-pill.tsx';
 import { DROPDOWN_PARTS } from '#src/chat/timeline/panels/moderation/menu-section.tsx';

@@ -1,7 +1,7 @@
 import { Globe } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { buttonClass } from '#src/shell/ui/button.tsx';
+import { buttonClass } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { useNsiteLink } from './data/use-site-link.ts';
 

@@ -1,6 +1,6 @@
 import { UserRoundX } from 'lucide-react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 
 const UNAVAILABLE = { id: 'userBanned.title', defaultMessage: 'This account is unavailable in OSTREL' };
 

@@ -1,6 +1,6 @@
 import type { ImetaInfo } from '#src/core/profiles/imeta.ts';
-import { AskedPart } from '#src/shell/ui/asked-part.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 
 const Lightbox = lazyPart('elsewhere', async () => (await import('#src/media/lightbox/lightbox.tsx')).Lightbox);
 

@@ -5,11 +5,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { RelayListEditor } from '#src/shell/ui/relays/relay-list-editor.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { BlossomServerListEditor } from './blossom-server-list-editor.tsx';
 import { usePublishedList } from './use-published-list.ts';
 
-vi.mock(import('#src/shell/ui/toast.ts'), { spy: true });
+vi.mock(import('#src/shell/ui/toasts/toast.ts'), { spy: true });
 beforeEach(() => void vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response(null, { status: 404 })));
 afterEach(() => vi.restoreAllMocks());
 

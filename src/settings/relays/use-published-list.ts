@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 
 const MESSAGES = messageDescriptorMap({
   failed: { id: 'relaysSettings.publishFailed', defaultMessage: 'Saved on this device only' },

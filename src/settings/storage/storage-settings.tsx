@@ -19,13 +19,13 @@ import { STORAGE_USAGE_KEY } from '#src/core/names/later-query-keys.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { ConfirmDialog } from '#src/shell/ui/confirm-dialog.tsx';
+import { ConfirmDialog } from '#src/shell/ui/overlays/confirm-dialog.tsx';
 import { SettingsSearchContext } from '#src/shell/ui/settings/settings-contexts.ts';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import {
   clearStorageCache,
   formatStorageBytes,

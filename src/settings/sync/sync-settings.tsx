@@ -6,11 +6,11 @@ import { publishedWriteRelays } from '#src/core/config/account-relays.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { SettingSwitchRow } from '#src/shell/ui/settings/switch-row.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useSetupAction } from './use-setup-access.ts';
 
 const MESSAGES = messageDescriptorMap({

@@ -23,9 +23,9 @@ import { usePendingChannelSendRecovery } from '#src/community/sync/send/use-pend
 import { startCommunityStores } from '#src/community/sync/store/start-community-stores.ts';
 import { isForumView, useForumAsChat } from '#src/community/view/forum-channels.ts';
 import { CommunityWireSync } from '#src/community/sync/wire/community-wire-sync.tsx';
-import { LaterPart } from '#src/shell/ui/later-part.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { loadPageWave } from '#src/shell/ui/page-wave.ts';
+import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { loadPageWave } from '#src/shell/ui/parts/page-wave.ts';
 import { ServiceList } from './service-list.tsx';
 
 const loadSilence = lazyModule('page', () => import('#src/notify/push/silence-device.ts'));

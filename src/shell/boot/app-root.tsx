@@ -16,7 +16,7 @@ import { planRelaySets } from '#src/core/relay/relay-sets.ts';
 import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
 import { LocaleProvider } from '#src/i18n/locale-provider.tsx';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
-import { BootSplash } from '#src/shell/ui/boot-splash.tsx';
+import { BootSplash } from '#src/shell/ui/status/boot-splash.tsx';
 import { ProfileHookContext } from '#src/shell/ui/people/people-context.ts';
 import { AccountPeople } from './account-people.tsx';
 import { AppRouter } from './app-router.tsx';

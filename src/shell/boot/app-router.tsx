@@ -1,6 +1,6 @@
 import { BrowserRouter } from '#src/shell/routes/router.tsx';
-import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
-import { Toaster } from '#src/shell/ui/toaster.tsx';
+import { OptionalPart } from '#src/shell/ui/parts/optional-part.tsx';
+import { Toaster } from '#src/shell/ui/toasts/toaster.tsx';
 import { AppRoutes } from './app-routes.tsx';
 import { OpenRouteListener } from './open-route-listener.tsx';
 import { RouteNavigationProvider } from './route-navigation-provider.tsx';

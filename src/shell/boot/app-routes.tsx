@@ -17,9 +17,9 @@ import {
   type Location,
   type RouterState,
 } from '#src/shell/routes/router.tsx';
-import { BootSplash } from '#src/shell/ui/boot-splash.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { NotFound } from '#src/shell/ui/not-found.tsx';
+import { BootSplash } from '#src/shell/ui/status/boot-splash.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { NotFound } from '#src/shell/ui/status/not-found.tsx';
 import { HomeRedirect } from './home-redirect.tsx';
 import { isHomeLikeRoute } from './home-like-route.ts';
 import { PAGES } from '#src/shell/layout/pages.ts';

@@ -8,9 +8,9 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { lazyModule } from '#src/core/waves.ts';
 import type { BootScreenProps } from '#src/onboarding/firstrun/boot-screen.tsx';
 import { useFreshLogin } from '#src/onboarding/firstrun/fresh-login.ts';
-import { BlankSplash } from '#src/shell/ui/boot-splash.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
+import { BlankSplash } from '#src/shell/ui/status/boot-splash.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { OptionalPart } from '#src/shell/ui/parts/optional-part.tsx';
 import { isHomeLikeRoute } from './home-like-route.ts';
 
 const BootScreen = lazyPart(

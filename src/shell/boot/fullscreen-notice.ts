@@ -2,7 +2,7 @@
 import type { Release } from '#src/core/contracts/release.ts';
 import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { getFullscreenHintElement } from '#src/shell/ui/fullscreen-hint.ts';
+import { getFullscreenHintElement } from '#src/shell/ui/overlays/fullscreen-hint.ts';
 
 const EXIT = { id: 'fullscreenHint.exit', defaultMessage: 'Press Esc to exit full screen' };
 const SHOWN_MS = 4_000;

@@ -10,8 +10,8 @@ import { routeStateOf } from '#src/shell/routes/overlays.ts';
 import { Navigate, useLocation } from '#src/shell/routes/router.tsx';
 import { useSignupInProgress } from '#src/shell/routes/signup-in-progress.ts';
 import { useSignupProfilePending } from '#src/shell/routes/signup-profile-pending.ts';
-import { BlankSplash, BootSplash } from '#src/shell/ui/boot-splash.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { BlankSplash, BootSplash } from '#src/shell/ui/status/boot-splash.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { planHome } from './plan-home.ts';
 
 export const SignedOutScreen = lazyPart(

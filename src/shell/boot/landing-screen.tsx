@@ -4,7 +4,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { BrandAnimationStyles } from '#src/shell/ui/brand/brand-animation-styles.tsx';
 import { BrandMark } from '#src/shell/ui/brand/brand-mark.tsx';
 import { SarvikCrest } from '#src/shell/ui/brand/crest.tsx';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { CONFIGURED_APPLY_ADDRESS } from '#src/shell/routes/deployment-links.ts';
 import { LandingGlow } from './landing-glow.tsx';
 import { LanguageSwitch } from './language-switch.tsx';

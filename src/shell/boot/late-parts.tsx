@@ -1,8 +1,11 @@
 import { Suspense, useEffect, useState } from 'react';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { OptionalPart } from '#src/shell/ui/parts/optional-part.tsx';
 
-const SharedTooltip = lazyPart('page', async () => (await import('#src/shell/ui/shared-tooltip.tsx')).SharedTooltip);
+const SharedTooltip = lazyPart(
+  'page',
+  async () => (await import('#src/shell/ui/overlays/shared-tooltip.tsx')).SharedTooltip,
+);
 
 /** What shows tooltips. It is loaded when a pointer or the focus first comes to something that has one. */
 export function LateParts() {

@@ -28,7 +28,7 @@ import { FirstQuestions } from '#src/onboarding/firstrun/questions/first-questio
 import { DbMigrationGate } from '#src/onboarding/firstrun/migrations/db-migration-gate.tsx';
 import { GraphicsCardCheck } from '#src/shell/gestures/graphics-card.ts';
 import { HeldMenus } from '#src/shell/gestures/held-menus.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { FrequentReactions } from './frequent-reactions.tsx';
 import { ServiceList } from './service-list.tsx';
 

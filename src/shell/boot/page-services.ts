@@ -6,8 +6,8 @@ import { onDeviceFull } from '#src/core/store/unstored-items.ts';
 import { onAppStateChange } from '#src/core/sync/app-state.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { toast } from '#src/shell/ui/toast.ts';
-import { isServerThere, reloadOnceForStaleChunk } from '#src/shell/ui/stale-build.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
+import { isServerThere, reloadOnceForStaleChunk } from '#src/shell/ui/parts/stale-build.ts';
 
 const TEXTS = messageDescriptorMap({
   full: { id: 'deviceFull.title', defaultMessage: 'This device is full' },

@@ -5,7 +5,7 @@ import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-pr
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
 import { Navigate, useLocation, usePageId } from '#src/shell/routes/router.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { parseSignupInvitation, setPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
 import { PAGES } from '#src/shell/layout/pages.ts';
 

@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react';
-import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
+import { OptionalPart } from '#src/shell/ui/parts/optional-part.tsx';
 
 /** A service that fails stops alone. */
 export function ServiceList({ services }: { readonly services: readonly ComponentType[] }) {

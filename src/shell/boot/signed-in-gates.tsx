@@ -1,7 +1,7 @@
 import { Suspense, useEffect } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
-import { lazyPart, type LazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart, type LazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 
 const VARIANTS = {
   core: lazyPart('following', async () => (await import('./account-services.tsx')).SignedInServices),

@@ -1,8 +1,8 @@
 import { Suspense, useEffect, useState } from 'react';
 import { CONFIGURED_APPLY_ADDRESS } from '#src/shell/routes/deployment-links.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { MountWhenOpened } from '#src/shell/ui/mount-when-opened.tsx';
-import { ToasterView } from '#src/shell/ui/toaster.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { MountWhenOpened } from '#src/shell/ui/overlays/mount-when-opened.tsx';
+import { ToasterView } from '#src/shell/ui/toasts/toaster.tsx';
 import { getPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
 import { LandingScreen } from './landing-screen.tsx';
 import { PAGES } from '#src/shell/layout/pages.ts';

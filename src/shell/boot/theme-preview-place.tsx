@@ -1,6 +1,6 @@
 import { Suspense } from 'react';
 import { useThemePreview } from '#src/shell/theme/theme-preview.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 
 const OwnThemePreviewBar = lazyPart(
   'elsewhere',

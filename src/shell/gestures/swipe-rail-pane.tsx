@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { lazyPart } from '../ui/lazy-part.tsx';
+import { lazyPart } from '../ui/parts/lazy-part.tsx';
 import { isSwipeRailLayout, useSwipeRailLayout } from './use-swipe-rail-layout.ts';
 
 const SwipePane = lazyPart('page', async () => (await import('./swipe-pane.tsx')).SwipePane);

@@ -5,10 +5,10 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
 import { Link } from '#src/shell/routes/router.tsx';
-import { AccountArea } from '#src/shell/ui/account-area.tsx';
-import { buttonClass } from '#src/shell/ui/button.tsx';
-import { EmptyState } from '#src/shell/ui/empty-state.tsx';
-import { RailSlot } from '#src/shell/ui/rail-slot.tsx';
+import { AccountArea } from '#src/shell/ui/panes/account-area.tsx';
+import { buttonClass } from '#src/shell/ui/inputs/button.tsx';
+import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
+import { RailSlot } from '#src/shell/ui/panes/rail-slot.tsx';
 
 const MESSAGES = messageDescriptorMap({
   message: { id: 'comingPage.message', defaultMessage: 'This part of the program is not built yet.' },

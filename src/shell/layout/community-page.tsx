@@ -10,7 +10,7 @@ import { ChatComposer } from '#src/chat/conversation/conversation-composer.tsx';
 import { TavrinePage } from '#src/community/page/tavrine-page.tsx';
 import type { PageParts } from '#src/community/view/panes/page-parts.ts';
 import { prepareChannel } from '#src/community/view/prepare-channel.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { ComingPane } from './coming-page.tsx';
 import { InvitesMark, MessagesMark } from './place-marks.tsx';
 import { isPageBuilt, PAGES } from './pages.ts';

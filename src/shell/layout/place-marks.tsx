@@ -1,8 +1,8 @@
 'use no memo';
 
 // Marks over the icons that lead to places of the program.
-import { LaterPart } from '#src/shell/ui/later-part.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 
 const DmUnreadMark = lazyPart('page', async () => (await import('#src/dm/ui/unread-mark.tsx')).DmUnreadMark);
 const UnreadInvitesMark = lazyPart(

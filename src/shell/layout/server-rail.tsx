@@ -18,9 +18,9 @@ import { RAIL_CHOICE } from '#src/shell/routes/rail-choice.ts';
 import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { Link, useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { wayTo } from '#src/shell/ui/lazy-part.tsx';
-import { railHostElement, RailSlot } from '#src/shell/ui/rail-slot.tsx';
-import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
+import { wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
+import { railHostElement, RailSlot } from '#src/shell/ui/panes/rail-slot.tsx';
+import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
 import { type RailUnread, useRailUnread } from './use-rail-unread.ts';
 
 const MESSAGES = messageDescriptorMap({

@@ -3,7 +3,7 @@
 import type { ReactNode } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useOverlayFrame } from '#src/shell/ui/use-overlay-frame.ts';
+import { useOverlayFrame } from '#src/shell/ui/overlays/use-overlay-frame.ts';
 
 export interface SettingsOverlayFrameProps {
   readonly onClose: () => void;

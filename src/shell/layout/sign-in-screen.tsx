@@ -1,8 +1,8 @@
 import { Suspense } from 'react';
 import { setSignupInProgress } from '#src/shell/routes/signup-in-progress.ts';
-import { MountWhenOpened } from '#src/shell/ui/mount-when-opened.tsx';
+import { MountWhenOpened } from '#src/shell/ui/overlays/mount-when-opened.tsx';
 import { PAGES } from './pages.ts';
-import type { SignInScreenProps } from '#src/shell/ui/sign-in-button.tsx';
+import type { SignInScreenProps } from '#src/shell/ui/inputs/sign-in-button.tsx';
 
 const beginSignup = () => setSignupInProgress(true);
 

@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react';
 import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
 import { useNavigate } from '#src/shell/routes/router.tsx';
 import type { AppConfig, CustomTheme } from '#src/core/config/app-config.ts';
-import ToasterView from '../ui/toaster-view.tsx';
+import ToasterView from '../ui/toasts/toaster-view.tsx';
 import { AppProvider } from './app-provider.tsx';
 import { ThemePreviewBar } from './theme-preview-bar.tsx';
 import { clearThemePreview, getThemePreview, startThemePreview } from './theme-preview.ts';

@@ -4,13 +4,13 @@ import { useLocation } from '#src/shell/routes/router.tsx';
 import type { CustomTheme } from '#src/core/config/app-config.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '../ui/button.tsx';
+import { Button } from '../ui/inputs/button.tsx';
 import { useDisplayName } from '../ui/people/display-name.ts';
 import { useKnownProfile } from '../ui/people/people-context.ts';
 import { UserName } from '../ui/people/user-name.tsx';
-import { Switch } from '../ui/switch.tsx';
-import { ToastAction } from '../ui/toast-action.tsx';
-import { toast } from '../ui/toast.ts';
+import { Switch } from '../ui/inputs/switch.tsx';
+import { ToastAction } from '../ui/toasts/toast-action.tsx';
+import { toast } from '../ui/toasts/toast.ts';
 import { clearThemePreview, useThemePreview } from './theme-preview.ts';
 import { useTheme } from './use-theme.ts';
 

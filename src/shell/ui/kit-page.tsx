@@ -34,21 +34,21 @@ import {
   AlertDialogHeader,
   AlertDialogTitle,
   AlertDialogTrigger,
-} from './alert-dialog.tsx';
-import { Alert, AlertDescription, AlertTitle } from './alert.tsx';
+} from './overlays/alert-dialog.tsx';
+import { Alert, AlertDescription, AlertTitle } from './status/alert.tsx';
 import { BootTerminal } from './brand/boot-terminal.tsx';
 import { BrandAnimationStyles } from './brand/brand-animation-styles.tsx';
 import { BrandMark } from './brand/brand-mark.tsx';
 import { SarvikCrest, SecretKeyCrest } from './brand/crest.tsx';
 import { StaticNoise } from './brand/static-noise.tsx';
-import { Button, buttonClass } from './button.tsx';
-import { ChannelSidebarView } from './channel-sidebar-view.tsx';
+import { Button, buttonClass } from './inputs/button.tsx';
+import { ChannelSidebarView } from './panes/channel-sidebar-view.tsx';
 import { Card, CardContent, CardDescription, CardFooter, CardHeader, CardTitle } from './card.tsx';
-import { Checkbox } from './checkbox.tsx';
+import { Checkbox } from './inputs/checkbox.tsx';
 import { cn } from './cn.ts';
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from './collapsible.ts';
-import { CommandDialog, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from './command.tsx';
-import { ConfirmDialog } from './confirm-dialog.tsx';
+import { CommandDialog, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from './menus/command.tsx';
+import { ConfirmDialog } from './overlays/confirm-dialog.tsx';
 import {
   ContextMenu,
   ContextMenuCheckboxItem,
@@ -62,7 +62,7 @@ import {
   ContextMenuSubContent,
   ContextMenuSubTrigger,
   ContextMenuTrigger,
-} from './context-menu.tsx';
+} from './menus/context-menu.tsx';
 import {
   ChromeDialogContent,
   ChromeDialogFooter,
@@ -74,8 +74,8 @@ import {
   DialogHeader,
   DialogTitle,
   DialogTrigger,
-} from './dialog.tsx';
-import { Drawer, DrawerContent, DrawerTrigger } from './drawer.tsx';
+} from './overlays/dialog.tsx';
+import { Drawer, DrawerContent, DrawerTrigger } from './overlays/drawer.tsx';
 import {
   DropdownMenu,
   DropdownMenuCheckboxItem,
@@ -89,25 +89,25 @@ import {
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
   DropdownMenuTrigger,
-} from './dropdown-menu.tsx';
-import { EmptyState } from './empty-state.tsx';
-import { getFullscreenHintElement } from './fullscreen-hint.ts';
-import { IconButton } from './icon-button.tsx';
-import { Input, Textarea } from './input.tsx';
-import { Label } from './label.tsx';
+} from './menus/dropdown-menu.tsx';
+import { EmptyState } from './status/empty-state.tsx';
+import { getFullscreenHintElement } from './overlays/fullscreen-hint.ts';
+import { IconButton } from './inputs/icon-button.tsx';
+import { Input, Textarea } from './inputs/input.tsx';
+import { Label } from './inputs/label.tsx';
 import { AvatarInitial } from './people/avatar-initial.tsx';
 import { Avatar, AvatarFallback, AvatarImage } from './people/avatar.tsx';
 import { ProfileCardContext, ProfileCardProvider, ProfilePreviewCard } from './people/profile-preview-card.tsx';
 import { NamePlaceholder, UserName } from './people/user-name.tsx';
-import { PillTabs } from './pill-tabs.tsx';
-import { Pill } from './pill.tsx';
-import { PointMenu, useContextMenuState } from './point-menu.tsx';
-import { PopoverButton } from './popover-on-demand.tsx';
-import { Popover, PopoverContent, PopoverTrigger } from './popover.tsx';
-import { Presence } from './presence.tsx';
+import { PillTabs } from './inputs/pill-tabs.tsx';
+import { Pill } from './status/pill.tsx';
+import { PointMenu, useContextMenuState } from './menus/point-menu.tsx';
+import { PopoverButton } from './overlays/popover-on-demand.tsx';
+import { Popover, PopoverContent, PopoverTrigger } from './overlays/popover.tsx';
+import { Presence } from './overlays/presence.tsx';
 import { QRCode } from './qr-code.tsx';
-import { ScrollArea } from './scroll-area.tsx';
-import { SearchField } from './search-field.tsx';
+import { ScrollArea } from './panes/scroll-area.tsx';
+import { SearchField } from './inputs/search-field.tsx';
 import {
   Select,
   SelectContent,
@@ -117,20 +117,20 @@ import {
   SelectSeparator,
   SelectTrigger,
   SelectValue,
-} from './select.tsx';
+} from './inputs/select.tsx';
 import { SelectRow } from './settings/select-row.tsx';
 import { SettingsRow } from './settings/settings-row.tsx';
 import { SettingsSection } from './settings/settings-section.tsx';
 import { SwitchRow } from './settings/switch-row.tsx';
-import { Skeleton } from './skeleton.tsx';
-import { Slider } from './slider.tsx';
-import { Spinner } from './spinner.tsx';
-import { SyncStatusIndicator } from './sync-status-indicator.tsx';
-import { Switch } from './switch.tsx';
-import { ToastAction } from './toast-action.tsx';
-import { toast } from './toast.ts';
-import { Tooltip, TooltipContent, TooltipTrigger } from './tooltip.tsx';
-import { UnreadDot } from './unread-dot.tsx';
+import { Skeleton } from './status/skeleton.tsx';
+import { Slider } from './inputs/slider.tsx';
+import { Spinner } from './status/spinner.tsx';
+import { SyncStatusIndicator } from './status/sync-status-indicator.tsx';
+import { Switch } from './inputs/switch.tsx';
+import { ToastAction } from './toasts/toast-action.tsx';
+import { toast } from './toasts/toast.ts';
+import { Tooltip, TooltipContent, TooltipTrigger } from './overlays/tooltip.tsx';
+import { UnreadDot } from './status/unread-dot.tsx';
 
 const NOOR = `${'0a'.repeat(30)}7f3c`;
 const FACE_URL = 'https://faces.example/ada.svg';

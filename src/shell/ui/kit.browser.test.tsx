@@ -9,15 +9,15 @@ import { runBackHandlers } from '../gestures/back-stack.ts';
 import { MemoryRouter } from '../routes/memory-router.fixture.tsx';
 import { AppProvider } from '../theme/app-provider.tsx';
 import { THEME_PRESETS } from '../theme/presets.ts';
-import { Button } from './button.tsx';
-import { ChromeDialogContent, Dialog } from './dialog.tsx';
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from './dropdown-menu.tsx';
-import { notePageFocus } from './focus-return.ts';
+import { Button } from './inputs/button.tsx';
+import { ChromeDialogContent, Dialog } from './overlays/dialog.tsx';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from './menus/dropdown-menu.tsx';
+import { notePageFocus } from './focus/focus-return.ts';
 import KitPage from './kit-page.tsx';
-import { Popover, PopoverContent, PopoverTrigger } from './popover.tsx';
-import { TooltipProvider } from './shared-tooltip.tsx';
-import { toast } from './toast.ts';
-import ToasterView from './toaster-view.tsx';
+import { Popover, PopoverContent, PopoverTrigger } from './overlays/popover.tsx';
+import { TooltipProvider } from './overlays/shared-tooltip.tsx';
+import { toast } from './toasts/toast.ts';
+import ToasterView from './toasts/toaster-view.tsx';
 
 const showKit = (kit = <KitPage />) =>
   render(

@@ -1,7 +1,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
-import { presentToasts, type Toast } from '#src/shell/ui/toast.ts';
+import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import { useRun } from './use-run.ts';
 
 test('a failure shows in the dialog, and in a notice once that is closed', async () => {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { reasonOr } from '#src/core/reason-of.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
-import { toastFailure } from './toast.ts';
+import { toastFailure } from './toasts/toast.ts';
 import { useIsMounted } from './use-is-mounted.ts';
 
 const STUCK_AFTER_MS = 30_000;

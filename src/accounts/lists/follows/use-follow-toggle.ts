@@ -4,7 +4,7 @@ import { followListKey } from '#src/core/names/query-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { hapticImpact } from '#src/shell/gestures/haptics.ts';
-import { toast, toastFailure } from '#src/shell/ui/toast.ts';
+import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { changeList, evenIfQueued } from '../own/change-list.ts';
 import { useListAccess } from '../own/use-list-access.ts';
 import { FOLLOW_LIST_KIND, followListPubkeys, type FollowListData } from './follow-list.ts';

@@ -1,6 +1,6 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useListAccess } from '../own/use-list-access.ts';
 import { useBlockMutation, useUnblockMutation } from './use-block-mutations.ts';
 import { useMuteList } from './use-mute-list.ts';

@@ -4,7 +4,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useAudioTags } from '#src/media/audio/audio-details.ts';
 import { useMediaWithFallback } from '#src/media/sources/use-media-with-fallback.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { entryOf } from './attachment-entries.ts';
 import type { Attachment } from './types.ts';
 

@@ -9,7 +9,7 @@ import { translate } from '#src/i18n/translate.ts';
 import { previewOf } from '#src/media/prepare/preview-of.ts';
 import { blossomErrorReason } from '#src/media/upload/refusals.ts';
 import { useMediaUploads } from '#src/media/upload/use-upload-file.ts';
-import { toast, type ToastHandle } from '#src/shell/ui/toast.ts';
+import { toast, type ToastHandle } from '#src/shell/ui/toasts/toast.ts';
 import { toastWithRetry } from '../toast-with-retry.tsx';
 import {
   attachmentLabelFromUrl,

@@ -4,7 +4,7 @@ import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { PersonFace } from '../../timeline/message/person-face.tsx';
 import { pressHandlers } from '../complete/press-handlers.ts';
 import { MAX_ARG_VALUE_BYTES } from './command-line.ts';

@@ -1,7 +1,7 @@
 import { useContext, useImperativeHandle, useState, type RefObject } from 'react';
 import { createPortal } from 'react-dom';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useCommandClickListener } from '../../timeline/message/command-clicks.ts';
 import { SlashCommandAutocomplete } from '../../timeline/panels/slash/slash-command-autocomplete.tsx';
 import type { ChatWriting } from '../types.ts';

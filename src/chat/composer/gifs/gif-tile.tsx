@@ -7,7 +7,7 @@ import { whenNear } from '#src/media/pictures/when-near.ts';
 import type { Gif } from '#src/personal/gifs/gif.ts';
 import { useStillMedia } from '#src/shell/gestures/reduced-effects.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { Skeleton } from '#src/shell/ui/skeleton.tsx';
+import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 import { gifTileHeight } from './plan-masonry.ts';
 
 const MESSAGES = messageDescriptorMap({

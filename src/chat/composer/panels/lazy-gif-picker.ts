@@ -1,3 +1,3 @@
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 
 export const GifPicker = lazyPart('elsewhere', async () => (await import('../gifs/gif-picker.tsx')).GifPicker);

@@ -9,8 +9,8 @@ import {
   DropdownMenuItem,
   DropdownMenuSeparator,
   DropdownMenuTrigger,
-} from '#src/shell/ui/dropdown-menu.tsx';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+} from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import type { AttachTile } from '../sheet/attach-tiles.tsx';
 
 const LABEL = messageDescriptor({ id: 'chatComposer.moreOptions', defaultMessage: 'More options' });

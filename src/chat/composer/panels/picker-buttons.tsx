@@ -6,8 +6,8 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { EmojiPicker } from '#src/personal/emoji/picker/lazy-emoji-picker.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { wayTo } from '#src/shell/ui/lazy-part.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
 import { GifIcon } from './gif-icon.tsx';
 import { GifPicker } from './lazy-gif-picker.ts';
 

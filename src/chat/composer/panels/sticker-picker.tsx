@@ -4,8 +4,8 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { CustomEmojiImage } from '#src/media/pictures/custom-emoji-image.tsx';
 import { groupCustomEmojiSections, type CustomEmoji, type EmojiSection } from '#src/personal/emoji/custom-emojis.ts';
-import { EmptyState } from '#src/shell/ui/empty-state.tsx';
-import { SearchField } from '#src/shell/ui/search-field.tsx';
+import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
+import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
 
 const MESSAGES = messageDescriptorMap({
   noPacks: { id: 'stickerPicker.noPacks', defaultMessage: 'No sticker packs yet' },

@@ -1,6 +1,6 @@
 import { X, type LucideIcon } from 'lucide-react';
 import type { MouseEvent, ReactNode } from 'react';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { PersonFace } from '../../timeline/message/person-face.tsx';
 

@@ -6,7 +6,7 @@ import { translate } from '#src/i18n/translate.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { GalleryItem } from '#src/media/device/device-gallery.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 
 export const SHEET_MESSAGES = messageDescriptorMap({
   title: { id: 'attachSheet.title', defaultMessage: 'Attach' },

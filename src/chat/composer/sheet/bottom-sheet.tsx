@@ -1,9 +1,9 @@
 import * as DialogPrimitive from 'radix-ui/dialog';
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { cn } from '#src/shell/ui/cn.ts';
-import { useFocusReturn } from '#src/shell/ui/focus-return.ts';
-import { InsideDialogContext, usePortalContainer } from '#src/shell/ui/portal-container.ts';
-import { useOpeningGuard } from '#src/shell/ui/use-opening-guard.ts';
+import { useFocusReturn } from '#src/shell/ui/focus/focus-return.ts';
+import { InsideDialogContext, usePortalContainer } from '#src/shell/ui/overlays/portal-container.ts';
+import { useOpeningGuard } from '#src/shell/ui/overlays/use-opening-guard.ts';
 import { CLOSE_MS, SETTLE_MS, SheetMotion } from './sheet-motion.ts';
 
 export interface BottomSheetProps {

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useOverlayBackHandler } from '#src/shell/gestures/back-stack.ts';
-import { Drawer, DrawerContent } from '#src/shell/ui/drawer.tsx';
-import { useOpeningGuard } from '#src/shell/ui/use-opening-guard.ts';
+import { Drawer, DrawerContent } from '#src/shell/ui/overlays/drawer.tsx';
+import { useOpeningGuard } from '#src/shell/ui/overlays/use-opening-guard.ts';
 import {
   AppsHeading,
   AttachAppsList,

@@ -4,7 +4,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { GalleryItem } from '#src/media/device/device-gallery.ts';
 import { useOverlayBackHandler } from '#src/shell/gestures/back-stack.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import {
   AppsHeading,
   AttachAppsList,

@@ -4,10 +4,10 @@ import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { openGallerySettings, type GalleryItem } from '#src/media/device/device-gallery.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { EmptyState } from '#src/shell/ui/empty-state.tsx';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { GalleryTile } from './gallery-tile.tsx';
 import { useDeviceGallery } from './use-device-gallery.ts';
 

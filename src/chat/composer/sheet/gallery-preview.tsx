@@ -3,8 +3,8 @@ import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { galleryItemUrl, type GalleryItem } from '#src/media/device/device-gallery.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { SELECT_MESSAGES, SelectionBadge } from './gallery-tile.tsx';
 
 const CLOSE = messageDescriptor({ id: 'attachSheet.closePreview', defaultMessage: 'Close preview' });

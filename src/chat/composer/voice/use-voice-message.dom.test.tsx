@@ -6,7 +6,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { CurrentUser } from '#src/core/contracts/account.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
-import { presentToasts, type Toast } from '#src/shell/ui/toast.ts';
+import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import { useVoiceMessage, type VoiceMessage } from './use-voice-message.ts';
 
 const upload = vi.hoisted(() => vi.fn<() => Promise<{ url: string }>>());

@@ -9,7 +9,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { blossomErrorReason } from '#src/media/upload/refusals.ts';
 import { useMediaUploads } from '#src/media/upload/use-upload-file.ts';
-import { toast, type ToastHandle } from '#src/shell/ui/toast.ts';
+import { toast, type ToastHandle } from '#src/shell/ui/toasts/toast.ts';
 import { imetaTagOf } from '../attach/attachment-entries.ts';
 import { uploadSealed } from '../attach/upload-attachment.ts';
 import { buildMessageTags } from '../message-tags.ts';

@@ -3,7 +3,7 @@ import { useContext, useId, useState } from 'react';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
 import { formatPollEndsIn, isPollEnded } from '#src/chat/timeline/fold/events/poll-end.ts';

@@ -8,9 +8,9 @@ import { useIsMediaHeld, useIsMuted, useMediaHostHold } from '#src/media/hold/me
 import { revealMedia } from '#src/media/hold/revealed-media.ts';
 import { emojiTagMap, useCustomEmojis, type EmojiMap } from '#src/personal/emoji/custom-emojis.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { AskedPart } from '#src/shell/ui/asked-part.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import { DEFINITION_TAG } from '#src/chat/timeline/fold/definitions/definition-tags.ts';
 import { settleEveryoneMentions } from '#src/chat/render/text/everyone-mentions.ts';
 import { subscribePublicSuffixes } from '#src/chat/render/text/markdown/icann-domain.ts';

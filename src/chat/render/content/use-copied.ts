@@ -3,7 +3,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { lazyModule } from '#src/core/waves.ts';
 
-const loadCopying = lazyModule('page', () => import('#src/shell/ui/copy-or-tell.ts'));
+const loadCopying = lazyModule('page', () => import('#src/shell/ui/toasts/copy-or-tell.ts'));
 
 const SHOWN_MS = 1_500;
 

@@ -6,8 +6,8 @@ import { displayHost, sanitizeMediaUrl, sanitizeUrl } from '#src/core/urls/sanit
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { VideoPlayer } from '#src/media/video/video-player.tsx';
-import { Skeleton } from '#src/shell/ui/skeleton.tsx';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { HeldMediaPlaceholder } from '../content/pictures/held-media-placeholder.tsx';
 import type { MediaView } from '../content/token-view.ts';
 import { tenorVideoUrl } from './gif-links.ts';

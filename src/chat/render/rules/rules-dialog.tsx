@@ -2,9 +2,9 @@ import { Check, ScrollText } from 'lucide-react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
-import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
 import { RulesText } from './rules-text.tsx';
 
 const MESSAGES = messageDescriptorMap({

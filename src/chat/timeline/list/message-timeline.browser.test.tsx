@@ -7,7 +7,7 @@ import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import type { RelaySocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { coverPage, useIsPageCovered } from '#src/core/sync/page-cover.ts';
-import { DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
+import { DropdownMenuItem } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import type { TimelineEntry, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { EVENT_ID, MESSAGE_TEXT } from '../dom-attributes.ts';
 import { dayLabel } from './dividers/day-label.ts';

@@ -1,5 +1,5 @@
 import { createContext, useRef, useState, type MouseEvent, type ReactNode } from 'react';
-import { PointMenu, useContextMenuState } from '#src/shell/ui/point-menu.tsx';
+import { PointMenu, useContextMenuState } from '#src/shell/ui/menus/point-menu.tsx';
 
 export interface RowMenu {
   /** `DropdownMenuItem`s and their like. */

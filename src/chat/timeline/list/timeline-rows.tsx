@@ -1,6 +1,6 @@
 import { memo, type ReactNode } from 'react';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import { SCROLL_ANCHOR } from '../dom-attributes.ts';
 import type { GitEntry, TimelineMessage, TimelineRenderItem, TimerEntry } from '#src/chat/timeline/fold/types.ts';
 import { DateDivider, Line, NewDayDivider, NewMessagesDivider } from './dividers/dividers.tsx';

@@ -4,7 +4,7 @@ import { CircleAlert } from 'lucide-react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 
 const MESSAGES = messageDescriptorMap({
   failed: { id: 'chatMessage.failedToSend', defaultMessage: 'Failed to send.' },

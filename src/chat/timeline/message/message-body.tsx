@@ -2,9 +2,9 @@
 
 import { type MouseEvent, type ReactNode } from 'react';
 import { CALENDAR_DATE_KIND, CALENDAR_TIME_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import { ChatContent } from '#src/chat/render/content/chat-content.tsx';
 import { announceCommandClick } from './command-clicks.ts';
 import { parseCommandRun, type CommandRun } from './command-run.ts';

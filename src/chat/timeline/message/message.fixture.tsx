@@ -14,9 +14,9 @@ import { useKnownAuthor } from '#src/core/profiles/use-author.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
 import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
-import { loadPageWave } from '#src/shell/ui/page-wave.ts';
+import { loadPageWave } from '#src/shell/ui/parts/page-wave.ts';
 import { ProfileHookContext } from '#src/shell/ui/people/people-context.ts';
-import { TooltipProvider } from '#src/shell/ui/shared-tooltip.tsx';
+import { TooltipProvider } from '#src/shell/ui/overlays/shared-tooltip.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
 const keyOf = (digits: string) => digits.repeat(32) as Pubkey;

@@ -2,8 +2,8 @@
 
 import { useContext } from 'react';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 
 const Typers = lazyPart('page', async () => (await import('./typers.tsx')).Typers);
 

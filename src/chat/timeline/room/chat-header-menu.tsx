@@ -2,8 +2,8 @@ import { Ellipsis } from 'lucide-react';
 import { useRef } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { DropdownMenuTrigger } from '#src/shell/ui/dropdown-menu.tsx';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { DropdownMenuTrigger } from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 
 const MESSAGES = messageDescriptorMap({
   moreOptions: { id: 'chatHeader.moreOptions', defaultMessage: 'More options' },

@@ -3,7 +3,7 @@
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { isAtMostBytes } from '#src/community/protocol/roster/content-values.ts';
 import type { ChannelMetadata, ControlState, Hex64 } from '#src/community/protocol/types.ts';
 import { withLegacyCategory } from '#src/community/sync/channels/legacy-placement.ts';

@@ -4,7 +4,7 @@ import { nowSeconds } from '#src/core/clock.ts';
 import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { buildInviteBundleEvent } from '#src/community/protocol/invites/bundle-events.ts';
 import { inviteTombstoneOf } from '#src/community/protocol/invites/creator-invite-list.ts';
 import { buildInviteLink } from '#src/community/protocol/invites/invite-link.ts';

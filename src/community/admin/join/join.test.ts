@@ -12,7 +12,7 @@ import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
-import { dismissToast, presentToasts, type Toast } from '#src/shell/ui/toast.ts';
+import { dismissToast, presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { buildInviteRevocationEvent } from '#src/community/protocol/invites/bundle-events.ts';

@@ -3,7 +3,7 @@ import { syncLog } from '#src/core/debug/sync-log.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import type { ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
 import {

@@ -4,7 +4,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { refoundMutationKey, rescueMutationKey } from '#src/core/names/upkeep-query-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { toast, toastFailure } from '#src/shell/ui/toast.ts';
+import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { foldControlFromStore } from '#src/community/sync/control/fold-control.ts';
 import { communityNow } from '#src/community/sync/rekey/community-now.ts';

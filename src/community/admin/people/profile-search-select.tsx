@@ -8,9 +8,9 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { Popover, PopoverAnchor, PopoverContent } from '#src/shell/ui/popover.tsx';
-import { SearchField } from '#src/shell/ui/search-field.tsx';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { Popover, PopoverAnchor, PopoverContent } from '#src/shell/ui/overlays/popover.tsx';
+import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { useProfileSearch } from '#src/chat/composer/complete/use-profile-search.ts';
 import { BotPill } from '#src/chat/timeline/message/row/bot-pill.tsx';
 

@@ -1,6 +1,6 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { newestControlState } from '#src/community/admin/community-access.ts';
 import { publishGuestbookEntry } from '#src/community/admin/guestbook/publish-guestbook-entry.ts';
 import { isGuestbookWalked } from '#src/community/admin/guestbook/use-guestbook-walked.ts';

@@ -3,7 +3,7 @@ import { useEffect, useRef } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { banMutationKey, refoundMutationKey } from '#src/core/names/upkeep-query-keys.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useRefound } from '#src/community/admin/keys/use-refound.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { invalidateControlQuery } from '#src/community/sync/control/control-rumors.ts';

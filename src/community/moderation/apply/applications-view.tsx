@@ -5,12 +5,12 @@ import { baseLanguage } from '#src/i18n/languages.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
-import { AwaitedPage } from '#src/shell/ui/awaited-page.tsx';
-import { Button } from '#src/shell/ui/button.tsx';
+import { AwaitedPage } from '#src/shell/ui/parts/awaited-page.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { PillTabs } from '#src/shell/ui/pill-tabs.tsx';
+import { PillTabs } from '#src/shell/ui/inputs/pill-tabs.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import {

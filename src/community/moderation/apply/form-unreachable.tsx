@@ -1,7 +1,7 @@
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { type MessageDescriptor, messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 
 const LOAD_FAILED = messageDescriptor({
   id: 'apply.loadFailed',

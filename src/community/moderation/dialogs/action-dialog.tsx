@@ -1,14 +1,14 @@
 import { useRef, type ReactNode } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import {
   ChromeDialogContent,
   ChromeDialogFooter,
   ChromeDialogHeader,
   Dialog,
   type ChromeDialogHeaderProps,
-} from '#src/shell/ui/dialog.tsx';
+} from '#src/shell/ui/overlays/dialog.tsx';
 
 export interface ActionDialogProps extends Pick<ChromeDialogHeaderProps, 'icon' | 'tone' | 'description'> {
   /** What readers hear; the heading is what people see. */

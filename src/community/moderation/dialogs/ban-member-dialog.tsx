@@ -4,7 +4,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { STUCK, useRun } from '#src/shell/ui/use-run.ts';
 import type { RefoundProgress as Progress } from '#src/community/sync/rekey/types.ts';
 import type { BanPhase, BanRequest } from '../actions/ban-members.ts';

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import type { KickOutcome, KickRequest } from '../actions/kick-members.ts';

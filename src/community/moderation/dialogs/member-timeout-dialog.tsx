@@ -5,7 +5,7 @@ import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
-import { RadioButton } from '#src/shell/ui/radio-button.tsx';
+import { RadioButton } from '#src/shell/ui/inputs/radio-button.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { ActionDialog } from './action-dialog.tsx';
 

@@ -1,6 +1,6 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { ProgressStatusBar } from '#src/shell/ui/progress-status-bar.tsx';
+import { ProgressStatusBar } from '#src/shell/ui/status/progress-status-bar.tsx';
 import type { RefoundProgress as Progress } from '#src/community/sync/rekey/types.ts';
 
 const STEPS = messageDescriptorMap({

@@ -4,9 +4,9 @@ import { copyText } from '#src/core/media/clipboard.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { Input } from '#src/shell/ui/input.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { Input } from '#src/shell/ui/inputs/input.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 
 const COPY_FAILED = messageDescriptor({ id: 'inviteDialog.copyFailed', defaultMessage: 'Copy failed' });
 

@@ -1,8 +1,8 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { SearchField } from '#src/shell/ui/search-field.tsx';
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
+import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/inputs/select.tsx';
 import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useNameOf } from './member-list-item.tsx';

@@ -9,7 +9,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { Pill } from '#src/shell/ui/pill.tsx';
+import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import type { InviteAttribution } from '#src/community/protocol/guestbook/types.ts';
 import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';

@@ -2,10 +2,10 @@ import { useContext, useDeferredValue, useMemo, useRef, useState, type ReactNode
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { Checkbox } from '#src/shell/ui/checkbox.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { Checkbox } from '#src/shell/ui/inputs/checkbox.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { keepFocusInList } from '#src/shell/ui/keep-focus-in-list.ts';
+import { keepFocusInList } from '#src/shell/ui/focus/keep-focus-in-list.ts';
 import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { NicknamesContext } from '#src/shell/ui/people/people-context.ts';
 import { type KnownNames, sortByName } from '#src/chat/timeline/panels/members/member-names.ts';

@@ -1,7 +1,7 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { toast, toastFailure } from '#src/shell/ui/toast.ts';
+import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { useRescue } from '#src/community/admin/keys/use-refound.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 

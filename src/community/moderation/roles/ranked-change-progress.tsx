@@ -1,7 +1,7 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
-import { ProgressStatusBar } from '#src/shell/ui/progress-status-bar.tsx';
+import { ProgressStatusBar } from '#src/shell/ui/status/progress-status-bar.tsx';
 
 const MESSAGES = messageDescriptorMap({
   starting: {

@@ -2,11 +2,11 @@
 import { useId, type ReactNode } from 'react';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { Checkbox } from '#src/shell/ui/checkbox.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { Checkbox } from '#src/shell/ui/inputs/checkbox.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { Input } from '#src/shell/ui/input.tsx';
-import { Label } from '#src/shell/ui/label.tsx';
+import { Input } from '#src/shell/ui/inputs/input.tsx';
+import { Label } from '#src/shell/ui/inputs/label.tsx';
 import { parseColorHex, roleColorHex } from '#src/chat/timeline/fold/role-color.ts';
 import type { PermissionCatalogEntry } from '#src/community/protocol/roster/permission-catalog.ts';
 import { holdsAll } from '#src/community/protocol/roster/permissions.ts';

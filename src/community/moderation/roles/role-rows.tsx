@@ -4,7 +4,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { moveArrayItem } from '#src/shell/gestures/sortable-rules.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { roleColorHex } from '#src/chat/timeline/fold/role-color.ts';
 import type { Hex64, Role } from '#src/community/protocol/types.ts';
 import { focusAtFirst } from './role-form.tsx';

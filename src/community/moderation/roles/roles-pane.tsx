@@ -1,5 +1,5 @@
 import { useCommunityPage } from '#src/community/view/community-page.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { RankedRolesView } from './ranked-roles-view.tsx';
 
 const RolesView = lazyPart('elsewhere', async () => (await import('./legacy/roles-view.tsx')).RolesView);

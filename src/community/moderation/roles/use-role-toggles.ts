@@ -1,7 +1,7 @@
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { reasonOr } from '#src/core/reason-of.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { sendDirectInvite } from '#src/community/admin/invites/send-direct-invite.ts';
 import { useChannelRekey } from '#src/community/admin/keys/use-channel-rekey.ts';
 import { listPrivateChannels } from '#src/community/admin/roles/access/plan-removal-rekey.ts';

@@ -1,7 +1,7 @@
 import { Suspense, useState, type ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { BootSplash } from '#src/shell/ui/boot-splash.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { BootSplash } from '#src/shell/ui/status/boot-splash.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { useCommunityList } from '#src/community/sync/list/use-community-list.ts';
 

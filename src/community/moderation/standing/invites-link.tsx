@@ -1,7 +1,7 @@
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Link } from '#src/shell/routes/router.tsx';
-import { buttonClass } from '#src/shell/ui/button.tsx';
+import { buttonClass } from '#src/shell/ui/inputs/button.tsx';
 import { useDirectInvites } from '#src/community/admin/invites/received/use-invite-inbox.ts';
 
 const WAITING = messageDescriptor({

@@ -1,5 +1,5 @@
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { SignInButton } from '#src/shell/ui/sign-in-button.tsx';
+import { SignInButton } from '#src/shell/ui/inputs/sign-in-button.tsx';
 
 const OTHER_ACCOUNT = { id: 'apply.otherAccount', defaultMessage: 'Sign in with another account' };
 

@@ -8,7 +8,7 @@ import { syncLog } from '#src/core/debug/sync-log.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { newestControlState } from '#src/community/admin/community-access.ts';
 import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
 import { loadStoredGuestbook } from '#src/community/admin/guestbook/guestbook-rumors-query.ts';

@@ -1,4 +1,4 @@
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 
 /** The calendar that one picks from is large, and few ever need it. */
 export const CreateEventDialog = lazyPart(

@@ -1,4 +1,4 @@
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { CalendarEventsBar } from '#src/chat/timeline/panels/events/calendar-events-bar.tsx';
 import type { CalendarEntry } from '#src/chat/timeline/fold/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';

@@ -1,7 +1,7 @@
 import { MessageCircleDashed } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 
 const MESSAGES = messageDescriptorMap({
   empty: {

@@ -3,7 +3,7 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { COMMUNITY_ROOM_PREFIX, tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
+import { DropdownMenuItem } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 

@@ -1,6 +1,6 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { usePause } from '#src/community/sync/send/use-pause.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { Notice } from './posting-notice.tsx';

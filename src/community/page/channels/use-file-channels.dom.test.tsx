@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto';
 import { expect, test, vi } from 'vitest';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
-import { presentToasts } from '#src/shell/ui/toast.ts';
+import { presentToasts } from '#src/shell/ui/toasts/toast.ts';
 import { createChannel } from '#src/community/admin/channels/create-channel.ts';
 import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';

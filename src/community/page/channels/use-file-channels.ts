@@ -1,7 +1,7 @@
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { toastFailure } from '#src/shell/ui/toast.ts';
+import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { setChannelCategory } from '#src/community/admin/channels/file-channels.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';

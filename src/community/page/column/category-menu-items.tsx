@@ -1,8 +1,8 @@
 import { ArrowDown, ArrowUp, FolderMinus, Pencil, Shield, Trash2 } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
-import { toastFailure } from '#src/shell/ui/toast.ts';
+import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import { useRankedRoles } from '#src/community/admin/roles/use-ranked-roles.ts';
 import { categoryKey } from '#src/community/sync/channels/channel-categories.ts';

@@ -1,10 +1,10 @@
 'use no memo';
 
 import { useRef, useState } from 'react';
-import { AskedPart } from '#src/shell/ui/asked-part.tsx';
-import { ChannelSidebarView } from '#src/shell/ui/channel-sidebar-view.tsx';
-import { LaterPart } from '#src/shell/ui/later-part.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { ChannelSidebarView } from '#src/shell/ui/panes/channel-sidebar-view.tsx';
+import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 import { ChannelList } from './channel-list.tsx';

@@ -4,7 +4,7 @@ import { COMMUNITY_ROOM_PREFIX } from '#src/core/names/room-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
-import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
+import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { foldableChannelIds } from '#src/community/sync/channels/channel-categories.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';

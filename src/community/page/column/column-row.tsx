@@ -4,7 +4,7 @@ import { useContext, type ComponentProps, type ReactNode } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Link } from '#src/shell/routes/router.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { OnlyIconsContext } from '#src/shell/ui/only-icons-context.ts';
+import { OnlyIconsContext } from '#src/shell/ui/panes/only-icons-context.ts';
 
 const UNREAD = { id: 'serverRail.unreadMessages', defaultMessage: 'Unread messages' };
 

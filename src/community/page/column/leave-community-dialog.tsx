@@ -3,8 +3,8 @@ import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useNavigate } from '#src/shell/routes/router.tsx';
-import { ConfirmDialog } from '#src/shell/ui/confirm-dialog.tsx';
-import { toastFailure } from '#src/shell/ui/toast.ts';
+import { ConfirmDialog } from '#src/shell/ui/overlays/confirm-dialog.tsx';
+import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { useCommunityActions } from '#src/community/admin/use-community-actions.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 

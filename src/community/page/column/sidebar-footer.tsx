@@ -7,8 +7,8 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { Link } from '#src/shell/routes/router.tsx';
-import { AccountArea } from '#src/shell/ui/account-area.tsx';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { AccountArea } from '#src/shell/ui/panes/account-area.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { usePageParts } from '#src/community/view/panes/page-parts.ts';
 
 const MESSAGES = messageDescriptorMap({

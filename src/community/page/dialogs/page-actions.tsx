@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from 'react';
-import { AskedPart } from '#src/shell/ui/asked-part.tsx';
-import { LaterPart } from '#src/shell/ui/later-part.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import {
   UserModerationContext,
   type UserModerationRules,

@@ -1,6 +1,6 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
 import { RotateKeysDialog } from '#src/community/moderation/dialogs/rotate-keys-dialog.tsx';
 import { hasOtherInviteRegistries } from '#src/community/protocol/rules/invite-registries.ts';

@@ -1,6 +1,6 @@
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Drawer, DrawerContent } from '#src/shell/ui/drawer.tsx';
+import { Drawer, DrawerContent } from '#src/shell/ui/overlays/drawer.tsx';
 import { useMentionListener } from '#src/shell/ui/people/mention-listeners.ts';
 import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { MemberColumn } from './member-column.tsx';

@@ -2,9 +2,9 @@
 
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { useIsCoarsePointer, useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
-import { LaterPart } from '#src/shell/ui/later-part.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { PaneResizeHandle } from '#src/shell/ui/pane-resize-handle.tsx';
+import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { PaneResizeHandle } from '#src/shell/ui/panes/pane-resize-handle.tsx';
 
 const MemberColumn = lazyPart('page', async () => (await import('./member-column.tsx')).MemberColumn);
 

@@ -2,7 +2,7 @@ import { Pause, Play } from 'lucide-react';
 import { nowSeconds } from '#src/core/clock.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
+import { DropdownMenuItem } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { DROPDOWN_PARTS, MenuSection } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
 import { PAUSE_DURATIONS, usePause } from '#src/community/sync/send/use-pause.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { toast, toastFailure } from '#src/shell/ui/toast.ts';
+import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { useSteady } from '#src/chat/conversation/use-steady.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';

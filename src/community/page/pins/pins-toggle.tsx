@@ -2,7 +2,7 @@ import { Pin } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
-import { DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
+import { DropdownMenuItem } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { ChatHeaderIconButton } from '#src/chat/timeline/panels/header/chat-header-icon-button.tsx';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { isForum } from '#src/community/view/forum-channels.ts';

@@ -6,13 +6,13 @@ import { baseLanguage, isSupportedLanguage } from '#src/i18n/languages.ts';
 import { type LanguageTexts, pickApplyText, RULES_TEXT_MAX } from '#src/i18n/language-texts.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { AwaitedPage } from '#src/shell/ui/awaited-page.tsx';
-import { Button } from '#src/shell/ui/button.tsx';
-import { Input, Textarea } from '#src/shell/ui/input.tsx';
-import { PillTabs } from '#src/shell/ui/pill-tabs.tsx';
-import { SegmentedChoice } from '#src/shell/ui/segmented-choice.tsx';
+import { AwaitedPage } from '#src/shell/ui/parts/awaited-page.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { Input, Textarea } from '#src/shell/ui/inputs/input.tsx';
+import { PillTabs } from '#src/shell/ui/inputs/pill-tabs.tsx';
+import { SegmentedChoice } from '#src/shell/ui/inputs/segmented-choice.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import {
   normalizeRulesTexts,
   readCommunityRules,

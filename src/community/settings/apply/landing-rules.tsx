@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { pickApplyText } from '#src/i18n/language-texts.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { RulesDialog } from '#src/chat/render/rules/rules-dialog.tsx';
 import { usePublicApplyForm } from '#src/community/admin/apply/use-application.ts';
 

@@ -8,9 +8,9 @@ import {
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuTrigger,
-} from '#src/shell/ui/dropdown-menu.tsx';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { SegmentedChoice } from '#src/shell/ui/segmented-choice.tsx';
+} from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { SegmentedChoice } from '#src/shell/ui/inputs/segmented-choice.tsx';
 import { lacksLanguage } from './apply-form-draft.ts';
 
 const MESSAGES = messageDescriptorMap({

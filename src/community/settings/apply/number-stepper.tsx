@@ -2,8 +2,8 @@ import { Minus, Plus } from 'lucide-react';
 import { useState, type KeyboardEvent } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { Input } from '#src/shell/ui/input.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { Input } from '#src/shell/ui/inputs/input.tsx';
 
 const MESSAGES = messageDescriptorMap({
   less: { id: 'numberStepper.less', defaultMessage: 'Less' },

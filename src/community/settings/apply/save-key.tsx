@@ -5,7 +5,7 @@ import { useActiveNsec } from '#src/accounts/login/current-user.ts';
 import { useKeyBackupRemindAt } from '#src/accounts/login/key-backup-reminder.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 
 const MESSAGES = messageDescriptorMap({
   hint: { id: 'apply.form.saveKeyHint', defaultMessage: "Without your key you won't see the answer." },

@@ -9,10 +9,10 @@ import {
   DropdownMenuItem,
   DropdownMenuSeparator,
   DropdownMenuTrigger,
-} from '#src/shell/ui/dropdown-menu.tsx';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { useFocusWhenBack } from '#src/shell/ui/use-focus-when-back.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+} from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { useFocusWhenBack } from '#src/shell/ui/focus/use-focus-when-back.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { DROPDOWN_PARTS, MenuSection } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import { renameChannel, setChannelTopic, setChannelView } from '#src/community/admin/channels/change-channel.ts';

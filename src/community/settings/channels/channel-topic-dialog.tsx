@@ -3,9 +3,9 @@ import { useId, useState } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { caretToEnd } from '#src/shell/ui/caret-to-end.ts';
-import { Textarea } from '#src/shell/ui/input.tsx';
-import { Label } from '#src/shell/ui/label.tsx';
+import { caretToEnd } from '#src/shell/ui/focus/caret-to-end.ts';
+import { Textarea } from '#src/shell/ui/inputs/input.tsx';
+import { Label } from '#src/shell/ui/inputs/label.tsx';
 import { ActionDialog } from '#src/community/moderation/dialogs/action-dialog.tsx';
 import { TOPIC_MAX_BYTES } from '#src/community/protocol/editions/channel-metadata.ts';
 

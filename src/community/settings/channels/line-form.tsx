@@ -1,5 +1,5 @@
 import { useState, type ReactNode } from 'react';
-import { Input } from '#src/shell/ui/input.tsx';
+import { Input } from '#src/shell/ui/inputs/input.tsx';
 
 export interface LineFormProps {
   /** For readers. */

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { toastFailure } from '#src/shell/ui/toast.ts';
+import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
 
 /** Runs one thing after another, and tells when it fails. Each is known by the text for its failure. */
 export function useChannelAction() {

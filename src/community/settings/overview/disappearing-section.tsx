@@ -3,10 +3,10 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
-import { toast, toastFailure } from '#src/shell/ui/toast.ts';
-import { useFocusWhenBack } from '#src/shell/ui/use-focus-when-back.ts';
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/inputs/select.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
+import { useFocusWhenBack } from '#src/shell/ui/focus/use-focus-when-back.ts';
 import {
   communityDurationLabel,
   TAVRINE_DISAPPEARING_PRESETS,

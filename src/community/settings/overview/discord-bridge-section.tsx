@@ -2,7 +2,7 @@ import { ExternalLink } from 'lucide-react';
 import { bridgePortalUrl } from '#src/core/config/build-config.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { buttonClass } from '#src/shell/ui/button.tsx';
+import { buttonClass } from '#src/shell/ui/inputs/button.tsx';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'importFromDiscord.bridgeTitle', defaultMessage: 'Discord bridge' },

@@ -2,11 +2,11 @@ import { Check, X } from 'lucide-react';
 import { useState, type KeyboardEvent } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { caretToEnd } from '#src/shell/ui/caret-to-end.ts';
+import { caretToEnd } from '#src/shell/ui/focus/caret-to-end.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { Input, Textarea } from '#src/shell/ui/input.tsx';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { Input, Textarea } from '#src/shell/ui/inputs/input.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 
 export interface InlineEditorProps {
   /** For readers. */

@@ -8,7 +8,7 @@ import { ImageCropDialog } from '#src/media/crop/image-crop-dialog.tsx';
 import { encryptedUploadRefusedText } from '#src/media/upload/refusals.ts';
 import { sealFile } from '#src/media/upload/seal-file.ts';
 import { useMediaUploads } from '#src/media/upload/use-upload-file.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useCommunityMetadata } from '#src/community/admin/metadata/use-community-metadata.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 

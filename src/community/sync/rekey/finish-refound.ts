@@ -4,7 +4,7 @@ import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { mapAbreast } from '#src/core/relay/in-slices.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { canViewChannel } from '#src/community/protocol/rules/channel-access.ts';
 import type { ChannelKey, Community, ControlState } from '#src/community/protocol/types.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';

@@ -4,7 +4,7 @@ import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { channelQueryKey, deletedMessagesKey } from '#src/core/names/query-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { toastFailure } from '#src/shell/ui/toast.ts';
+import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { authorityTag } from '#src/community/protocol/authority.ts';

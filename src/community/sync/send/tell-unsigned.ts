@@ -1,5 +1,5 @@
 import { translate } from '#src/i18n/translate.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 
 const NOT_SIGNED = { id: 'useChannel.notSigned', defaultMessage: "Your message wasn't signed" };
 

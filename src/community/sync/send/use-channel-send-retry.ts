@@ -2,7 +2,7 @@ import type { EventId } from '#src/core/contracts/ids.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { toastFailure } from '#src/shell/ui/toast.ts';
+import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { removeOutboxEntry } from '../outbox/channel-outbox.ts';
 import { removeChannelRow } from './channel-rows.ts';

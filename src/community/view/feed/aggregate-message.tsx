@@ -3,7 +3,7 @@ import type { MouseEvent } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { buttonClass } from '#src/shell/ui/button.tsx';
+import { buttonClass } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { ChatMessage } from '#src/chat/timeline/message/chat-message.tsx';

@@ -1,5 +1,5 @@
 import type { RefObject } from 'react';
-import { DeferredRow } from '#src/shell/ui/deferred-row.tsx';
+import { DeferredRow } from '#src/shell/ui/parts/deferred-row.tsx';
 import { commentRootEventId, replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { DateDivider } from '#src/chat/timeline/list/dividers/dividers.tsx';

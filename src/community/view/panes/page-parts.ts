@@ -1,7 +1,7 @@
 // What the page is put together with. The folders of its features stand beside this one, so their panes come in from above.
 import { createContext, useContext, type ReactNode } from 'react';
 import type { TavrinePane } from '#src/shell/routes/panes.ts';
-import type { LazyPart } from '#src/shell/ui/lazy-part.tsx';
+import type { LazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 
 export interface PageParts {
   /** Those that exist. A pane takes no properties: it reads `useCommunityPage`. */

@@ -1,8 +1,8 @@
 import { Ban } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { ConfirmDialog } from '#src/shell/ui/confirm-dialog.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { ConfirmDialog } from '#src/shell/ui/overlays/confirm-dialog.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useBlockMutation } from '#src/accounts/lists/mutes/use-block-mutations.ts';
 
 const MESSAGES = messageDescriptorMap({

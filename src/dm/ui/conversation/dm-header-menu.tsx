@@ -10,7 +10,7 @@ import {
   DropdownMenuRadioGroup,
   DropdownMenuRadioItem,
   DropdownMenuSeparator,
-} from '#src/shell/ui/dropdown-menu.tsx';
+} from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { useBlockToggle } from '#src/accounts/lists/mutes/use-block-toggle.ts';
 import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';

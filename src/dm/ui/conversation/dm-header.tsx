@@ -1,7 +1,7 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
-import { SyncStatusIndicator } from '#src/shell/ui/sync-status-indicator.tsx';
+import { SyncStatusIndicator } from '#src/shell/ui/status/sync-status-indicator.tsx';
 import { BotPill } from '#src/chat/timeline/message/row/bot-pill.tsx';
 import { ChatHeaderBack } from '#src/chat/timeline/panels/header/chat-header-back.tsx';
 import { ChatSearchBar } from '#src/chat/timeline/panels/header/chat-search-bar.tsx';

@@ -1,7 +1,7 @@
 import { SearchX } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { EmptyState } from '#src/shell/ui/empty-state.tsx';
+import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import type { MessageLook } from '#src/chat/conversation/types.ts';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';

@@ -4,9 +4,9 @@ import { LockKeyhole, LockKeyholeOpen } from 'lucide-react';
 import { useEffect, useRef, type ReactNode } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/popover.tsx';
-import { Skeleton } from '#src/shell/ui/skeleton.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/overlays/popover.tsx';
+import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 import { MessageRow } from '#src/chat/timeline/message/row/message-row.tsx';
 import type { WatchSight } from './use-in-sight.ts';
 

@@ -1,7 +1,7 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { useDmSharedCommunities } from '../../side/use-shared-communities.ts';
 import { ConversationTitle } from '../people/conversation-title.tsx';
 import { useDmConversationName } from '../people/use-conversation-name.ts';

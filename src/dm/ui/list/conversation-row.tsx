@@ -5,7 +5,7 @@ import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { Link } from '#src/shell/routes/router.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import type { EventTags } from '#src/shell/ui/people/people-context.ts';
-import { UnreadDot } from '#src/shell/ui/unread-dot.tsx';
+import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
 import { BotPill } from '#src/chat/timeline/message/row/bot-pill.tsx';
 import { ReplyPreviewText } from '#src/chat/timeline/message/reply-line.tsx';
 import { splitPeerKey } from '../../conversation-key.ts';

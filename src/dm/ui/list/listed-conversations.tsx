@@ -1,7 +1,7 @@
 import type { MouseEvent, RefObject } from 'react';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { dmReadKey } from '#src/core/names/room-keys.ts';
-import { DeferredRow } from '#src/shell/ui/deferred-row.tsx';
+import { DeferredRow } from '#src/shell/ui/parts/deferred-row.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useReadState } from '#src/accounts/settings/read-state-context.ts';
 import type { DmConversationKey } from '../../types.ts';

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { useDm17ListHistory } from '../../conversation/use-dm17-list-history.ts';
 import { useDmSharedCommunities } from '../../side/use-shared-communities.ts';
 import type { DmConversationKey } from '../../types.ts';

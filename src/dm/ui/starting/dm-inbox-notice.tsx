@@ -3,10 +3,10 @@ import { useContext, useState, type ReactNode } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useDmInboxSetup } from './use-dm-inbox-setup.ts';
 
 const MESSAGES = messageDescriptorMap({

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { getLocalDb } from '#src/core/store/local-db.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import { markSchemaCurrent, pendingMigrations, readSchemaVersion } from './run-local-migrations.ts';
 
 const MigrationScreen = lazyPart('elsewhere', async () => (await import('./migration-screen.tsx')).MigrationScreen);

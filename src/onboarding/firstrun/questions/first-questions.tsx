@@ -6,8 +6,8 @@ import { BATTERY_PROMPT_SHOWN_KEY, NATIVE_PROMPT_SHOWN_KEY } from '#src/core/nam
 import { isBatteryExempt } from '#src/core/native/notification-service.ts';
 import { useIsPageCovered } from '#src/core/sync/page-cover.ts';
 import { useIsSigningUp } from '#src/shell/routes/signup-in-progress.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { OptionalPart } from '#src/shell/ui/optional-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { OptionalPart } from '#src/shell/ui/parts/optional-part.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { readNativeNotificationIntent } from '#src/notify/android/native-enablement.ts';
 import { notificationService } from '#src/notify/android/service-plugin.ts';

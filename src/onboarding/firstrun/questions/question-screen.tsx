@@ -6,8 +6,8 @@ import { BATTERY_PROMPT_SHOWN_KEY, NATIVE_PROMPT_SHOWN_KEY } from '#src/core/nam
 import { requestBatteryExemption } from '#src/core/native/notification-service.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { WizardShell, WizardStep } from '#src/shell/ui/wizard-shell.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { WizardShell, WizardStep } from '#src/shell/ui/panes/wizard-shell.tsx';
 import { requestNativeNotifications } from '#src/notify/android/native-enablement.ts';
 import {
   markWebPushPromptShown,

@@ -7,11 +7,11 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useMediaHostHold } from '#src/media/hold/media-hold.ts';
 import { CustomEmojiImage } from '#src/media/pictures/custom-emoji-image.tsx';
-import { AskedPart } from '#src/shell/ui/asked-part.tsx';
-import { Button } from '#src/shell/ui/button.tsx';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { SharedCard } from '../../links/shared-card.tsx';
 import { packAddress, useChangeEmojiList, useEmojiList } from './use-emoji-list.ts';
 

@@ -5,8 +5,8 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { CustomEmojiImage } from '#src/media/pictures/custom-emoji-image.tsx';
 import { usePressDrag } from '#src/shell/gestures/use-press-drag.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { effectiveShortcode, moveRow, sanitizeShortcode, type PackRow } from './pack-draft.ts';
 
 const MESSAGES = messageDescriptorMap({

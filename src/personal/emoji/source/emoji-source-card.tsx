@@ -5,9 +5,9 @@ import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { CustomEmojiImage } from '#src/media/pictures/custom-emoji-image.tsx';
-import { Button } from '#src/shell/ui/button.tsx';
-import { Skeleton } from '#src/shell/ui/skeleton.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useChangeEmojiList, useEmojiList } from '../packs/use-emoji-list.ts';
 import { useEmojiSource } from './use-emoji-source.ts';
 

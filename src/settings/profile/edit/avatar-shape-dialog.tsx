@@ -3,8 +3,8 @@ import { Suspense } from 'react';
 import { EmojiPicker } from '#src/personal/emoji/picker/lazy-emoji-picker.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
 
 const MESSAGES = messageDescriptorMap({
   label: { id: 'profileCard.setAvatarShape', defaultMessage: 'Set avatar shape' },

@@ -3,9 +3,9 @@ import { useRef, useState, type ChangeEvent } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useMediaUploads } from '#src/media/upload/use-upload-file.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { uploadAttachment } from '#src/chat/composer/attach/upload-attachment.ts';
 import type { MediaAccept } from './profile-fields.ts';
 

@@ -15,11 +15,11 @@ import {
 } from 'lucide-react';
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { Input } from '#src/shell/ui/input.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/select.tsx';
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/inputs/select.tsx';
 import { FieldUpload } from './field-upload.tsx';
 import { mediaDoubt, WALLET_TICKERS, withUpload, type MediaAccept, type ProfileField } from './profile-fields.ts';
 

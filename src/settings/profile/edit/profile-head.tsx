@@ -9,8 +9,8 @@ import {
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuTrigger,
-} from '#src/shell/ui/dropdown-menu.tsx';
-import { Input, Textarea } from '#src/shell/ui/input.tsx';
+} from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { Input, Textarea } from '#src/shell/ui/inputs/input.tsx';
 import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
 import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';

@@ -12,7 +12,7 @@ import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { ProfileImage } from '#src/media/upload/use-upload-file.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { Autosave } from './autosave.ts';
 import {
   isNip05Wrong,

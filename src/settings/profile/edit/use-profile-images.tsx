@@ -4,7 +4,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { ImageCropDialog } from '#src/media/crop/image-crop-dialog.tsx';
 import { ANIMATION_SNIFF_BYTES, isAnimatedImage } from '#src/media/pictures/is-animated-image.ts';
 import { useUploadProfileImage, type ProfileImage } from '#src/media/upload/use-upload-file.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 
 export type ImageField = 'picture' | 'banner';
 

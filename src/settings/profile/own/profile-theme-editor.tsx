@@ -6,9 +6,9 @@ import { ThemeDialog } from '#src/personal/themes/theme-dialog.tsx';
 import type { ThemeDefinition } from '#src/personal/themes/theme-event.ts';
 import { draftOf } from '#src/personal/themes/theme-fields.tsx';
 import { DEFAULT_CUSTOM_THEME_COLORS } from '#src/shell/theme/presets.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { ChromeDialogFooter } from '#src/shell/ui/dialog.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { ChromeDialogFooter } from '#src/shell/ui/overlays/dialog.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { usePublishProfileTheme } from '../data/profile-theme.ts';
 
 const MESSAGES = messageDescriptorMap({

@@ -6,12 +6,12 @@ import { useCurrentUserProfile } from '#src/core/profiles/use-author.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/dialog.tsx';
-import { Input } from '#src/shell/ui/input.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
-import { Pill } from '#src/shell/ui/pill.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { Pill } from '#src/shell/ui/status/pill.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import type { OwnDialogProps } from './profile-share-dialog.tsx';
 

@@ -6,7 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useMediaHostHold } from '#src/media/hold/media-hold.ts';
 import { CustomEmojiImage } from '#src/media/pictures/custom-emoji-image.tsx';
 import { MAX_SHOWN_EMOJIS } from '#src/personal/emoji/packs/emoji-pack-card.tsx';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 
 const SHOW_MORE = messageDescriptor({
   id: 'emojiPackCard.showMore',

@@ -1,7 +1,7 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { AppMessage } from '#src/i18n/app-message.tsx';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Skeleton } from '#src/shell/ui/skeleton.tsx';
+import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 import { useFollowingOf, useNip85FollowerCount } from '../data/follow-numbers.ts';
 
 export function FollowNumbers({ pubkey }: { readonly pubkey: Pubkey }) {

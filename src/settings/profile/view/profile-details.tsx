@@ -11,7 +11,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { FallbackImage } from '#src/media/pictures/fallback-image.tsx';
 import { Link } from '#src/shell/routes/router.tsx';
 import { useOpenProfile } from '#src/shell/routes/use-open-profile.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';

@@ -18,10 +18,10 @@ import {
   CommandInput,
   CommandItem,
   CommandList,
-} from '#src/shell/ui/command.tsx';
-import { DeferredRow } from '#src/shell/ui/deferred-row.tsx';
+} from '#src/shell/ui/menus/command.tsx';
+import { DeferredRow } from '#src/shell/ui/parts/deferred-row.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';

@@ -2,8 +2,8 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { parseRoutePath, buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
-import { AskedPart } from '#src/shell/ui/asked-part.tsx';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 

@@ -2,7 +2,7 @@ import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { DateLib, DayPicker, type DayPickerProps, type MonthCaptionProps, useDayPicker } from 'react-day-picker';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { IconButton } from '../icon-button.tsx';
+import { IconButton } from '../inputs/icon-button.tsx';
 import { pickerLocaleFor } from './picker-words.ts';
 
 const MESSAGES = messageDescriptorMap({

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { toast } from '../toast.ts';
+import { toast } from '../toasts/toast.ts';
 
 const OPEN_CHANNEL = messageDescriptor({
   id: 'profilePreviewCard.openChannelToMention',

@@ -20,9 +20,9 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { NostrContext } from '#src/core/relay/nostr-provider.tsx';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useOpenProfile } from '#src/shell/routes/use-open-profile.ts';
-import { OptionalPart } from '../optional-part.tsx';
-import { PopoverOnDemand } from '../popover-on-demand.tsx';
-import { Spinner } from '../spinner.tsx';
+import { OptionalPart } from '../parts/optional-part.tsx';
+import { PopoverOnDemand } from '../overlays/popover-on-demand.tsx';
+import { Spinner } from '../status/spinner.tsx';
 
 const PROFILE = { id: 'profilePreviewCard.label', defaultMessage: 'Profile' };
 

@@ -5,7 +5,7 @@ import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Pill } from '../pill.tsx';
+import { Pill } from '../status/pill.tsx';
 import { SiteLabel } from '../settings/site-label.tsx';
 import { LatencyText, RelayLed } from './relay-led.tsx';
 

@@ -1,4 +1,4 @@
-import { toast } from '../toast.ts';
+import { toast } from '../toasts/toast.ts';
 
 export interface AddressList {
   readonly addresses: readonly string[];

@@ -1,5 +1,5 @@
 import { useId, type ReactNode } from 'react';
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../select.tsx';
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../inputs/select.tsx';
 import { SettingsRow, type SettingsRowProps } from './settings-row.tsx';
 
 export interface SelectOption<Value extends string> {

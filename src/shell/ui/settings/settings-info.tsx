@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '../cn.ts';
-import { PopoverButton } from '../popover-on-demand.tsx';
+import { PopoverButton } from '../overlays/popover-on-demand.tsx';
 
 const MORE_INFO = messageDescriptor({ id: 'settingsSection.moreInfo', defaultMessage: 'More info' });
 

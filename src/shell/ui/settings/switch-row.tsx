@@ -2,7 +2,7 @@ import { useId, type ReactNode } from 'react';
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
-import { Switch } from '../switch.tsx';
+import { Switch } from '../inputs/switch.tsx';
 import { SettingsRow, type SettingsRowProps } from './settings-row.tsx';
 
 type LabelledRow = Pick<SettingsRowProps, 'description' | 'info' | 'icon' | 'tone' | 'className'> & {

@@ -2,10 +2,10 @@ import { X } from 'lucide-react';
 import { useRef, useState, type FormEvent, type ReactNode } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '../button.tsx';
+import { Button } from '../inputs/button.tsx';
 import { cn } from '../cn.ts';
-import { IconButton } from '../icon-button.tsx';
-import { Input } from '../input.tsx';
+import { IconButton } from '../inputs/icon-button.tsx';
+import { Input } from '../inputs/input.tsx';
 import { SettingsRow } from './settings-row.tsx';
 
 export interface TextListRowsProps {

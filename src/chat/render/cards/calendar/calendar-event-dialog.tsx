@@ -1,8 +1,8 @@
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Dialog, DialogContent, DialogTitle } from '#src/shell/ui/dialog.tsx';
+import { Dialog, DialogContent, DialogTitle } from '#src/shell/ui/overlays/dialog.tsx';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
-import { Pill } from '#src/shell/ui/pill.tsx';
+import { Pill } from '#src/shell/ui/status/pill.tsx';
 import type { CalendarEntry, ChannelCalendar } from '#src/chat/timeline/fold/types.ts';
 import { CalendarEventHead } from './calendar-event-head.tsx';
 import { RsvpPanel } from './rsvp-panel.tsx';

@@ -7,7 +7,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { CharacterCard } from '#src/media/cards/parse-character-card.ts';
 import { downloadLocationText, saveBytesToDevice } from '#src/media/device/save-to-device.ts';
 import { fetchFile } from '#src/media/files/fetch-file.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import type { ContentImageRef } from '#src/chat/render/text/types.ts';
 
 const MESSAGES = messageDescriptorMap({

@@ -1,8 +1,8 @@
 import { Check, Copy, FolderGit2 } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
-import { Pill } from '#src/shell/ui/pill.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { useToldCopy } from '../../quotes/use-told-copy.ts';
 import { repositoryCloneUrl, type Repository } from './repository.ts';
 

@@ -22,7 +22,7 @@ import { useCurrentTime, useIsPlaying, useMediaLength } from '#src/media/playbac
 import { MediaFallback } from '#src/media/sources/media-fallback.tsx';
 import { useMediaWithFallback } from '#src/media/sources/use-media-with-fallback.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { parseWaveform, resampleWaveform } from '#src/chat/render/text/waveform.ts';
 import { pauseOtherAudio, playNextAudio, registerAudioPlayer } from './audio-players.ts';
 

@@ -5,7 +5,7 @@ import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useHighlightedCode } from '#src/media/code/use-highlighted-code.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { useCopied } from '../use-copied.ts';
 import './highlight.css';

@@ -5,7 +5,7 @@ import {
   type CarriedDefinition,
 } from '#src/chat/timeline/fold/definitions/parse-definition-tags.ts';
 import type { Tags } from '#src/chat/timeline/fold/tags.ts';
-import { PopoverButton } from '#src/shell/ui/popover-on-demand.tsx';
+import { PopoverButton } from '#src/shell/ui/overlays/popover-on-demand.tsx';
 
 /** Of all forms together. Each is looked for in every piece of the message. */
 const MAX_WORDS = 100;

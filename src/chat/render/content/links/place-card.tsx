@@ -1,7 +1,7 @@
 'use no memo';
 
 import { useContext, type ReactNode } from 'react';
-import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import type { BlockToken } from '#src/chat/render/text/types.ts';
 import { PlaceCardsContext } from '../../cards/place-cards.ts';
 

@@ -9,8 +9,8 @@ import { cashuStateKey } from '#src/core/names/later-query-keys.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
-import { PopoverButton } from '#src/shell/ui/popover-on-demand.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { PopoverButton } from '#src/shell/ui/overlays/popover-on-demand.tsx';
 import type { MediaView } from '../token-view.ts';
 import { useCopied } from '../use-copied.ts';
 

@@ -5,7 +5,7 @@ import type { MouseEvent, PointerEvent } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useMediaHoldMode, useTrustMediaHost } from '#src/media/hold/media-hold.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 
 const MESSAGES = messageDescriptorMap({
   blocked: {

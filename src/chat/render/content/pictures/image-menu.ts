@@ -8,7 +8,7 @@ import { translate } from '#src/i18n/translate.ts';
 import { canShareFiles } from '#src/media/device/can-share.ts';
 import { copyPicture, MEDIA_ACTION_MESSAGES, saveMedia, shareMedia } from '#src/media/device/media-actions.ts';
 import type { MenuAction } from '#src/media/menu/chat-image-menu.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import type { ImageOriginal } from './use-content-image-source.ts';
 import { OPEN_IMAGE } from './use-image-actions.ts';
 

@@ -1,8 +1,8 @@
 'use no memo';
 
 import { useState } from 'react';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import { ContentImage, type ContentImageProps } from './content-image.tsx';
 
 const CharacterCardRow = lazyPart(

@@ -4,7 +4,7 @@ import { CirclePause, ListCollapse, SlidersVertical, UserLock } from 'lucide-rea
 import { useContext } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Line, RULES } from './dividers.tsx';
 
 const REASONS = {

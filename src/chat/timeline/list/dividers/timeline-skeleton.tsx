@@ -1,6 +1,6 @@
 'use no memo';
 
-import { Skeleton } from '#src/shell/ui/skeleton.tsx';
+import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 
 interface SkeletonRow {
   /** Width of the name in rem; a row without one goes on in the group above. */

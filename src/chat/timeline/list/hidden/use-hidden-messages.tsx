@@ -2,8 +2,8 @@ import { useSyncExternalStore } from 'react';
 import { getActivePubkey, subscribeActivePubkey } from '#src/core/config/active-account.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { removedMessageIds, subscribeRemovedMessages } from '#src/core/store/removed-messages.ts';
-import { ToastAction } from '#src/shell/ui/toast-action.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { ToastAction } from '#src/shell/ui/toasts/toast-action.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { hiddenMessageIds, hideMessage, subscribeHiddenMessages, unhideMessage } from './hidden-messages.ts';
 
 const MESSAGES = {

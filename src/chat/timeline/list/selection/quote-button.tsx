@@ -1,7 +1,7 @@
 import { Quote } from 'lucide-react';
 import { createPortal } from 'react-dom';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { QUOTE_BUTTON } from '../../dom-attributes.ts';
 import { quoteButtonPosition } from './quote-button-position.ts';
 import type { QuoteSelection } from './quote-selection.ts';

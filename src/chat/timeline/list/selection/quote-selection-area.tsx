@@ -2,8 +2,8 @@
 
 import { useId, useSyncExternalStore, type ReactNode, type Ref } from 'react';
 import { cn } from '#src/shell/ui/cn.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
-import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import type { ReplyTarget } from '#src/chat/timeline/fold/types.ts';
 import { QUOTE_ENABLED, QUOTE_EVENT, QUOTE_KEY, QUOTE_SOURCE } from '../../dom-attributes.ts';
 import { currentQuoteSelection, subscribeQuoteSelection, type QuoteSelection } from './quote-selection.ts';

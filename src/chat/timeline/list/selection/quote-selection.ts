@@ -2,7 +2,7 @@
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/store/listeners.ts';
 import { lazyModule } from '#src/core/waves.ts';
-import { startWithPage } from '#src/shell/ui/page-wave.ts';
+import { startWithPage } from '#src/shell/ui/parts/page-wave.ts';
 import type { ReplyQuote } from '#src/chat/timeline/fold/types.ts';
 import type { SelectionRect } from './quote-button-position.ts';
 

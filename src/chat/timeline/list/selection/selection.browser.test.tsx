@@ -3,7 +3,7 @@ import { useContext, useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { loadPageWave } from '#src/shell/ui/page-wave.ts';
+import { loadPageWave } from '#src/shell/ui/parts/page-wave.ts';
 import type { ReplyTarget } from '#src/chat/timeline/fold/types.ts';
 import { EVENT_ID, SELECTABLE_MESSAGE } from '../../dom-attributes.ts';
 import { MessageSelectionContext } from './message-selection.ts';

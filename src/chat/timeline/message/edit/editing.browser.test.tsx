@@ -2,13 +2,13 @@ import '#src/styles/styles.css';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { runExitResets } from '#src/core/exit-resets.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { ChatMessage } from '../chat-message.tsx';
 import { ADA, messageBy, MIRA, renderMessages } from '../message.fixture.tsx';
 import { useChatEditing } from './use-chat-editing.ts';
 
-vi.mock(import('#src/shell/ui/toast.ts'), { spy: true });
+vi.mock(import('#src/shell/ui/toasts/toast.ts'), { spy: true });
 
 const own = messageBy(ADA, 'Bring the cable');
 const others = [

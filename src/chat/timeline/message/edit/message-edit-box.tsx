@@ -8,7 +8,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { emojiTagMap, useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
-import { Button } from '#src/shell/ui/button.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { RichTextArea } from '#src/chat/composer/text/rich-text-area.tsx';
 import { useRichText } from '#src/chat/composer/text/use-rich-text.ts';
 import { useTextBoxHeight } from '#src/chat/composer/use-text-box-height.ts';

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
 const MESSAGES = messageDescriptorMap({

@@ -1,6 +1,6 @@
 'use no memo';
 
-import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
+import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { DROPDOWN_PARTS } from '../../panels/moderation/menu-section.tsx';
 import { ModerationActionsMenu } from '../../panels/moderation/moderation-menu-section.tsx';
 import type { MessageAction } from '../types.ts';

@@ -1,6 +1,6 @@
 // Menus of the last messages keep clear of the composer below them.
 import { createContext, useContext, type RefObject } from 'react';
-import { MENU_EDGE_PX } from '#src/shell/ui/menu-look.ts';
+import { MENU_EDGE_PX } from '#src/shell/ui/menus/menu-look.ts';
 
 type ComposerAnchor = RefObject<HTMLElement | null>;
 

@@ -4,7 +4,7 @@ import { Trash2 } from 'lucide-react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { ConfirmDialog } from '#src/shell/ui/confirm-dialog.tsx';
+import { ConfirmDialog } from '#src/shell/ui/overlays/confirm-dialog.tsx';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'chatMessage.deleteTitle', defaultMessage: 'Delete message?' },

@@ -4,8 +4,8 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useCopied } from '#src/chat/render/content/use-copied.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '#src/shell/ui/dialog.tsx';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '#src/shell/ui/overlays/dialog.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'eventJsonDialog.title', defaultMessage: 'Event JSON' },

@@ -4,7 +4,7 @@ import { MessageSquareText, Reply } from 'lucide-react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { attachSelectedQuote } from '../../list/quotes/selected-quote.ts';
 import type { ChatMessageProps } from '../types.ts';
 import { MessageHoverActions } from './message-hover-actions.tsx';

@@ -3,7 +3,7 @@
 import { SmilePlus } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { DropdownMenuGroup, DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/dropdown-menu.tsx';
+import { DropdownMenuGroup, DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import type { MessageReactions } from '#src/chat/timeline/fold/types.ts';
 import { EmojiGlyph } from '../reactions/emoji-glyph.tsx';
 import { useQuickReactions } from '../reactions/use-quick-reactions.ts';

@@ -1,8 +1,8 @@
 'use no memo';
 
 import { useRef } from 'react';
-import type { PointMenuProps } from '#src/shell/ui/point-menu-view.tsx';
-import { PointMenu } from '#src/shell/ui/point-menu.tsx';
+import type { PointMenuProps } from '#src/shell/ui/menus/point-menu-view.tsx';
+import { PointMenu } from '#src/shell/ui/menus/point-menu.tsx';
 import type { MessageReactions } from '#src/chat/timeline/fold/types.ts';
 import type { MessageAction } from '../types.ts';
 import { ActionMenuItems } from './action-menu-items.tsx';

@@ -3,8 +3,8 @@
 import { Ellipsis } from 'lucide-react';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#src/shell/ui/dropdown-menu.tsx';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { usePickerFocusGuard } from '../reactions/use-picker-focus-guard.ts';
 import { ActionMenuItems, type ActionListProps } from './action-menu-items.tsx';
 

@@ -2,8 +2,8 @@
 
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import type { MenuPoint } from '#src/shell/ui/point-menu.tsx';
-import { Popover, PopoverAnchor, PopoverContent } from '#src/shell/ui/popover.tsx';
+import type { MenuPoint } from '#src/shell/ui/menus/point-menu.tsx';
+import { Popover, PopoverAnchor, PopoverContent } from '#src/shell/ui/overlays/popover.tsx';
 import type { MessageReactions } from '#src/chat/timeline/fold/types.ts';
 import { PICKER_BOX, ReactionPicker } from '../reactions/reaction-picker.tsx';
 import { useReactHandler } from '../reactions/use-react-handler.ts';

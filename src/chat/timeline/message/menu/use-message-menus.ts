@@ -3,7 +3,7 @@
 import { useState, type MouseEvent } from 'react';
 import type { MenuAction } from '#src/media/menu/chat-image-menu.ts';
 import { contextCopyActions, keepSelectionOnRightClick } from '#src/media/menu/copy-actions.ts';
-import type { MenuPoint } from '#src/shell/ui/point-menu.tsx';
+import type { MenuPoint } from '#src/shell/ui/menus/point-menu.tsx';
 import type { ChatMessageProps } from '../types.ts';
 import { composerCollisionPadding, useComposerAnchor } from './composer-anchor.ts';
 

@@ -3,11 +3,11 @@
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { useAuthorDisplay } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
-import { SeldomPart } from '#src/shell/ui/seldom-part.tsx';
+import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import type { ReactionTally } from '#src/chat/timeline/fold/types.ts';
 import { PersonFace } from '../person-face.tsx';
 import { tintOf } from '../row/name-look.ts';

@@ -2,7 +2,7 @@
 
 import { useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
 import { EmojiPicker } from '#src/personal/emoji/picker/lazy-emoji-picker.ts';
-import { AskedPart } from '#src/shell/ui/asked-part.tsx';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 
 /** For the popover around it. */
 export const PICKER_BOX =

@@ -1,7 +1,7 @@
 'use no memo';
 
 import type { RefObject } from 'react';
-import { PopoverOnDemand } from '#src/shell/ui/popover-on-demand.tsx';
+import { PopoverOnDemand } from '#src/shell/ui/overlays/popover-on-demand.tsx';
 import { ReactionCard, type ReactionCardProps } from './reaction-card.tsx';
 import { useReactionCard } from './use-reaction-card.ts';
 

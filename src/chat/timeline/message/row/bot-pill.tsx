@@ -2,7 +2,7 @@
 
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Pill } from '#src/shell/ui/pill.tsx';
+import { Pill } from '#src/shell/ui/status/pill.tsx';
 
 const MESSAGES = messageDescriptorMap({
   label: { id: 'botPill.label', defaultMessage: 'Bot' },

@@ -10,7 +10,7 @@ import { isAnonymousName, useAuthorDisplay } from '#src/shell/ui/people/display-
 import { EmojiTextContext } from '#src/shell/ui/people/people-context.ts';
 import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { Pill } from '#src/shell/ui/pill.tsx';
+import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { BotPill } from './bot-pill.tsx';
 import { AUTHOR_LINE, FACE, initialOf, tintOf } from './name-look.ts';
 import { StaffPill } from './staff-pill.tsx';

@@ -2,7 +2,7 @@
 
 import { Suspense, type ReactElement } from 'react';
 import { cn } from '#src/shell/ui/cn.ts';
-import { lazyPart } from '#src/shell/ui/lazy-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import type { DisplayIdentity } from '../types.ts';
 import type { MeshActions } from './mesh-profile-preview.tsx';
 import type { AuthorLineProps } from './message-author.tsx';

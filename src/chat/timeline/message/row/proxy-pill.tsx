@@ -3,7 +3,7 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { PopoverButton } from '#src/shell/ui/popover-on-demand.tsx';
+import { PopoverButton } from '#src/shell/ui/overlays/popover-on-demand.tsx';
 import { isDiscordHost } from '../bridge-label.ts';
 import type { BridgedLabel } from '../types.ts';
 import { tintOf } from './name-look.ts';

@@ -1,7 +1,7 @@
 // The messages of a list are one stop of the Tab key: the newest, or the one that was looked at last. From there the
 // arrow keys go on.
 import type { KeyboardEvent } from 'react';
-import { leaveFocusTo } from '#src/shell/ui/focus-return.ts';
+import { leaveFocusTo } from '#src/shell/ui/focus/focus-return.ts';
 import { EVENT_ID } from '../../dom-attributes.ts';
 
 interface TabStop {

@@ -4,7 +4,7 @@ import { Crown, Shield } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { Pill } from '#src/shell/ui/pill.tsx';
+import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { useStaffTier } from './staff-tier.ts';
 
 const LABELS = messageDescriptorMap({

@@ -4,7 +4,7 @@ import { ArrowLeft } from 'lucide-react';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 
 const BACK = messageDescriptor({ id: 'chatHeader.back', defaultMessage: 'Back to channels' });
 

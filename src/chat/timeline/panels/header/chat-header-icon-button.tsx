@@ -2,7 +2,7 @@
 
 import type { LucideIcon } from 'lucide-react';
 import { cn } from '#src/shell/ui/cn.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 
 export interface ChatHeaderIconButtonProps {
   readonly icon: LucideIcon;

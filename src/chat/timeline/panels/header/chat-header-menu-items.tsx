@@ -4,7 +4,7 @@ import { Search, Users } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
-import { DropdownMenuItem } from '#src/shell/ui/dropdown-menu.tsx';
+import { DropdownMenuItem } from '#src/shell/ui/menus/dropdown-menu.tsx';
 
 const MESSAGES = messageDescriptorMap({
   searchMessages: { id: 'chatHeader.searchMessages', defaultMessage: 'Search messages' },

@@ -4,7 +4,7 @@ import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
 import { PaneCoveredContext } from '#src/shell/gestures/pane-covered.ts';
 import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 
 export interface ChatSearchBarProps {
   readonly query: string;

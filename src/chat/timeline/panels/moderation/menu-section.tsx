@@ -8,8 +8,8 @@ import {
   DropdownMenuSub,
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
-} from '#src/shell/ui/dropdown-menu.tsx';
-import { showWhole } from '#src/shell/ui/show-whole.ts';
+} from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { showWhole } from '#src/shell/ui/focus/show-whole.ts';
 import type { MenuParts } from './types.ts';
 
 export const DROPDOWN_PARTS: MenuParts = {

@@ -2,7 +2,7 @@ import { AtSign, Bell, BellOff, type LucideIcon } from 'lucide-react';
 import type { NotifLevel } from '#src/core/config/app-config.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { DropdownMenuRadioGroup, DropdownMenuRadioItem } from '#src/shell/ui/dropdown-menu.tsx';
+import { DropdownMenuRadioGroup, DropdownMenuRadioItem } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { DROPDOWN_PARTS, MenuSection } from './menu-section.tsx';
 
 const MESSAGES = messageDescriptorMap({

@@ -8,7 +8,7 @@ import {
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuTrigger,
-} from '#src/shell/ui/dropdown-menu.tsx';
+} from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { ADA, MIRA, renderMessages } from '../../message/message.fixture.tsx';
 import { DROPDOWN_PARTS } from './menu-section.tsx';
 import { ModerationActionsMenu } from './moderation-menu-section.tsx';

@@ -2,12 +2,12 @@ import '#src/styles/styles.css';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { runExitResets } from '#src/core/exit-resets.ts';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { ChatComposer, type ChatComposerProps } from '#src/chat/composer/chat-composer.tsx';
 import { announceCommandClick } from '../../message/command-clicks.ts';
 import { JONAH, MIRA, renderMessages } from '../../message/message.fixture.tsx';
 
-vi.mock(import('#src/shell/ui/toast.ts'), { spy: true });
+vi.mock(import('#src/shell/ui/toasts/toast.ts'), { spy: true });
 
 let chats = 0;
 async function openComposer(props: Partial<ChatComposerProps> = {}) {

@@ -2,7 +2,7 @@ import type { ReactNode, RefObject } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { botRecentOf } from '#src/chat/composer/bots/bot-recents.ts';
 import type { BotCommandEntry } from '#src/chat/composer/bots/command-list.ts';

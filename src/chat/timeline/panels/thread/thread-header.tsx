@@ -1,7 +1,7 @@
 import { Maximize2, Minimize2, X } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { IconButton } from '#src/shell/ui/icon-button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 
 const MESSAGES = messageDescriptorMap({
   expand: { id: 'threadPanel.expand', defaultMessage: 'Expand thread' },

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
-import { ScrollArea } from '#src/shell/ui/scroll-area.tsx';
+import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { ConversationList } from '../../../conversation/conversation-column.tsx';
 import { FloatingButton } from '../../list/jump-buttons.tsx';

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { PaneResizeHandle } from '#src/shell/ui/pane-resize-handle.tsx';
+import { PaneResizeHandle } from '#src/shell/ui/panes/pane-resize-handle.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import './thread-panel-column.css';
 

@@ -2,7 +2,7 @@ import { useContext, type ReactNode } from 'react';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Spinner } from '#src/shell/ui/spinner.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { ConversationList } from '../../../conversation/conversation-column.tsx';
 import { SCROLL_ANCHOR } from '../../dom-attributes.ts';

@@ -6,11 +6,11 @@ import { AppMessage } from '#src/i18n/app-message.tsx';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { Alert } from '#src/shell/ui/alert.tsx';
-import { Button } from '#src/shell/ui/button.tsx';
-import { ToneTile } from '#src/shell/ui/dialog.tsx';
+import { Alert } from '#src/shell/ui/status/alert.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { ToneTile } from '#src/shell/ui/overlays/dialog.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { toast } from '#src/shell/ui/toast.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useChannelRekey } from '#src/community/admin/keys/use-channel-rekey.ts';
 import {
   type ChannelRekeyPlan,

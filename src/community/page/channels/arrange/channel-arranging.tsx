@@ -1,6 +1,6 @@
 import { useEffect, useImperativeHandle, type Ref, type RefObject } from 'react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
-import { keepFocusInList } from '#src/shell/ui/keep-focus-in-list.ts';
+import { keepFocusInList } from '#src/shell/ui/focus/keep-focus-in-list.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { inListOrder } from '#src/community/sync/channels/channel-categories.ts';
 import { ChannelDragLayer } from './channel-drag-layer.tsx';

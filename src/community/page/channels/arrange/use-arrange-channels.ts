@@ -3,7 +3,7 @@ import { sleep } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { toastFailure } from '#src/shell/ui/toast.ts';
+import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { arrangeChannels } from '#src/community/admin/channels/arrange-channels.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';

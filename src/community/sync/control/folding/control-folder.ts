@@ -4,7 +4,7 @@ import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import { type AskWorker, createTimedWorker } from '#src/media/workers/timed-worker.ts';
-import { withStaleChunkReload } from '#src/shell/ui/stale-build.ts';
+import { withStaleChunkReload } from '#src/shell/ui/parts/stale-build.ts';
 import type { ControlFold, ControlFoldInput, FolderAnswer, FolderQuestion } from './types.ts';
 
 /** Ten thousand entries take a slow phone a few seconds. */

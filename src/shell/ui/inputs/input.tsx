@@ -1,0 +1,10 @@
+import type { ComponentProps } from 'react';
+import { cn } from '../cn.ts';
+
+export function Input({ className, ...props }: ComponentProps<'input'>) {
+  return <input className={cn('field', props['aria-invalid'] && 'hatch', className)} {...props} />;
+}
+
+export function Textarea({ className, ...props }: ComponentProps<'textarea'>) {
+  return <textarea className={cn('field', props['aria-invalid'] && 'hatch', className)} {...props} />;
+}

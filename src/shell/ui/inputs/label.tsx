@@ -1,0 +1,11 @@
+import type { ComponentProps } from 'react';
+import { cn } from '../cn.ts';
+
+/** Names the field whose id `htmlFor` gives, or the one inside. */
+export function Label({ className, children, ...props }: ComponentProps<'label'>) {
+  return (
+    <label className={cn('font-medium select-none', className)} {...props}>
+      {children}
+    </label>
+  );
+}

@@ -1,0 +1,66 @@
+import { useLayoutEffect, useRef, type ReactNode } from 'react';
+import { cn } from '../cn.ts';
+
+export interface PillTab<Id extends string> {
+  readonly id: Id;
+  readonly icon: ReactNode;
+  readonly label: string;
+}
+
+export interface PillTabsProps<Id extends string> {
+  readonly tabs: readonly PillTab<Id>[];
+  readonly value: Id;
+  readonly onChange: (id: Id) => void;
+  /** "responsive" leaves phones the label of the selected tab only. */
+  readonly labels?: 'responsive' | 'always';
+  readonly className?: string;
+}
+
+export function PillTabs<Id extends string>({
+  tabs,
+  value,
+  onChange,
+  labels = 'responsive',
+  className,
+}: PillTabsProps<Id>) {
+  const responsive = labels === 'responsive';
+  const row = useRef<HTMLDivElement>(null);
+  // Into the middle of the row, where its label has room to unfold.
+  useLayoutEffect(() => centreSelected(row.current), [value, tabs.length]);
+  return (
+    <div
+      ref={row}
+      // A long one may not have fitted while the last one was folding up.
+      onTransitionEnd={({ currentTarget, propertyName }) =>
+        propertyName === 'grid-template-columns' && centreSelected(currentTarget)
+      }
+      className={cn('flex gap-1 overflow-x-auto p-1 [scrollbar-width:none]', className)}
+    >
+      {tabs.map(({ id, icon, label }) => {
+        const selected = id === value;
+        return (
+          <button
+            key={id}
+            type="button"
+            aria-pressed={selected}
+            aria-label={label}
+            className={cn('pill-tab', responsive && selected && 'max-sm:grow')}
+            onClick={() => onChange(id)}
+          >
+            {icon}
+            <span className={cn('pill-tab-label', responsive && !selected && 'max-sm:grid-cols-[0fr]')}>
+              <span className="overflow-hidden">{label}</span>
+            </span>
+          </button>
+        );
+      })}
+    </div>
+  );
+}
+
+function centreSelected(row: HTMLElement | null): void {
+  const tab = row?.querySelector('[aria-pressed="true"]');
+  if (!row || !tab) return;
+  const [inner, outer] = [tab.getBoundingClientRect(), row.getBoundingClientRect()];
+  row.scrollLeft += inner.left - outer.left - (outer.width - inner.width) / 2;
+}

@@ -1,0 +1,50 @@
+import * as MenuPrimitive from 'radix-ui/dropdown-menu';
+import type { ComponentProps } from 'react';
+import { useBackClosableState } from '../../gestures/back-stack.ts';
+import { floatingVars, MENU_EDGE_PX, menuClass } from './menu-look.ts';
+import { createMenuParts } from './menu-parts.tsx';
+import { usePortalContainer } from '../overlays/portal-container.ts';
+
+export {
+  Trigger as DropdownMenuTrigger,
+  Portal as DropdownMenuPortal,
+  Sub as DropdownMenuSub,
+  Group as DropdownMenuGroup,
+  RadioGroup as DropdownMenuRadioGroup,
+} from 'radix-ui/dropdown-menu';
+
+/** Back closes it. */
+export function DropdownMenu({ open, defaultOpen, onOpenChange, ...props }: ComponentProps<typeof MenuPrimitive.Root>) {
+  const state = useBackClosableState({ open, defaultOpen, onOpenChange });
+  return <MenuPrimitive.Root {...props} {...state} />;
+}
+DropdownMenu.displayName = 'DropdownMenu';
+
+export interface DropdownMenuContentProps extends ComponentProps<typeof MenuPrimitive.Content> {
+  readonly portalContainer?: HTMLElement | null;
+}
+
+export function DropdownMenuContent({ portalContainer, className, style, ...props }: DropdownMenuContentProps) {
+  const container = usePortalContainer();
+  return (
+    <MenuPrimitive.Portal container={portalContainer ?? container}>
+      <MenuPrimitive.Content
+        sideOffset={4}
+        collisionPadding={MENU_EDGE_PX}
+        className={menuClass(className)}
+        style={{ ...floatingVars('dropdown-menu'), ...style }}
+        {...props}
+      />
+    </MenuPrimitive.Portal>
+  );
+}
+
+export const {
+  CheckboxItem: DropdownMenuCheckboxItem,
+  Item: DropdownMenuItem,
+  Label: DropdownMenuLabel,
+  RadioItem: DropdownMenuRadioItem,
+  Separator: DropdownMenuSeparator,
+  SubContent: DropdownMenuSubContent,
+  SubTrigger: DropdownMenuSubTrigger,
+} = createMenuParts(MenuPrimitive, 'dropdown-menu');

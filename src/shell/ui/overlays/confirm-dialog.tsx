@@ -1,0 +1,73 @@
+import { CircleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import {
+  AlertDialog,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from './alert-dialog.tsx';
+import { Button } from '../inputs/button.tsx';
+import { ToneTile, type DialogTone } from './dialog.tsx';
+
+export interface ConfirmDialogProps {
+  /** A question. */
+  readonly title: string;
+  /** What follows from a yes, in one sentence. */
+  readonly description?: ReactNode;
+  /** What the button does: "Delete", not "OK". */
+  readonly confirmLabel: string;
+  readonly icon?: ReactNode;
+  readonly tone?: DialogTone;
+  /** The action runs; the dialog stays until its caller takes it away. */
+  readonly busy?: boolean;
+  /** Why the action failed. */
+  readonly error?: string | undefined;
+  readonly children?: ReactNode;
+  readonly onCancel: () => void;
+  readonly onConfirm: () => void;
+}
+
+/** Open as long as it is rendered, so that a failure finds the person still here. */
+export function ConfirmDialog({
+  title,
+  description,
+  confirmLabel,
+  icon,
+  tone,
+  busy,
+  error,
+  children,
+  onCancel,
+  onConfirm,
+}: ConfirmDialogProps) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <AlertDialog open onOpenChange={(open) => !open && onCancel()}>
+      <AlertDialogContent {...(description ? {} : { 'aria-describedby': undefined })}>
+        <AlertDialogHeader>
+          {icon && <ToneTile tone={tone}>{icon}</ToneTile>}
+          <AlertDialogTitle>{title}</AlertDialogTitle>
+          {description && <AlertDialogDescription>{description}</AlertDialogDescription>}
+        </AlertDialogHeader>
+        {children}
+        {error && (
+          <p role="alert" className="flex gap-1.5 text-sm text-destructive">
+            <CircleAlert aria-hidden className="size-4" />
+            {error}
+          </p>
+        )}
+        <AlertDialogFooter>
+          <AlertDialogCancel>{formatMessage(COMMON_MESSAGES.cancel)}</AlertDialogCancel>
+          <Button variant={tone === 'destructive' ? 'destructive' : 'primary'} busy={busy} onClick={onConfirm}>
+            {confirmLabel}
+          </Button>
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  );
+}

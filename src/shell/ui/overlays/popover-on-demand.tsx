@@ -1,0 +1,53 @@
+'use no memo';
+
+import { useRef, useState, type ComponentProps, type ReactNode } from 'react';
+import type { AnchoredPopoverProps } from './anchored-popover.tsx';
+import { AskedPart } from '../parts/asked-part.tsx';
+import { lazyPart } from '../parts/lazy-part.tsx';
+
+const AnchoredPopover = lazyPart('page', async () => (await import('./anchored-popover.tsx')).AnchoredPopover);
+
+/** An `AnchoredPopover` whose code is loaded with the first one that opens. Mount it then, or keep it mounted later. */
+export const PopoverOnDemand = (props: AnchoredPopoverProps) => (
+  <AskedPart onFailure={() => props.onOpenChange(false)}>
+    <AnchoredPopover {...props} />
+  </AskedPart>
+);
+
+export interface PopoverButtonProps extends ComponentProps<'button'> {
+  readonly card: Omit<AnchoredPopoverProps, 'anchor' | 'open' | 'onOpenChange'>;
+  readonly children: ReactNode;
+}
+
+/** A button that opens a popover. Until the first press it is nothing but a button. */
+export function PopoverButton({ card, ...props }: PopoverButtonProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  const [isOpen, setIsOpen] = useState<boolean>();
+  return (
+    <>
+      <button
+        ref={button}
+        type="button"
+        aria-haspopup="dialog"
+        aria-expanded={isOpen === true}
+        onClick={() => setIsOpen(!isOpen)}
+        {...props}
+      />
+      {isOpen !== undefined && (
+        <PopoverOnDemand
+          {...card}
+          anchor={button}
+          open={isOpen}
+          onOpenChange={setIsOpen}
+          // The button closes it itself.
+          onInteractOutside={(event) => button.current?.contains(event.target as Node) && event.preventDefault()}
+          onCloseAutoFocus={(event) => {
+            event.preventDefault();
+            // Whoever went on elsewhere has the focus there.
+            if (document.activeElement === document.body) button.current?.focus({ preventScroll: true });
+          }}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,32 @@
+import * as TooltipPrimitive from 'radix-ui/tooltip';
+import { createContext, useContext, type ComponentProps } from 'react';
+import { cn } from '../cn.ts';
+import { floatingVars, MENU_EDGE_PX } from '../menus/menu-look.ts';
+import { InsideDialogContext, usePortalContainer } from './portal-container.ts';
+
+export { Trigger as TooltipTrigger } from 'radix-ui/tooltip';
+
+/** True inside a `TooltipProvider`, which only sets other delays. */
+export const HasTooltipProviderContext = createContext(false);
+
+export function Tooltip(props: ComponentProps<typeof TooltipPrimitive.Root>) {
+  const root = <TooltipPrimitive.Root {...props} />;
+  return useContext(HasTooltipProviderContext) ? root : <TooltipPrimitive.Provider>{root}</TooltipPrimitive.Provider>;
+}
+
+/** For more than a name: an element that only needs one takes `data-tip` (see `SharedTooltip`). */
+export function TooltipContent({ className, style, ...props }: ComponentProps<typeof TooltipPrimitive.Content>) {
+  const container = usePortalContainer();
+  const insideDialog = useContext(InsideDialogContext);
+  return (
+    <TooltipPrimitive.Portal container={container}>
+      <TooltipPrimitive.Content
+        sideOffset={4}
+        collisionPadding={MENU_EDGE_PX}
+        className={cn('tooltip floating cut frame', insideDialog ? 'z-255' : 'z-200', className)}
+        style={{ ...floatingVars('tooltip'), ...style }}
+        {...props}
+      />
+    </TooltipPrimitive.Portal>
+  );
+}

@@ -1,0 +1,46 @@
+import { ArrowLeft } from 'lucide-react';
+import type { ReactNode, Ref } from 'react';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useSwipeRailLayout } from '../../gestures/use-swipe-rail-layout.ts';
+import { useBackOrHome } from '../../routes/navigation.ts';
+import { IconButton } from '../inputs/icon-button.tsx';
+import { RailSlot } from './rail-slot.tsx';
+
+export interface DetailPageProps {
+  readonly title: ReactNode;
+  readonly icon?: ReactNode;
+  /** Beside the title. */
+  readonly actions?: ReactNode;
+  readonly children: ReactNode;
+  /** What lies over the page, such as a dialog. */
+  readonly overlay?: ReactNode;
+  /** What scrolls. */
+  readonly scroller?: Ref<HTMLDivElement>;
+}
+
+/** The frame of simple pages: a header with the way back, and one column of content. */
+export function DetailPage({ title, icon, actions, children, overlay, scroller }: DetailPageProps) {
+  const { formatMessage } = useAppIntl();
+  const back = useBackOrHome();
+  const swipes = useSwipeRailLayout();
+  return (
+    <>
+      {swipes && <RailSlot />}
+      <main className="flex h-full min-w-0 flex-1 flex-col bg-background pt-[env(safe-area-inset-top)]">
+        <header className="flex h-12 w-full flex-none items-center gap-2 border-b border-chrome-divider bg-chrome px-2 touch:h-13">
+          <IconButton label={formatMessage(COMMON_MESSAGES.back)} onClick={back}>
+            <ArrowLeft />
+          </IconButton>
+          {icon}
+          <h1 className="truncate text-base font-semibold">{title}</h1>
+          {actions}
+        </header>
+        <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto pb-[env(safe-area-inset-bottom)]">
+          <div className="mx-auto max-w-2xl space-y-4 p-3 sm:p-4">{children}</div>
+        </div>
+        {overlay}
+      </main>
+    </>
+  );
+}

@@ -1,0 +1,12 @@
+import { LaterPart } from '../parts/later-part.tsx';
+import { lazyPart } from '../parts/lazy-part.tsx';
+import type { ResizeHandleProps } from './resize-handle.tsx';
+
+const ResizeHandle = lazyPart('page', async () => (await import('./resize-handle.tsx')).ResizeHandle);
+
+/** The edge of a side panel, which can be dragged. */
+export const PaneResizeHandle = (props: ResizeHandleProps) => (
+  <LaterPart>
+    <ResizeHandle {...props} />
+  </LaterPart>
+);

@@ -1,0 +1,13 @@
+import type { ComponentProps } from 'react';
+import { cn } from '../cn.ts';
+
+export interface ScrollAreaProps extends ComponentProps<'section'> {
+  /** What is inside. The keyboard can reach and scroll it. */
+  readonly 'aria-label': string;
+}
+
+/** Scrolls by itself and never takes the page along. */
+export function ScrollArea({ className, ...props }: ScrollAreaProps) {
+  // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- without it no key could scroll a list of plain text
+  return <section tabIndex={0} className={cn('overflow-auto overscroll-contain', className)} {...props} />;
+}

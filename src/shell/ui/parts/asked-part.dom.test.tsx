@@ -1,0 +1,47 @@
+import { act, useState } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, expect, test, vi } from 'vitest';
+import { AskedPart } from './asked-part.tsx';
+import { lazyPart } from './lazy-part.tsx';
+import { toast } from '../toasts/toast.ts';
+
+vi.mock(import('../toasts/toast.ts'), { spy: true });
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+test('a menu that can’t be loaded takes nothing with it, and comes when it is asked for again', async () => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.stubGlobal('fetch', async () => new Response());
+  const load = vi
+    .fn<() => Promise<() => string>>(async () => () => 'the menu')
+    .mockRejectedValueOnce(new Error('gone'));
+  const Menu = lazyPart('page', load);
+  function Page() {
+    const [isOpen, setOpen] = useState(false);
+    return (
+      <>
+        <button type="button" onClick={() => setOpen(true)}>
+          {isOpen ? 'open: ' : 'closed'}
+        </button>
+        {isOpen && <AskedPart onFailure={() => setOpen(false)}>{<Menu />}</AskedPart>}
+      </>
+    );
+  }
+  const host = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(host);
+  act(() => root.render(<Page />));
+  const button = host.querySelector('button');
+
+  await act(async () => button?.click());
+  await act(async () => vi.advanceTimersByTimeAsync(1_000));
+  expect([host.textContent, load.mock.calls.length]).toEqual(['closed', 1]);
+  expect(toast).toHaveBeenCalledOnce();
+
+  await act(async () => button?.click());
+  expect(host.textContent).toBe('open: the menu');
+  act(() => root.unmount());
+});

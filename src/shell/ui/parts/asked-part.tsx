@@ -1,0 +1,38 @@
+import { Suspense, useEffect, useEffectEvent, type ReactNode } from 'react';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { OptionalPart } from './optional-part.tsx';
+import { toast } from '../toasts/toast.ts';
+import { useIsServerAway } from './use-is-server-away.ts';
+
+interface AskedPartProps {
+  /** Stands there until it comes. */
+  readonly place?: ReactNode;
+  /** Takes the part away, so that asking again begins anew. */
+  readonly onFailure?: (() => void) | undefined;
+  /** A `lazyPart`. */
+  readonly children: ReactNode;
+}
+
+/** Around what somebody has asked for, such as a menu. Should it not come, they hear of it, and everything else goes on. */
+export function AskedPart({ place, onFailure, children }: AskedPartProps) {
+  const giveUp = () => {
+    toast({ title: translate(COMMON_MESSAGES.notLoaded), variant: 'destructive' });
+    onFailure?.();
+  };
+  return (
+    <OptionalPart place={place} onFailure={giveUp}>
+      <Suspense fallback={<Awaited place={place} onOffline={giveUp} />}>{children}</Suspense>
+    </OptionalPart>
+  );
+}
+
+/** Without a network the part would come with the next one, when nobody waits for it any more. */
+function Awaited({ place, onOffline }: { readonly place: ReactNode; readonly onOffline: () => void }) {
+  const isAway = useIsServerAway();
+  const giveUp = useEffectEvent(onOffline);
+  useEffect(() => {
+    if (isAway) giveUp();
+  }, [isAway]);
+  return place;
+}

@@ -1,0 +1,37 @@
+import type { ComponentProps } from 'react';
+import { cn } from '../cn.ts';
+
+export interface AlertProps extends ComponentProps<'div'> {
+  readonly variant?: 'default' | 'destructive';
+}
+
+/** A message in the page. An icon may stand first. */
+export function Alert({ variant = 'default', className, ...props }: AlertProps) {
+  return (
+    <div
+      role="alert"
+      className={cn(
+        'relative rounded-lg border border-line bg-card p-4 [&>.lucide]:absolute [&>.lucide]:top-4 [&>.lucide~*]:ps-7',
+        variant === 'destructive' && 'hatch border-destructive ps-5 text-destructive',
+        className,
+      )}
+      {...props}
+    />
+  );
+}
+
+export function AlertTitle({ className, children, ...props }: ComponentProps<'h5'>) {
+  return (
+    <h5 className={cn('mb-1 font-medium', className)} {...props}>
+      {children}
+    </h5>
+  );
+}
+
+export function AlertDescription({ className, ...props }: ComponentProps<'div'>) {
+  return <div className={cn('text-sm [&_p]:leading-relaxed', className)} {...props} />;
+}
+
+Alert.displayName = 'Alert';
+AlertTitle.displayName = 'AlertTitle';
+AlertDescription.displayName = 'AlertDescription';

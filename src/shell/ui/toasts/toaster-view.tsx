@@ -1,0 +1,78 @@
+import { X } from 'lucide-react';
+import { useEffect, type MouseEvent } from 'react';
+import { Toaster as SonnerToaster, toast as sonner } from 'sonner';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useIsMobile } from '../../gestures/use-media-query.ts';
+import { cn } from '../cn.ts';
+import { IconButton } from '../inputs/icon-button.tsx';
+import { isStaleChunkError } from '../parts/stale-build.ts';
+import { useToastSwipe } from './toast-swipe.ts';
+import { dismissToast, presentToasts, type Toast } from './toast.ts';
+
+const REGION = { id: 'toaster.region', defaultMessage: 'Notifications' };
+const DURATION_MS = 6_000;
+const OFFSET = { top: 'calc(env(safe-area-inset-top) + var(--top-bar-height) + 0.5rem)', right: '1rem', left: '1rem' };
+
+export default function ToasterView() {
+  const { formatMessage } = useAppIntl();
+  const oneAtATime = useIsMobile();
+  useEffect(
+    () =>
+      presentToasts({
+        show: (toast) => {
+          const closed = () => dismissToast(toast.id);
+          const options = { id: toast.id, duration: toast.duration ?? DURATION_MS, onAutoClose: closed };
+          // Not dismissible for the library: our own swipe and close button do that.
+          sonner.custom(() => <ToastCard toast={toast} />, { ...options, className: 'w-full', dismissible: false });
+        },
+        dismiss: (id) => sonner.dismiss(id),
+      }),
+    [],
+  );
+  return (
+    <SonnerToaster
+      expand
+      position="top-right"
+      gap={8}
+      visibleToasts={oneAtATime ? 1 : 4}
+      containerAriaLabel={formatMessage(REGION)}
+      offset={OFFSET}
+      mobileOffset={OFFSET}
+      className="pointer-events-auto z-300! font-[inherit]! [--width:22rem]!"
+    />
+  );
+}
+
+function ToastCard({ toast }: { readonly toast: Toast }) {
+  const { id, title, description, action, variant = 'default' } = toast;
+  const { formatMessage } = useAppIntl();
+  const close = () => dismissToast(id);
+  const swipe = useToastSwipe(close);
+  const closeAfterAction = (event: MouseEvent) => !event.defaultPrevented && close();
+  const failed = variant === 'destructive';
+  // Most failures say why. That a file did not come is said for programmers.
+  const isUnloaded = typeof description === 'string' && isStaleChunkError(description);
+  return (
+    <div className="lift">
+      <div role={failed ? 'alert' : 'status'} className="toast cut frame" {...swipe}>
+        {variant !== 'default' && (
+          <span aria-hidden className={cn('absolute inset-y-0 start-0 w-1', failed ? 'hatch' : 'bg-success')} />
+        )}
+        <div className="min-w-0 flex-1 self-center py-3 ps-4">
+          {title && <p className="font-semibold">{title}</p>}
+          {description && (
+            <div className="text-muted-foreground">
+              {isUnloaded ? formatMessage(COMMON_MESSAGES.notLoaded) : description}
+            </div>
+          )}
+          {/* oxlint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- only hears the click of the button inside */}
+          {action && <div onClick={closeAfterAction}>{action}</div>}
+        </div>
+        <IconButton label={formatMessage(COMMON_MESSAGES.close)} className="m-1.5" onClick={close}>
+          <X className="size-4" />
+        </IconButton>
+      </div>
+    </div>
+  );
+}
