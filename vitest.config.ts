@@ -1,6 +1,8 @@
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig, mergeConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { CHROMIUM_ARGS, chromiumPath } from './test/chromium.ts';
+import { MissingPrograms } from './test/missing-programs.ts';
 import viteConfig from './vite.config.ts';
 
 /** Generous limits: a busy machine is no fault of the program. */
@@ -9,10 +11,22 @@ const PATIENT = { testTimeout: 300_000, hookTimeout: 180_000, expect: { poll: { 
 /** Beside other load a test can lose a moment that it waits for; a fault shows twice. */
 const RETRY = { retry: 1 };
 
+/** Storms last some minutes on any machine, so nobody should wait for them at the end. */
+class StormsFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const isStorm = ({ moduleId }: TestSpecification) => moduleId.includes('/test/storm/');
+    return (await super.sort(files)).toSorted((a, b) => Number(isStorm(b)) - Number(isStorm(a)));
+  }
+}
+
 export default mergeConfig(
   viteConfig,
   defineConfig({
     test: {
+      reporters: ['default', new MissingPrograms()],
+      sequence: { sequencer: StormsFirst },
+      // What has not changed since the last run is not translated again.
+      experimental: { fsModuleCache: true },
       // The first page waits until all packages for the browser are bundled.
       browser: { connectTimeout: 300_000 },
       projects: [
@@ -68,8 +82,8 @@ export default mergeConfig(
             environment: 'node',
             include: ['test/{e2e,storm}/**/*.e2e.ts'],
             globalSetup: ['test/e2e/network.ts'],
-            // Most files have two or three browsers at work, and some a network of their own.
-            maxWorkers: '40%',
+            // Most files have two or three devices, which wait for each other a lot.
+            maxWorkers: '75%',
             ...PATIENT,
             // Several browsers lose more moments than one; a fault shows each time.
             retry: 2,

@@ -1,4 +1,4 @@
-// The house's own lint rules: the direction of imports, and who may read the clock.
+// The house's own lint rules: the direction of imports, who may read the clock, and what only computes.
 // ARCHITECTURE.md tells why the folders stand in this order.
 import { posix, relative, sep } from 'node:path';
 
@@ -42,10 +42,18 @@ const PURE = [
   'src/chat/render/text',
 ];
 
-/** What keeps or draws something. */
-const IMPURE = /^(react(-dom)?($|\/)|src\/core\/(store|vault)\/|src\/core\/local-storage\.ts$)/;
-
 const CLOCK = 'src/core/clock';
+
+/** What keeps or draws something, or reads the time. */
+const IMPURE = /^(react(-dom)?($|\/)|src\/core\/((store|vault)\/|clock|local-storage\.ts$))/;
+
+const ONLY_COMPUTES = 'This folder only computes: what it needs to know comes in as an argument.';
+
+/**
+ * @param {string} file
+ * @returns {boolean}
+ */
+const onlyComputes = (file) => PURE.some((folder) => file.startsWith(`${folder}/`));
 
 /**
  * Where the innermost folder of the order that holds `file` stands; -1 outside of the order.
@@ -66,9 +74,7 @@ function placeOf(file) {
 export function importFault(file, source) {
   const isRelative = source.startsWith('.');
   const target = isRelative ? posix.join(posix.dirname(file), source) : source.replace(/^#/, '');
-  if (PURE.some((folder) => file.startsWith(`${folder}/`)) && IMPURE.test(target)) {
-    return 'This folder only computes: it draws nothing and keeps nothing.';
-  }
+  if (onlyComputes(file) && IMPURE.test(target)) return ONLY_COMPUTES;
   const from = placeOf(file);
   const to = placeOf(target);
   if (from < 0 || to < 0 || from === to) return undefined;
@@ -118,7 +124,19 @@ const clockOnly = {
   },
 };
 
+const noFetch = {
+  create(context) {
+    const file = repoPath(context);
+    if (!onlyComputes(file) || /\.test\.tsx?$/.test(file)) return {};
+    return {
+      CallExpression(node) {
+        if (node.callee.name === 'fetch') context.report({ node, message: ONLY_COMPUTES });
+      },
+    };
+  },
+};
+
 export default {
   meta: { name: 'house' },
-  rules: { 'import-direction': importDirection, 'clock-only': clockOnly },
+  rules: { 'import-direction': importDirection, 'clock-only': clockOnly, 'no-fetch': noFetch },
 };

@@ -17,26 +17,29 @@ const CHECKS = [
 
 const startedMs = Date.now();
 /**
- * What failed, in a line each: the last words of a run, since a log may be cut in the middle.
+ * What failed or could not run, in a line each: the last words of a run, since a log may be cut in the middle.
  * @type {string[]}
  */
-const failures = [];
-const outcomes = await Promise.all([
+const notes = [];
+/** @type {boolean[]} */
+const outcomes = [];
+await Promise.all([
   ...CHECKS.map(([name, command]) => step(name, command)),
-  step('unit and component tests', 'vitest run --project unit --project dom'),
+  // They take the longest, and wait a lot. Builds the program first, as people get it.
+  step('end-to-end tests', 'vitest run --project e2e'),
+  step('unit and component tests', 'vitest run --project unit --project dom').then(() =>
+    step('browser tests', 'vitest run --project browser'),
+  ),
 ]);
-outcomes.push(await step('browser tests', 'vitest run --project browser'));
-// Builds the program first, as people get it.
-outcomes.push(await step('end-to-end tests', 'vitest run --project e2e'));
 
 const failed = outcomes.filter((outcome) => !outcome).length;
-console.log(`\n${[...new Set(failures)].join('\n')}\n${outcomes.length - failed} passed, ${failed} failed`);
+console.log(`\n${[...new Set(notes)].join('\n')}\n${outcomes.length - failed} passed, ${failed} failed`);
 process.exitCode = failed > 0 ? 1 : 0;
 
 /**
  * @param {string} name
  * @param {string} command
- * @returns {Promise<boolean>}
+ * @returns {Promise<void>}
  */
 function step(name, command) {
   return new Promise((resolve) => {
@@ -53,18 +56,17 @@ function step(name, command) {
     child.on('close', (code) => {
       const seconds = Math.round((Date.now() - startedMs) / 1000);
       const text = Buffer.concat(output).toString();
+      const lines = stripVTControlCharacters(text).split('\n');
       // Of what passed, the last lines tell how much ran.
       if (code === 0)
         console.log(`ok      ${name} (at ${seconds} s)\n${text.split('\n').slice(-8).join('\n').trimEnd()}`);
       else {
         console.log(`FAILED  ${name} (at ${seconds} s)\n${text}`);
-        const lines = stripVTControlCharacters(text).split('\n');
-        failures.push(
-          `FAILED  ${name}`,
-          ...lines.filter((line) => /^ FAIL {2}|^\w*Error: |^Serialized Error/.test(line)),
-        );
+        notes.push(`FAILED  ${name}`, ...lines.filter((line) => /^ FAIL {2}|^\w*Error: |^Serialized Error/.test(line)));
       }
-      resolve(code === 0);
+      notes.push(...lines.filter((line) => line.startsWith('SKIPPED ')));
+      outcomes.push(code === 0);
+      resolve();
     });
   });
 }

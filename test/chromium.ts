@@ -1,22 +1,9 @@
-import { accessSync, constants } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { findOnPath } from './on-path.ts';
 
 /** The browser for tests: CHROMIUM when set, else the first one on PATH. Without one, only the launch fails. */
-export function chromiumPath(): string {
-  if (process.env.CHROMIUM) return process.env.CHROMIUM;
-  for (const dir of (process.env.PATH ?? '').split(delimiter)) {
-    for (const name of ['chromium', 'chromium-browser', 'google-chrome']) {
-      const file = join(dir, name);
-      try {
-        accessSync(file, constants.X_OK);
-        return file;
-      } catch {
-        // not here
-      }
-    }
-  }
-  return '/no-chromium-on-PATH-install-it-or-set-CHROMIUM';
-}
+export const chromiumPath = (): string =>
+  process.env.CHROMIUM ||
+  (findOnPath('chromium', 'chromium-browser', 'google-chrome') ?? '/no-chromium-on-PATH-install-it-or-set-CHROMIUM');
 
 /** Keeps the browser from calling its maker's hosts, which a closed network refuses. */
 export const CHROMIUM_ARGS = [

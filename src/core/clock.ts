@@ -1,7 +1,7 @@
 // The only code that reads the time. Events carry relay time, bookkeeping of this device its own, and how long something
 // lasts is measured with a clock that nobody sets.
 import type { Release } from './contracts/release.ts';
-import { Listeners } from './store/listeners.ts';
+import { Listeners } from './listeners.ts';
 
 /** The device's clock counts as set when it has moved this much against the steady one. */
 const LEAP_MS = 2_000;
@@ -11,6 +11,8 @@ let offsetMs = 0;
 let measuredAheadMs: number | undefined;
 const corrections = new Listeners<[byMs: number]>();
 let correctedMs = 0;
+/** How far the relays' time has been ahead of the steady clock, as far as anybody could tell when it was asked for last. */
+let knownAheadMs: number | undefined;
 
 /** The device's own clock: for dates of bookkeeping that outlive the page. It can be wrong, and be set at any moment. */
 export const deviceMs = (): number => Date.now();
@@ -32,24 +34,38 @@ export const nowSeconds = (): number => Math.floor(nowMs() / 1000);
 /** How far the relays' clock is ahead of the device's. */
 export const clockOffsetMs = (): number => offsetMs;
 export function setClockOffset(ms: number): void {
+  noteLeap();
   const before = nowMs();
   offsetMs = Number.isFinite(ms) ? Math.round(ms) : 0;
   measuredAheadMs = Date.now() - steadyMs();
   const byMs = nowMs() - before;
   correctedMs += byMs;
+  knownAheadMs = nowMs() - steadyMs();
   if (Math.abs(byMs) > LEAP_MS) corrections.notify(byMs);
 }
 export function resetClockOffset(): void {
   offsetMs = 0;
   measuredAheadMs = undefined;
+  knownAheadMs = undefined;
 }
 
 /** Whether the offset was measured, and nobody has set the device's clock since. */
 export const isClockMeasured = (): boolean =>
   measuredAheadMs !== undefined && Math.abs(Date.now() - steadyMs() - measuredAheadMs) <= LEAP_MS;
 
-/** The sum of all corrections so far: what was dated before one of them is off by it. */
-export const clockCorrectionMs = (): number => correctedMs;
+/** The sum of all corrections so far, also by whoever has set the device's clock: what was dated before is off by them. */
+export function clockCorrectionMs(): number {
+  noteLeap();
+  return correctedMs;
+}
+
+function noteLeap(): void {
+  const aheadMs = nowMs() - steadyMs();
+  const byMs = aheadMs - (knownAheadMs ?? aheadMs);
+  if (knownAheadMs !== undefined && Math.abs(byMs) <= LEAP_MS) return;
+  correctedMs += byMs;
+  knownAheadMs = aheadMs;
+}
 
 /** Calls back when the relays' time turns out to be another than it seemed. */
 export const onClockCorrected = (listener: (byMs: number) => void): Release => corrections.subscribe(listener);

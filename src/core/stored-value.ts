@@ -1,5 +1,5 @@
 import type { Release } from './contracts/release.ts';
-import { Listeners } from './store/listeners.ts';
+import { Listeners } from './listeners.ts';
 
 export interface StoredFormat<Value> {
   /** `before` is what was stored until now. */

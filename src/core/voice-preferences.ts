@@ -8,6 +8,7 @@ import {
 } from './config/build-config.ts';
 import { isAndroid } from './config/platform.ts';
 import type { Release } from './contracts/release.ts';
+import { Listeners } from './listeners.ts';
 import { readLocal, readLocalObject, writeLocal } from './local-storage.ts';
 import {
   PREFERRED_VOICE_SERVER_KEY,
@@ -30,8 +31,8 @@ export interface VoiceProcessingSettings {
   readonly rnnoise: boolean;
 }
 
-const deviceChoiceListeners = new Set<(kind: DeviceKind) => void>();
-const volumeListeners = new Set<() => void>();
+const deviceChoices = new Listeners<[kind: DeviceKind]>();
+const volumeChanges = new Listeners();
 
 // Android picks microphone and speaker itself, by what is plugged in.
 export const preferredMicId = (): string | undefined => (isAndroid() ? undefined : storedDeviceId('audioinput'));
@@ -61,13 +62,11 @@ export function deviceLabel(device: Pick<MediaDeviceInfo, 'deviceId' | 'label'>,
 
 export function setPreferredDevice(kind: DeviceKind, id: string): void {
   writeLocal(VOICE_DEVICE_KEYS[kind], isDefaultDevice(id) ? null : id);
-  for (const listener of deviceChoiceListeners) listener(kind);
+  deviceChoices.notify(kind);
 }
 
-export function subscribeDeviceChoice(listener: (kind: DeviceKind) => void): Release {
-  deviceChoiceListeners.add(listener);
-  return () => void deviceChoiceListeners.delete(listener);
-}
+export const subscribeDeviceChoice = (listener: (kind: DeviceKind) => void): Release =>
+  deviceChoices.subscribe(listener);
 
 /** The device that a running capture or output should change to; nothing when it is on the right one. */
 export function deviceIdToApply(kind: DeviceKind, currentId: string): string | undefined {
@@ -116,10 +115,7 @@ export const setUserVolume = (participantId: string, volume: number): void =>
 export const setScreenShareVolume = (participantId: string, volume: number): void =>
   storeVolume(SCREEN_SHARE_VOLUMES_KEY, participantId, volume);
 
-export function subscribeVolumeChanges(listener: () => void): Release {
-  volumeListeners.add(listener);
-  return () => void volumeListeners.delete(listener);
-}
+export const subscribeVolumeChanges = (listener: () => void): Release => volumeChanges.subscribe(listener);
 
 function storedVolume(key: string, participantId: string): number {
   const stored = readLocalObject(key) ?? {};
@@ -130,7 +126,7 @@ function storeVolume(key: string, participantId: string, volume: number): void {
   const { [participantId]: _, ...others } = readLocalObject(key) ?? {};
   const clamped = clampVolume(volume);
   writeLocal(key, JSON.stringify(clamped === 1 ? others : { ...others, [participantId]: clamped }));
-  for (const listener of volumeListeners) listener();
+  volumeChanges.notify();
 }
 
 const clampVolume = (volume: unknown): number =>

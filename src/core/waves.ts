@@ -28,8 +28,24 @@ export function takePageParts(): readonly LoadPart[] {
   return parts;
 }
 
+export interface LazyModule<Module> {
+  /** For whoever needs it now. Where a release has taken it away, the page loads again. */
+  (): Promise<Module>;
+  /** For whoever may need it soon: a failure is met again at its use. */
+  readonly ahead: () => Promise<Module>;
+}
+
 /** A module that comes with its wave, or at its first use if that is earlier. */
-export function lazyModule<Module>(wave: Wave, load: () => Promise<Module>): () => Promise<Module> {
+export function lazyModule<Module>(wave: Wave, load: () => Promise<Module>): LazyModule<Module> {
   declarePart(wave, load);
-  return load;
+  return Object.assign(() => loadNeeded(load), { ahead: load });
+}
+
+type LoadNeeded = <Module>(load: () => Promise<Module>) => Promise<Module>;
+
+let loadNeeded: LoadNeeded = (load) => load();
+
+/** Pages know what to do about a part that is missing; workers take the failure. */
+export function setNeededLoader(next: LoadNeeded): void {
+  loadNeeded = next;
 }

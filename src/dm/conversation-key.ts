@@ -16,6 +16,10 @@ export const splitPeerKey = (key: DmConversationKey): Pubkey[] => key.split(',')
 export const recipientsOf = (key: DmConversationKey, self: Pubkey): Pubkey[] =>
   splitPeerKey(key).filter((peer) => peer !== self);
 
+/** Everybody in it, as links to it name them: whoever opens one is somebody else. */
+export const participantsOf = (key: DmConversationKey, self: Pubkey): string =>
+  joinPeerKey([...new Set([...splitPeerKey(key), self])].toSorted());
+
 /** The conversation that an account has with itself. */
 export const isNoteToSelf = (key: DmConversationKey, self: string | undefined): boolean => key === (self as string);
 

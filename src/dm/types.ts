@@ -62,6 +62,11 @@ export interface AppUpdateInfo {
   readonly summary?: string;
 }
 
+export interface DmFocus {
+  readonly isLoading: boolean;
+  readonly message: Dm17RumorRow | undefined;
+}
+
 /** One conversation, with all that can be done in it. */
 export interface Dm17Conversation {
   /** Kinds 14 and 15, oldest first, with those that are still on their way. */
@@ -69,6 +74,8 @@ export interface Dm17Conversation {
   readonly reactionsByTarget: ReadonlyMap<string, readonly Dm17RumorRow[]>;
   /** When somebody changed how long messages stay, oldest first. */
   readonly timerChanges: readonly Dm17RumorRow[];
+  /** The message that the address names, as it is now. It may stand in another conversation. */
+  readonly focus: DmFocus;
   /** How long new messages stay, in seconds; 0 for good. */
   readonly timer: number;
   /** The same, also before it has been read. */

@@ -39,7 +39,7 @@ export function foldGroupTimeline(
 }
 
 /** Whose deletions count is for the group's relay to say: it keeps no others. */
-export function collectDeletedIds(events: readonly TimelineMessage[]): Set<string> {
+function collectDeletedIds(events: readonly TimelineMessage[]): Set<string> {
   const deletions = events.filter(({ kind }) => kind === DELETION_KIND || kind === VELK_DELETE_EVENT_KIND);
   const targets = deletions.flatMap(({ tags }) => tags.filter(([name]) => name === 'e').map(([, id]) => id));
   return new Set(targets.filter(isLooseHex64));

@@ -36,9 +36,11 @@ export function velkChannelType({ tags }: ChannelMetadataEvent): VelkChannelType
   return CHANNEL_TYPES.find((type) => type === named) ?? (tags.some(([name]) => name === 'hidden') ? 'dm' : 'stream');
 }
 
+/** @later workspaces */
 export const velkChannelTopic = ({ tags }: ChannelMetadataEvent): string | undefined =>
   tagValue(tags, 'topic') || undefined;
 
+/** @later workspaces */
 export const isVelkChannelArchived = ({ tags }: ChannelMetadataEvent): boolean => tagValue(tags, 'archived') === 'true';
 
 export function parseVelkSystemEvent({ kind, content }: TimelineMessage): VelkSystemEvent | undefined {

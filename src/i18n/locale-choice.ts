@@ -7,9 +7,10 @@ export const LOCALE_STORAGE_KEY = 'ostrel:locale';
 
 /** Undefined until the first question: importing this file reads nothing. */
 let choice: string | null | undefined;
-const listeners = new Set<() => void>();
+// Core has a class for this, and lies above this folder. Here too, one listener that fails leaves the others alone.
+const changes = new EventTarget();
 
-export function getStoredLocale(): string | null {
+function getStoredLocale(): string | null {
   if (choice === undefined) choice = readChoice();
   return choice;
 }
@@ -26,15 +27,15 @@ export function setStoredLocale(code: string | null): void {
   } catch {
     // Without storage the choice holds until the page closes.
   }
-  for (const listener of listeners) listener();
+  changes.dispatchEvent(new Event('change'));
 }
 
 /** Calls back when the choice or the browser's preference changes. */
-export function subscribeLocale(listener: () => void): () => void {
-  listeners.add(listener);
+function subscribeLocale(listener: () => void): () => void {
+  changes.addEventListener('change', listener);
   window.addEventListener('languagechange', listener);
   return () => {
-    listeners.delete(listener);
+    changes.removeEventListener('change', listener);
     window.removeEventListener('languagechange', listener);
   };
 }

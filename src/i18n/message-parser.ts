@@ -8,6 +8,7 @@ export async function loadMessageParser(): Promise<void> {
   loaded = (await import('@formatjs/icu-messageformat-parser')).parse;
 }
 
+/** @public The build has it imported where the parser would be. */
 export const parse: typeof ParseMessage = (text, options) => {
   if (!loaded) throw new Error(`A text that was not compiled: ${text}`);
   return loaded(text, options);

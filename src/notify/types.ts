@@ -1,5 +1,3 @@
-import type { PushPrefs } from '#src/core/config/app-config.ts';
-
 /** Why a device can't be woken for notifications. */
 export type PushUnavailableReason =
   | 'native-runtime'
@@ -22,10 +20,8 @@ export interface PushContextValue {
   /** On for this account on this device. */
   readonly enabled: boolean;
   readonly busy: boolean;
-  readonly prefs: PushPrefs;
   enable(): Promise<void>;
   disable(): Promise<void>;
-  setPrefs(prefs: PushPrefs): Promise<void>;
   /** Starts over after an error. */
   retry(): void;
 }

@@ -1,5 +1,7 @@
 // The built program on a network of its own, with members who are signed in and read the main chat.
-import { chromium, type Browser, type Page } from 'playwright-core';
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { chromium, type Page } from 'playwright-core';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
@@ -7,16 +9,15 @@ import { freePortBase } from '../e2e/free-port-base.ts';
 import { startNetwork } from '../network/network.ts';
 import { writeMessage } from './write-message.ts';
 
-type Network = Awaited<ReturnType<typeof startNetwork>>;
+let chat: ReturnType<typeof startChat> | undefined;
+export const openChat = () => (chat ??= startChat());
 
-/** Outside the module, since a runner may load the modules of each row anew. */
-const shared = globalThis as { chat?: Promise<{ readonly network: Network; readonly browser: Browser }> };
-
-export const openChat = () =>
-  (shared.chat ??= (async () => {
-    const network = await startNetwork({ portBase: await freePortBase(), app: 'built' });
-    return { network, browser: await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS }) };
-  })());
+async function startChat() {
+  const portBase = await freePortBase();
+  const network = await startNetwork({ portBase, app: 'built' });
+  process.on('exit', () => rmSync(join('.local', String(portBase)), { recursive: true, force: true }));
+  return { network, browser: await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS }) };
+}
 
 /** Others may keep the machine busy. */
 const PATIENCE_MS = 120_000;

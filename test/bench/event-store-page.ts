@@ -36,6 +36,7 @@ function createEvent(n: number): Rumor {
 
 interface Store {
   write(events: readonly Rumor[]): Promise<unknown>;
+  set(values: ReadonlyMap<string, unknown>): Promise<unknown>;
   newestByAuthor(author: string): Promise<unknown[]>;
   newestByTag(channel: string): Promise<unknown[]>;
   kindsSince(kinds: readonly number[], since: number): Promise<unknown[]>;
@@ -44,6 +45,7 @@ interface Store {
 const tenant = getLocalDb().tenant('bench');
 const ours: Store = {
   write: (events) => Promise.all(events.map((event) => tenant.event(event))),
+  set: (values) => Promise.all(Array.from(values, ([key, value]) => getLocalDb().kv.set(key, value))),
   newestByAuthor: (author) => tenant.query([{ authors: [author], kinds: [9], limit: 50 }]),
   newestByTag: (channel) => tenant.query([{ '#channel': [channel], limit: 50 }]),
   kindsSince: (kinds, since) => tenant.query([{ kinds, since }]),
@@ -60,6 +62,7 @@ async function openPlainStore(): Promise<Store> {
   const opening = indexedDB.open('plain');
   opening.onupgradeneeded = () => {
     const store = opening.result.createObjectStore('events', { keyPath: 'id' });
+    opening.result.createObjectStore('values');
     store.createIndex('tag', 'keys', { multiEntry: true });
     store.createIndex('author', ['pubkey', 'kind', 'created_at']);
     store.createIndex('kind', ['kind', 'created_at']);
@@ -72,18 +75,25 @@ async function openPlainStore(): Promise<Store> {
     const options = { query, count: 50, direction: 'prev' } as unknown as IDBKeyRange;
     return requested<unknown[]>(index(name).getAll(options));
   };
+  const put = (name: string, write: (store: IDBObjectStore) => void) => {
+    const transaction = db.transaction(name, 'readwrite', { durability: 'relaxed' });
+    write(transaction.objectStore(name));
+    return new Promise((resolve, reject) => {
+      transaction.oncomplete = resolve;
+      transaction.onabort = () => reject(transaction.error);
+    });
+  };
   return {
-    write(events) {
-      const transaction = db.transaction('events', 'readwrite', { durability: 'relaxed' });
-      const store = transaction.objectStore('events');
-      for (const event of events) {
-        store.put({ ...event, keys: event.tags.map(([name, value]) => [name, value, event.created_at]) });
-      }
-      return new Promise((resolve, reject) => {
-        transaction.oncomplete = resolve;
-        transaction.onabort = () => reject(transaction.error);
-      });
-    },
+    write: (events) =>
+      put('events', (store) => {
+        for (const event of events) {
+          store.put({ ...event, keys: event.tags.map(([name, value]) => [name, value, event.created_at]) });
+        }
+      }),
+    set: (values) =>
+      put('values', (store) => {
+        for (const [key, value] of values) store.put(value, key);
+      }),
     newestByAuthor: (author) => newest('author', author, 9),
     newestByTag: (channel) => newest('tag', 'channel', channel),
     async kindsSince(kinds, since) {
@@ -119,6 +129,11 @@ const tasks = {
   },
   async writeHundreds(side: Side) {
     for (let n = 0; n < 5; n++) await write(side, 100);
+  },
+  async setTens({ store }: Side) {
+    for (let n = 0; n < 50; n++) {
+      await store.set(new Map(Array.from({ length: 10 }, (_, at) => [`bench:${at}`, { n, text: `value ${n}` }])));
+    }
   },
   writeThousand: (side: Side) => write(side, 1000),
   async newestByAuthor({ store }: Side) {

@@ -1,10 +1,9 @@
 // Further communities on the relays of the chat, with somebody who has joined them.
 import type { Page } from 'playwright-core';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { nowMs, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
+import { nowMs, nowSeconds, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
-import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import { editionBindingKey, everyoneEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
@@ -12,6 +11,7 @@ import { DEFAULT_EVERYONE_PERMISSIONS } from '#src/community/protocol/roster/per
 import { serializeEveryone } from '#src/community/protocol/roster/role-content.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { signCommunityListFragments } from '#src/community/sync/list/publish-fragments.ts';
 import { memberNamed, type MemberName } from '../network/seed-members.ts';
@@ -73,7 +73,8 @@ function openingOf(community: Community): Promise<NostrEvent[]> {
   const owner = memberNamed('owner');
   const write = (vsk: string, entityId: Uint8Array, content: string) => {
     const binding = editionBindingKey(community.id);
-    const head = { vsk, entityId, content, binding, actorPubkey: owner.pubkey, version: 1 };
+    const fields = { actorPubkey: owner.pubkey, version: 1, createdAtSecs: nowSeconds() };
+    const head = { ...fields, vsk, entityId, content, binding };
     return wrapControlEdition(
       buildControlEditionRumor(head),
       controlWriteKey(community),

@@ -1,10 +1,10 @@
 // A community of 1,000 members and 100 channels, 20 of them private, and the page of its owner.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { nowMs } from '#src/core/clock.ts';
+import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
-import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
-import { buildJoinRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { buildJoinRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import {
   editionBindingKey,
@@ -21,6 +21,7 @@ import { rankKeyBetween } from '#src/community/protocol/roster/reassign-rank-key
 import { serializeEveryone, serializeRoleV2 } from '#src/community/protocol/roster/role-content.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
+import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-rumor.ts';
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { startTestRelay } from '../network/relay.ts';
 import { serveBrowserPage } from './browser-page.ts';
@@ -51,7 +52,7 @@ export async function openLargeFounding(): Promise<RefoundPage['refound']> {
   const write = async (vsk: string, entityId: Uint8Array, content: string) => {
     const head = { vsk, entityId, content, binding: editionBindingKey(id), actorPubkey: owner.pubkey };
     const wrap = await wrapControlEdition(
-      buildControlEditionRumor({ ...head, version: 1 }),
+      buildControlEditionRumor({ ...head, version: 1, createdAtSecs: nowSeconds() }),
       controlWriteKey(community),
       signer,
     );

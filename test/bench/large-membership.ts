@@ -1,15 +1,14 @@
 // The list of members before the owner, in a community with 5,000 of them.
-import { chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { buildJoinRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { buildJoinRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
-import { freePortBase } from '../e2e/free-port-base.ts';
-import { startNetwork } from '../network/network.ts';
+import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-rumor.ts';
 import { seededCommunity } from '../network/seed-community.ts';
+import { openChat, signIn } from './chat.ts';
 
 const MEMBERS = 5_000;
 /** Until the device has read them all. */
@@ -18,7 +17,7 @@ const SETTLED_MS = 10_000;
 const LIST = 'section[tabindex]';
 
 export async function openManyMembers(): Promise<Page> {
-  const network = await startNetwork({ portBase: await freePortBase(), app: 'built' });
+  const { browser, network } = await openChat();
   const stream = currentGuestbookStreamKey(seededCommunity(network.info.relays));
   for (let index = 0; index < MEMBERS; index++) {
     const secretKey = generateSecretKey();
@@ -28,16 +27,13 @@ export async function openManyMembers(): Promise<Page> {
     const profile = finalizeEvent({ kind: 0, created_at: nowSeconds(), tags: [], content }, secretKey);
     for (const relay of network.relays) relay.add(wrap, profile);
   }
-  const browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
   const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
-  const { app, communityId, members } = network.info;
-  await page.goto(app);
-  await page.getByRole('button', { name: 'Enter OSTREL' }).click();
-  await page.getByLabel('Secret key or bunker URI').fill(members.find(({ name }) => name === 'owner')?.nsec ?? '');
-  await page.keyboard.press('Enter');
-  await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor({ timeout: PATIENCE_MS });
+  page.setDefaultTimeout(PATIENCE_MS);
+  await signIn(page, 'owner');
+  await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
+  const { app, communityId } = network.info;
   await page.goto(`${app}/c/${communityId}/members`);
-  await page.locator(`${LIST} h2`, { hasText: /5,\d{3}/ }).waitFor({ timeout: PATIENCE_MS });
+  await page.locator(`${LIST} h2`, { hasText: /5,\d{3}/ }).waitFor();
   await page.waitForTimeout(SETTLED_MS);
   return page;
 }

@@ -8,7 +8,7 @@ import { GIFT_WRAP_KIND, SEAL_KIND } from '#src/core/nostr/kinds.ts';
 import { takeLetters } from '#src/dm/inbox/take-letters.ts';
 import { PRIVATE_MESSAGE_KIND } from '#src/dm/protocol/kinds.ts';
 import { buildDmRumor } from '#src/dm/protocol/rumor.ts';
-import { countDm17Unread } from '#src/dm/store/count-unread.ts';
+import { countDm17Unread } from '#src/dm/read-marks/count-unread.ts';
 import type { Dm17Context } from '#src/dm/types.ts';
 
 const LETTERS = 10_000;

@@ -20,12 +20,7 @@ interface Rooms {
   readonly reloaded: MeasuredPage;
 }
 
-/** Outside the module, since a runner loads the modules of each row anew. */
-const shared = globalThis as { rooms?: Promise<Rooms> };
-
-export const longOpenRoom = (): Promise<Rooms> => (shared.rooms ??= fillRooms());
-
-async function fillRooms(): Promise<Rooms> {
+export async function longOpenRoom(): Promise<Rooms> {
   const pages = await Promise.all([arrive('farid'), arrive('greta')]);
   await pour(pages, MESSAGES);
   const [open, reloaded] = pages;

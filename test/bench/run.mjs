@@ -5,5 +5,7 @@ ensurePackages();
 ensureChromium();
 const { runnerImport } = await import('vite');
 const { module } = await runnerImport('./test/bench/run.ts', { configFile: false, logLevel: 'error' });
+const [option, row] = process.argv.slice(2);
+const isKept = option === '--row' ? await module.runRow(row) : await module.runBench(process.argv.slice(2));
 // Rows may leave browsers and servers behind.
-process.exit((await module.runBench(process.argv.slice(2))) ? 0 : 1);
+process.exit(isKept ? 0 : 1);

@@ -1,5 +1,6 @@
 // Each row does the same work twice, by our code and by a peer's, in turns within one run. Only their ratio is printed:
 // it holds on a busy machine, where times don't.
+import { spawnSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import { runnerImport } from 'vite';
 
@@ -32,14 +33,16 @@ export async function runBench(prefixes: readonly string[]): Promise<boolean> {
   );
   let missed = 0;
   for (const file of files) {
-    if (!(await runRow(file))) missed++;
+    // In a process of its own, which takes along all that the row has started and changed.
+    const { status } = spawnSync(process.execPath, ['test/bench/run.mjs', '--row', file], { stdio: 'inherit' });
+    if (status !== 0) missed++;
   }
   console.log(`\n${files.length - missed} passed, ${missed} failed`);
   return missed === 0;
 }
 
-/** A row that breaks has kept nothing, and the others still run. */
-async function runRow(file: string): Promise<boolean> {
+/** True when the row keeps its promise; one that breaks has kept nothing. */
+export async function runRow(file: string): Promise<boolean> {
   try {
     const { module } = await runnerImport<{ default: BenchRow }>(`./${ROWS}/${file}`, {
       configFile: false,

@@ -1,48 +1,47 @@
-// Running a community: its owner, a moderator, a member and a stranger, each on a device of their own. What has no screen yet
-// is done by the functions behind it, in the page of the sources; what comes of it, the others see.
+// Running a community: its owner, a moderator, a member and a stranger, each on a device of their own. The functions behind
+// the screens do it; what comes of it, the others see.
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
-import { startNetwork } from '../network/network.ts';
 import type { ActionInput, ActionName, ActionResult } from './community-tools.ts';
-import { freePortBase } from './free-port-base.ts';
+import { startNetworkWithTools } from './network-with-tools.ts';
 import { enterKey } from './steps.ts';
 
-let network: Awaited<ReturnType<typeof startNetwork>>;
+let network: Awaited<ReturnType<typeof startNetworkWithTools>>;
 let browser: Browser;
 let owner: Page;
 let moderator: Page;
 let member: Page;
 
 beforeAll(async () => {
-  network = await startNetwork({ portBase: await freePortBase(), app: 'dev' });
+  network = await startNetworkWithTools();
   browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-  // The first page has the server translate the sources; the others find that done.
-  owner = await openDevice('owner');
-  [moderator, member] = await Promise.all([openDevice('alice'), openDevice('greta')]);
+  [owner, moderator, member] = await Promise.all([openDevice('owner'), openDevice('alice'), openDevice('greta')]);
 });
 afterAll(async () => {
   await browser.close();
   await network.close();
 });
 
-/** A page of the sources loads a thousand files. */
-const SOURCES_TIMEOUT_MS = 120_000;
+/** Others may keep the machine busy. */
+const PATIENCE_MS = 120_000;
 
 /** With the community of the network open. */
 async function openDevice(name: string): Promise<Page> {
   // Else the page would ask whether to notify, once nothing has happened on it for a while.
   const context = await browser.newContext({ serviceWorkers: 'block', permissions: ['notifications'] });
   const page = await context.newPage();
-  page.setDefaultTimeout(SOURCES_TIMEOUT_MS);
+  page.setDefaultTimeout(PATIENCE_MS);
   const { app, members } = network.info;
   await page.goto(app);
   await page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ }).click();
   await enterKey(page, members.find((each) => each.name === name)!.nsec);
   await channelOn(page, 'Chat').waitFor();
-  await page.addScriptTag({ url: '/test/e2e/community-tools.ts', type: 'module' });
+  await page.evaluate(async () => {
+    await pageTools.community();
+  });
   return page;
 }
 
@@ -112,7 +111,7 @@ test('a link lets strangers in until it ends or is revoked', async () => {
     await act(moderator, 'createInviteLink', { expiresAtMs: endMs }),
   ];
   const stranger = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
-  stranger.setDefaultTimeout(SOURCES_TIMEOUT_MS);
+  stranger.setDefaultTimeout(PATIENCE_MS);
   await stranger.goto(kept);
   await stranger.getByRole('button', { name: 'Sign in to accept' }).waitFor();
   await act(moderator, 'revokeInviteLink', { url: kept });

@@ -106,5 +106,7 @@ test('the owner writes the form, a newcomer fills it in, and only the answer of 
   await newcomer.getByRole('button', { name: 'Community menu' }).click();
   await newcomer.getByRole('button', { name: 'Leave community' }).click();
   await newcomer.getByRole('alertdialog').getByRole('button', { name: 'Leave' }).click();
+  await newcomer.getByText('You have left the community.').waitFor();
+  await newcomer.getByRole('button', { name: 'Join', exact: true }).click();
   await newcomer.getByRole('heading', { name: 'Application' }).waitFor();
 });

@@ -78,13 +78,7 @@ interface Picked {
 
 const photo = (buffer: Buffer, at = 0): Picked => ({ name: `roof-${at}.jpg`, mimeType: 'image/jpeg', buffer });
 
-async function attach(page: Page, files: readonly Picked[]): Promise<void> {
-  await pickFiles(page, [...files]);
-  // Photos can be cut first, one after the other.
-  for (const { mimeType } of files) {
-    if (/jpeg|png|webp/.test(mimeType)) await page.getByRole('button', { name: 'Original' }).click();
-  }
-}
+const attach = (page: Page, files: readonly Picked[]): Promise<void> => pickFiles(page, [...files]);
 
 /** As a person does who drags a file onto the text box or pastes it there. */
 async function bring(page: Page, way: 'drop' | 'paste', { name, mimeType, buffer }: Picked): Promise<void> {

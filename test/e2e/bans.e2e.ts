@@ -1,14 +1,13 @@
-// Bans that change the keys, by the functions behind the screens, in the page of the sources.
+// Bans that change the keys, by the functions behind the screens.
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { DEFAULT_EVERYONE_PERMISSIONS, PERMISSIONS as P } from '#src/community/protocol/roster/permissions.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
-import { startNetwork } from '../network/network.ts';
-import { freePortBase } from './free-port-base.ts';
 import { on, openMemberDevice } from './member-devices.ts';
+import { startNetworkWithTools } from './network-with-tools.ts';
 
-let network: Awaited<ReturnType<typeof startNetwork>>;
+let network: Awaited<ReturnType<typeof startNetworkWithTools>>;
 let browser: Browser;
 
 beforeAll(async () => {
@@ -16,7 +15,7 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 beforeEach(async () => {
-  network = await startNetwork({ portBase: await freePortBase(), app: 'dev' });
+  network = await startNetworkWithTools();
   return () => network.close();
 });
 

@@ -109,6 +109,8 @@ test('quotes and pages show what they say, and only the services of their links 
   await messageOf(page, 'Jules went on').getByRole('button', { name: 'Show more' }).click();
   await shown(page, 'Greta said it', 'Greta Holm');
   await shown(page, 'The newsletter', 'Fifty-five knots and a ladder');
+  await shown(page, 'Nobody has this', "This event isn't on your relays.");
+  await messageOf(page, 'Nobody has this').getByRole('button', { name: 'Ask others' }).click();
   await shown(page, 'Nobody has this', "Couldn't load event abababababab…");
   await messageOf(page, 'Look at these').getByText('+2').click();
   await page.getByRole('dialog', { name: 'Pictures' }).waitFor();

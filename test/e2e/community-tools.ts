@@ -1,4 +1,4 @@
-// Runs in the page of the sources, where somebody is signed in. It does to a community what screens will do.
+// Runs in a page where somebody is signed in. It does to a community what screens will do.
 import { QueryClient } from '@tanstack/react-query';
 import { getCurrentUser } from '#src/accounts/login/current-user.ts';
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
@@ -16,7 +16,7 @@ import { joinFromInvite } from '#src/community/admin/join/join-from-invite.ts';
 import { setOverwrite } from '#src/community/admin/roles/edits/ranked-edits.ts';
 import type { OpenCommunityAccess } from '#src/community/admin/use-community-change.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';

@@ -2,6 +2,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
+import { nowSeconds } from '#src/core/clock.ts';
 import {
   buildDirectInviteRumor,
   sealDirectInvite,
@@ -11,14 +12,24 @@ import { Person } from '#src/dm/person.fixture.ts';
 import { fixedBytes, memberNamed, type MemberName } from '../network/seed-members.ts';
 import { openMemberPages } from './member-pages.ts';
 import { publish } from './publish.ts';
-import { mainChat, member, signIn } from './steps.ts';
+import { installExtension } from './page-signers.ts';
+import { mainChat, member, openLogin, signIn } from './steps.ts';
 
 const { arrive, openPage, relayUrl } = openMemberPages({ inOwnCommunity: true });
 
+const enter = (page: Page, name: MemberName) => signIn(page, member(name).nsec);
+
+async function enterByExtension(page: Page, name: MemberName): Promise<void> {
+  await installExtension(page.context(), memberNamed(name).secretKey);
+  await openLogin(page);
+  await page.getByRole('button', { name: 'Log in with Extension' }).click();
+  await page.waitForURL(mainChat());
+}
+
 /** Signed in, but not in the community any more. */
-async function arriveOutside(name: MemberName): Promise<Page> {
+async function arriveOutside(name: MemberName, login: (page: Page, name: MemberName) => Promise<void> = enter) {
   const page = await openPage();
-  await signIn(page, member(name).nsec);
+  await login(page, name);
   const threshold = page.getByText('Join OSTREL with your current account.');
   const menu = page.getByRole('button', { name: 'Community menu' });
   await menu.or(threshold).first().waitFor();
@@ -60,7 +71,7 @@ test('an invite names who has sent it, and is declined or taken', async () => {
   await greta.getByText('Ours only reaches the stairs.').first().waitFor();
 });
 
-test('a stranger’s invite loads nothing from outside before the person agrees', async () => {
+test('a stranger’s invite waits for the extension, and loads nothing from outside before the person agrees', async () => {
   const relay = relayUrl();
   const watching = 'watching.example';
   const picture = `https://${watching}/pixel.png`;
@@ -69,7 +80,7 @@ test('a stranger’s invite loads nothing from outside before the person agrees'
   const now = Math.floor(Date.now() / 1000);
   await publish(relay, await stranger.signer.signEvent({ kind: 0, tags: [], content: profile, created_at: now }));
 
-  const sven = await arriveOutside('sven');
+  const sven = await arriveOutside('sven', enterByExtension);
   const asked: string[] = [];
   sven.on('request', (request) => asked.push(request.url()));
   sven.on('websocket', (socket) => asked.push(socket.url()));
@@ -77,7 +88,7 @@ test('a stranger’s invite loads nothing from outside before the person agrees'
 
   await publish(relay, await strangersInvite(stranger, 'sven', `wss://${watching}`, picture));
   await sven.getByRole('link', { name: 'Look at your invite' }).click();
-  await sven.getByRole('button', { name: 'Requests (1)' }).click();
+  await sven.getByRole('button', { name: 'Decrypt my messages' }).click();
   await sven.getByRole('button', { name: /Free gold.*Invited by Mallory/ }).click();
   await sven.getByText('You don’t know this sender.').waitFor();
   await sven.getByRole('region', { name: 'Invited by' }).getByText('Mallory').waitFor();
@@ -103,6 +114,6 @@ async function strangersInvite(stranger: Person, name: MemberName, relay: string
     icon: image,
     banner: image,
   };
-  const rumor = buildDirectInviteRumor(bundle, stranger.pubkey);
+  const rumor = buildDirectInviteRumor(bundle, stranger.pubkey, nowSeconds());
   return wrapDirectInvite(await sealDirectInvite(rumor, reader, stranger.signer), reader);
 }

@@ -81,6 +81,16 @@ test('who leaves is out on every device, and comes back by the link', async () =
   expect(await placeOfConversation(page)).toBe(mainChat());
 });
 
+test('an invite whose relays are away opens when they are back', async () => {
+  let isCut = true;
+  await page.routeWebSocket(/./, (socket) => void (isCut ? socket.close() : socket.connectToServer()));
+  await page.goto(inject('network').inviteUrl);
+  await page.getByText("The relays of this invite don't answer.").waitFor();
+  isCut = false;
+  await page.getByRole('button', { name: 'Retry' }).click();
+  await page.getByRole('button', { name: 'Sign in to accept' }).waitFor();
+});
+
 test('a link into the own network is followed only when the person says so', async () => {
   const neighbours = await startOwnRelays();
   const sockets = () => neighbours.relays.map(({ socketCount }) => socketCount);

@@ -19,7 +19,7 @@ import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
 import { foldControlFromStore } from '#src/community/sync/control/fold-control.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
 import { readDeviceCopy } from '#src/community/sync/list/device-copy.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
@@ -68,6 +68,7 @@ Object.assign(globalThis, {
         user,
         secrets: secretKv(getLocalDb().kv),
         entryNow: () => getListData(access)?.list.entries[0] ?? entry,
+        readList: async () => {},
         changeList: (action) => changeList(access, action),
         moveApplyForm: async () => {},
         hasInviteLinks: async () => false,

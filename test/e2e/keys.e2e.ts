@@ -86,7 +86,7 @@ test(
     const lin = await openDevice('lin');
     await lin.getByText('After the change').first().waitFor();
 
-    await greta.getByRole('heading', { name: 'Join OSTREL' }).waitFor({ timeout: 120_000 });
+    await greta.getByRole('heading', { name: 'You are banned' }).waitFor({ timeout: 120_000 });
     const opened = await call(greta, 'readEverything');
     expect(opened).toContain('Before the change');
     expect(opened.filter((text) => ['After the change', 'Still here'].includes(text))).toEqual([]);

@@ -1,6 +1,6 @@
 // What people can do with a page that has just been opened, and with one that has lost its network.
 import { chromium, type Browser, type Page, type WebSocketRoute } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, inject, test } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
 import { mainChat, member, signIn } from './steps.ts';
@@ -70,6 +70,22 @@ test('what is written at once and without a network waits in the conversation, a
   await network.restore();
   await conversation(bob).getByText(place).waitFor();
   await expect.poll(() => message.count()).toBe(0);
+});
+
+test('"Enter OSTREL" says that it needs a network, and works with the next one', async () => {
+  const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  await page.route(/\/assets\/.*login-screen.*\.js$/, (route) => route.abort('internetdisconnected'));
+  await page.goto(inject('network').app);
+  const enter = page.getByRole('button', { name: 'Enter OSTREL' });
+  await enter.waitFor();
+  await page.waitForLoadState('networkidle');
+  await page.context().setOffline(true);
+  await enter.click();
+  await page.getByText('Check your connection').waitFor();
+  await page.context().setOffline(false);
+  await page.unrouteAll();
+  await enter.click();
+  await page.getByLabel('Secret key or bunker URI').waitFor();
 });
 
 /** In the long list of messages one stands for all. */

@@ -1,5 +1,5 @@
-// Devices of members who call the functions behind the screens, in the page of the sources.
-import type { Browser, Page } from 'playwright-core';
+// Devices of members who call the functions behind the screens.
+import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
 import type { NetworkInfo } from '../network/network.ts';
@@ -10,24 +10,31 @@ declare global {
   var memberTools: () => MemberTools | undefined;
 }
 
-/** A busy machine takes its time to compile all sources for the first page. */
+/** Others may keep the machine busy. */
 const OPENING_MS = 240_000;
 
 /** A member's own device, with the community open. */
 export async function openMemberDevice(browser: Browser, network: NetworkInfo, name: string): Promise<Page> {
-  const { app, communityId, mainChannelId, members } = network;
-  const { nsec, pubkey } = members.find((member) => member.name === name)!;
+  const { nsec, pubkey } = network.members.find((member) => member.name === name)!;
   const context = await browser.newContext({ serviceWorkers: 'block' });
   const login = JSON.stringify([{ id: name, type: 'nsec', pubkey, data: { nsec } }]);
   await context.addInitScript(([key, value]) => localStorage.setItem(key!, value!), [LOGIN_KEY, login]);
+  return openMemberTab(context, network);
+}
+
+/** One more tab of such a device. */
+export async function openMemberTab(context: BrowserContext, network: NetworkInfo): Promise<Page> {
+  const { app, communityId, mainChannelId } = network;
   const page = await context.newPage();
   await page.goto(`${app}/c/${communityId}/${mainChannelId}`, { timeout: OPENING_MS });
-  // As a text, since the test runner would rewrite the import. It fails while the page is still loading.
-  const load = `import('/test/e2e/member-tools.tsx').then(({ startMemberTools }) => {
-    globalThis.memberTools ??= startMemberTools('${communityId}');
-    return globalThis.memberTools()?.state.rankedRoster === true;
-  })`;
-  await expect.poll(() => page.evaluate<boolean>(load).catch(() => false), { timeout: OPENING_MS }).toBe(true);
+  const load = () =>
+    page.evaluate(async (id) => {
+      const { startMemberTools } = await pageTools.member();
+      globalThis.memberTools ??= startMemberTools(id);
+      return globalThis.memberTools()?.state.rankedRoster === true;
+    }, communityId);
+  // It fails while the page is still loading.
+  await expect.poll(() => load().catch(() => false), { timeout: OPENING_MS }).toBe(true);
   return page;
 }
 

@@ -1,25 +1,27 @@
-// Runs in the page of the sources. It does what screens will do: it binds a member's rights to functions that a test calls.
+// Runs in a page where somebody is signed in. It does what screens will do: it binds a member's rights to functions that a test calls.
 import { QueryClientProvider } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { createRoot } from 'react-dom/client';
 import { useGuestbookModeration } from '#src/community/admin/guestbook/use-guestbook-moderation.ts';
 import { useGuestbookMembers } from '#src/community/admin/guestbook/guestbook-members.ts';
+import { useChannelRekey } from '#src/community/admin/keys/use-channel-rekey.ts';
 import { useCommunityMetadata } from '#src/community/admin/metadata/use-community-metadata.ts';
 import { useRankedRoles } from '#src/community/admin/roles/use-ranked-roles.ts';
 import { useRoles } from '#src/community/admin/roles/use-roles.ts';
 import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
 import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import type { Community, ControlState, Hex64 } from '#src/community/protocol/types.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
-import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { useCommunity, useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import { NostrProvider, useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
 import { QUERY_CLIENT } from '#src/shell/layout/query-client.ts';
+import { startWithPage } from '#src/shell/ui/parts/page-wave.ts';
 import { hexToBytes } from '@noble/hashes/utils.js';
 
 const NO_POSTS = new Map();
@@ -38,6 +40,9 @@ function useTools(communityId: string) {
     metadata: useCommunityMetadata(community),
     guestbook: useGuestbookModeration(community),
     moderation: useModeration(community, []),
+    keys: useChannelRekey(community),
+    /** The names of the communities in the account's published list. */
+    listed: useSavedCommunityEntries().map(({ current }) => current.name),
     members: useGuestbookMembers(community, NO_POSTS).members,
     /** Signs and sends whatever it is told to, as no screen would. */
     forge: async (vsk: string, entity: Hex64, content: string) => {
@@ -51,6 +56,18 @@ function useTools(communityId: string) {
 }
 
 export type MemberTools = NonNullable<ReturnType<typeof useTools>>;
+
+/** Until then a page does nothing that nobody waits for. */
+export const pageIsWhole = (): Promise<void> =>
+  new Promise((resolve) => {
+    startWithPage(
+      async () => {},
+      () => {
+        resolve();
+        return () => {};
+      },
+    );
+  });
 
 /** The tools as they are now; nothing while the community is loading. */
 export function startMemberTools(communityId: string): () => MemberTools | undefined {

@@ -81,7 +81,15 @@ test('members are found, chosen and sent away together, and one who was banned i
     lin.getByText('You can rejoin with a new invite').waitFor(),
     owner.getByRole('button', { name: 'Kick 2 members' }).click(),
   ]);
-  await lin.getByRole('heading', { name: 'Join OSTREL' }).waitFor();
+  await lin.getByText('A moderator removed you from the community.').waitFor();
+  // All that is her own is still in reach.
+  await lin.getByRole('button', { name: 'Lin', exact: true }).click();
+  await lin.getByRole('menuitem', { name: 'Log out' }).waitFor();
+  await lin.keyboard.press('Escape');
+  await lin.getByRole('button', { name: 'Settings' }).click();
+  await lin.getByRole('dialog', { name: 'Settings' }).waitFor();
+  await lin.getByRole('link', { name: 'Direct messages' }).click();
+  await lin.getByRole('heading', { name: 'Messages' }).first().waitFor();
 
   await choose(owner, 'Jules Fontaine');
   await choose(owner, 'Amara Obi');

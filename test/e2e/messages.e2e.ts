@@ -3,16 +3,17 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
+import { nowSeconds, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { deliveryLock } from '#src/core/names/locks.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
-import { buildTimeoutRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { buildTimeoutRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { deriveChannelStreamKey, deriveGuestbookStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { ENCRYPTED_SEAL_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { ChannelSendInput } from '#src/community/protocol/types.ts';
+import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-rumor.ts';
 import { buildChannelRumor } from '#src/community/sync/send/build-channel-rumor.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import type { ClientFrame } from '../network/relay-frames.ts';
@@ -277,7 +278,9 @@ async function writeHistory(channelName: string): Promise<NostrEvent[]> {
   const write = async (input: ChannelSendInput, ms: number) => {
     const rumor = buildChannelRumor(input, { channel, sender: bob.pubkey, ms });
     setClockOffset(Math.min(ms, nowMs) - Date.now());
-    wraps.push(await wrapStreamSeal(await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, signer), stream));
+    wraps.push(
+      await wrapStreamSeal(await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, signer), stream, nowSeconds()),
+    );
     return rumor;
   };
   const root = await write({ content: 'old 0' }, nowMs - 20 * DAY_MS);

@@ -14,36 +14,18 @@ export async function startOwnRelays() {
   await seedAvatars(media);
   const { inviteUrl } = await seedNetwork({ relays, media, site: app });
   const seeded = relays[0].events;
-  const shared = await (await fetch(`${app}/env.js`)).text();
-  const urls = relays.map(({ url }) => url);
-  const sharedSettings = JSON.parse(shared.slice(shared.indexOf('{'), shared.lastIndexOf('}') + 1)) as {
-    readonly GIFVERSE_ORIGIN: string;
-    readonly LINK_PREVIEW_ENDPOINT: string;
-  };
-  const { GIFVERSE_ORIGIN, LINK_PREVIEW_ENDPOINT } = sharedSettings;
-  const settings = {
-    ...sharedSettings,
-    BLOSSOM_SERVERS: media.url,
-    DEFAULT_AVATAR_SERVER: media.url,
-    LOCAL_HOSTS: [...urls, media.url, GIFVERSE_ORIGIN, LINK_PREVIEW_ENDPOINT].map((url) => new URL(url).host).join(),
-    OSTREL_INVITE_URL: inviteUrl,
-  };
   return {
     relays,
     media,
     inviteUrl,
     /** A device that has never seen the community. Its program asks only these relays by itself. */
-    async openDevice(
+    openDevice(
       browser: Browser,
       options: BrowserContextOptions = {},
       asked: readonly TestRelay[] = relays,
     ): Promise<BrowserContext> {
-      // A service worker would answer before the settings can be exchanged.
-      const device = await browser.newContext({ ...options, serviceWorkers: 'block' });
-      const RELAYS = asked.map(({ url }) => url).join();
-      const body = `globalThis.ENV = ${JSON.stringify({ ...settings, RELAYS })};`;
-      await device.route('**/env.js', (route) => route.fulfill({ contentType: 'text/javascript', body }));
-      return device;
+      const places = { relays: relays.map(({ url }) => url), media: [media.url], inviteUrl } as const;
+      return openDeviceOn(browser, { ...places, asked: asked.map(({ url }) => url) }, options);
     },
     /** As at the start, for the next test and for another try of the last one. */
     reset(): void {
@@ -55,4 +37,38 @@ export async function startOwnRelays() {
     },
     close: () => Promise.all([media, ...relays].map((server) => server.close())),
   };
+}
+
+export interface DevicePlaces {
+  readonly relays: readonly string[];
+  /** Those that the program asks by itself; without it, all. */
+  readonly asked?: readonly string[];
+  readonly media: readonly [uploads: string, ...others: string[]];
+  readonly inviteUrl: string;
+}
+
+/** A device whose program finds other relays and media servers in its settings than the shared ones. */
+export async function openDeviceOn(
+  browser: Browser,
+  { inviteUrl, media, relays, asked = relays }: DevicePlaces,
+  options: BrowserContextOptions = {},
+): Promise<BrowserContext> {
+  const shared = await (await fetch(`${inject('network').app}/env.js`)).text();
+  const settings = JSON.parse(shared.slice(shared.indexOf('{'), shared.lastIndexOf('}') + 1)) as {
+    readonly GIFVERSE_ORIGIN: string;
+    readonly LINK_PREVIEW_ENDPOINT: string;
+  };
+  const { GIFVERSE_ORIGIN, LINK_PREVIEW_ENDPOINT } = settings;
+  const body = `globalThis.ENV = ${JSON.stringify({
+    ...settings,
+    RELAYS: asked.join(),
+    BLOSSOM_SERVERS: media[0],
+    DEFAULT_AVATAR_SERVER: media.at(-1),
+    LOCAL_HOSTS: [...relays, ...media, GIFVERSE_ORIGIN, LINK_PREVIEW_ENDPOINT].map((url) => new URL(url).host).join(),
+    OSTREL_INVITE_URL: inviteUrl,
+  })};`;
+  // A service worker would answer before the settings can be exchanged.
+  const device = await browser.newContext({ ...options, serviceWorkers: 'block' });
+  await device.route('**/env.js', (route) => route.fulfill({ contentType: 'text/javascript', body }));
+  return device;
 }

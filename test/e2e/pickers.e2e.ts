@@ -56,12 +56,13 @@ test('on a phone the sheet leads to a photo, which is turned and arrives so', as
   const [chooser] = await Promise.all([alice.waitForEvent('filechooser'), button(alice, 'Photos').tap()]);
   const photo = { mimeType: 'image/jpeg', buffer: await drawPhoto(alice) };
   await chooser.setFiles(['one.jpg', 'two.jpg'].map((name) => ({ ...photo, name })));
+  // Nobody wants to send the second one after all.
+  await button(alice, 'Remove two.jpg').tap();
+  await button(alice, 'Edit one.jpg').tap();
+  await button(alice, 'Edit photo').tap();
   await button(alice, 'Rotate').tap();
   await button(alice, 'Apply crop').tap();
-  // Nobody wants to send the second one after all.
-  await expect.poll(() => button(alice, 'Reset').isEnabled()).toBe(true);
-  await button(alice, 'Cancel').tap();
-  await button(alice, 'Edit one.jpg').waitFor();
+  await expect.poll(() => alice.getByRole('list', { name: 'Attachments' }).locator('[aria-busy]').count()).toBe(0);
   await send(alice, 'The mast from below');
 
   const picture = article(bob, 'The mast from below').locator('img').last();

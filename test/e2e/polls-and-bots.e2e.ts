@@ -71,6 +71,7 @@ test('a command of a bot is found, filled in and sent from the keyboard alone', 
 
   const run = article(alice, 'ran /wind with Kettle');
   await run.click({ button: 'right' });
+  await alice.getByRole('menuitem', { name: 'Advanced' }).click();
   await alice.getByRole('menuitem', { name: 'View event JSON' }).click();
   const json = await alice.getByRole('dialog', { name: 'Event JSON' }).locator('pre').innerText();
   await alice.keyboard.press('Escape');

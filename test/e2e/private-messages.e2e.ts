@@ -96,15 +96,58 @@ test('four people talk in a group, and each sees who it is with', async () => {
     tomas.getByRole('button', { name: 'Attach', exact: true }).click(),
   ]);
   await chooser.setFiles({ name: 'poster.png', mimeType: 'image/png', buffer: Buffer.from(drawPortrait('tomas')) });
-  await tomas.getByRole('button', { name: 'Original' }).click();
   await composer(tomas).fill('This one?');
   await tomas.getByRole('button', { name: 'Send message' }).click();
   // Faces are smaller.
   const isShown = (pictures: Element[]) =>
     pictures.some((picture) => (picture as HTMLImageElement).naturalWidth > 0 && picture.clientWidth > 60);
   await expect.poll(() => messageOf(farid, 'This one?').locator('img').evaluateAll(isShown)).toBe(true);
+  await farid.keyboard.press('Control+k');
+  await farid.getByRole('combobox').fill('This one');
+  const found = farid.getByRole('option', { name: /This one\?/ });
+  await found.waitFor();
+  expect(await found.textContent()).not.toContain('http');
+  await farid.keyboard.press('Escape');
   await say(farid, 'I bring the long cable');
   await Promise.all([ines, tomas, yuki].map((page) => messageOf(page, 'I bring the long cable').waitFor()));
+});
+
+test('a member is no stranger, and a link to a message leads whoever takes part to it', async () => {
+  const [farid, lin] = (['farid', 'lin'] as const).map((name) => new Person([], memberNamed(name).secretKey));
+  const nobody = { kind: 3, tags: [], content: '', created_at: now() };
+  await publish(relayUrl(), await lin!.signer.signEvent(nobody));
+  const [from, to] = await Promise.all([arrive('farid'), arrive('lin')]);
+  await startWith(from, 'Lin');
+  await say(from, 'The ladder is in the yard');
+  await rowOf(to, /^Farid.* The ladder is in the yard Unread messages/).waitFor();
+  expect(
+    await list(to)
+      .getByRole('button', { name: /^Message requests/ })
+      .count(),
+  ).toBe(0);
+
+  await messageOf(from, 'The ladder is in the yard').click({ button: 'right' });
+  await from.getByRole('menuitem', { name: 'Copy message link' }).click();
+  const link = await from.evaluate(() => navigator.clipboard.readText());
+  const steps = Array.from({ length: 40 }, (_, at) =>
+    farid!.rumor([lin!], { content: `Step ${at}`, createdAt: now() }),
+  );
+  for (const step of steps) await publish(relayUrl(), await farid!.letter(lin!, step));
+  await composer(from).fill(link);
+  await composer(from).press('Enter');
+  await rowOf(to, /^Farid/).click();
+  await to.getByRole('link', { name: /Direct message.*The ladder is in the yard/ }).click();
+  await to.waitForURL(/\/dm\/[^/]+\/m\//);
+  const isOnScreen = (row: Element) => {
+    const { bottom, top } = row.getBoundingClientRect();
+    return top >= 0 && bottom <= innerHeight;
+  };
+  await expect.poll(() => messageOf(to, 'The ladder is in the yard').first().evaluate(isOnScreen)).toBe(true);
+
+  await list(to).getByRole('button', { name: 'Search conversations' }).click();
+  await to.getByPlaceholder('Search messages or people…').fill('ladder');
+  await rowOf(to, /ladder/).click();
+  await to.waitForURL(/\/dm\/[^/]+\/m\//);
 });
 
 test('a stranger waits apart and loads nothing, until the first answer', async () => {
@@ -156,6 +199,9 @@ test('what is pinned stands first, and what is closed comes back with the next m
   await choose(sven, 'Lin', 'Pin');
   await list(sven).getByRole('heading', { name: 'Pinned' }).waitFor();
   expect(await list(sven).getByRole('link').first().textContent()).toContain('Lin');
+  await sven.keyboard.press('Control+k');
+  await expect.poll(() => sven.getByRole('option').first().textContent()).toContain('Lin');
+  await sven.keyboard.press('Escape');
 
   await choose(sven, 'Amara', 'Close DM');
   await sven.getByText('Select a conversation').waitFor();

@@ -1,5 +1,4 @@
-// Who may do what in a community, on the devices of several members. The tests call the functions behind the screens in
-// the page of the sources.
+// Who may do what in a community, on the devices of several members. The tests call the functions behind the screens.
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -14,11 +13,10 @@ import {
 } from '#src/community/protocol/roster/permissions.ts';
 import { serializeRoleV2 } from '#src/community/protocol/roster/role-content.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
-import { startNetwork } from '../network/network.ts';
-import { freePortBase } from './free-port-base.ts';
 import { on, openMemberDevice } from './member-devices.ts';
+import { startNetworkWithTools } from './network-with-tools.ts';
 
-let network: Awaited<ReturnType<typeof startNetwork>>;
+let network: Awaited<ReturnType<typeof startNetworkWithTools>>;
 let browser: Browser;
 
 beforeAll(async () => {
@@ -26,7 +24,7 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 beforeEach(async () => {
-  network = await startNetwork({ portBase: await freePortBase(), app: 'dev' });
+  network = await startNetworkWithTools();
   return () => network.close();
 });
 

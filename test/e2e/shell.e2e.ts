@@ -1,5 +1,5 @@
 // The frame of the program on a phone, a tablet and a desk, by finger, mouse and keyboard.
-import { chromium, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
+import { chromium, type Browser, type BrowserContextOptions, type Locator, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
@@ -115,5 +115,45 @@ test('the channel column is widened and folded by keyboard, and stays so', async
   await expect.poll(width).toBe(232);
   await page.goBack();
   await page.waitForURL(mainChat());
+  await page.context().close();
+});
+
+test("on a phone the browser's Back closes what lies on top, and nothing else", async () => {
+  const page = await openPage(PHONE);
+  await signIn(page, member('alice').nsec);
+  await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
+  const menu = page.getByRole('main').getByRole('button', { name: 'More options' });
+  const card = page.getByRole('dialog', { name: 'Profile', exact: true });
+  const farid = page.getByRole('article').filter({ hasText: 'I bring the long cable' }).getByRole('button').first();
+  const ways: (readonly [open: () => Promise<void>, shown: Locator])[] = [
+    [() => menu.tap(), page.getByRole('menu')],
+    [
+      async () => {
+        await menu.tap();
+        await page.getByRole('menuitem', { name: 'Members' }).tap();
+      },
+      page.getByRole('dialog', { name: 'Members' }),
+    ],
+    [() => farid.tap(), card],
+    [() => page.getByRole('button', { name: 'Emoji / Stickers' }).tap(), page.locator('em-emoji-picker')],
+  ];
+  for (const [open, shown] of ways) {
+    await open();
+    await shown.waitFor();
+    await page.goBack();
+    await shown.waitFor({ state: 'hidden' });
+    expect(page.url()).toBe(mainChat());
+  }
+
+  await farid.tap();
+  await page.getByRole('button', { name: 'View profile', exact: true }).tap();
+  await card.getByRole('button', { name: 'More actions' }).first().tap();
+  await page.getByRole('menu').waitFor();
+  await page.goBack();
+  await page.getByRole('menu').waitFor({ state: 'hidden' });
+  expect(await card.isVisible()).toBe(true);
+  await page.goBack();
+  await card.waitFor({ state: 'hidden' });
+  expect(page.url()).toBe(mainChat());
   await page.context().close();
 });

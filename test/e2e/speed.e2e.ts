@@ -5,7 +5,7 @@ import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
 import { measurePageScripts } from '../page-scripts.ts';
 import { startOwnRelays } from './own-relays.ts';
-import { mainChat, member, pickFiles, signIn } from './steps.ts';
+import { mainChat, member, signIn } from './steps.ts';
 
 const PROGRAM = /\/assets\/start-.*\.js/;
 
@@ -116,11 +116,22 @@ async function mostStyled(work: () => Promise<void>): Promise<number> {
 
 test('a dialog opens and closes without a new style for the page behind it', async () => {
   const all = await page.locator('#root *').count();
-  const styled = await mostStyled(async () => {
-    await pickFiles(page, { name: 'roof.png', mimeType: 'image/png', buffer: Buffer.from('no picture') });
-    await page.getByRole('dialog').getByRole('alert').waitFor();
+  const dialog = page.getByRole('dialog');
+  const open = async () => {
+    if (!(await dialog.isVisible())) await page.keyboard.press('Control+k');
+    return dialog.isVisible();
+  };
+  const close = async () => {
     await page.keyboard.press('Escape');
-    await page.getByRole('dialog').waitFor({ state: 'detached' });
+    await dialog.waitFor({ state: 'detached' });
+  };
+  // Right after the page has opened it may not listen yet.
+  await expect.poll(open).toBe(true);
+  await close();
+  const styled = await mostStyled(async () => {
+    await page.keyboard.press('Control+k');
+    await dialog.waitFor();
+    await close();
   });
   expect(styled).toBeGreaterThan(0);
   expect(styled).toBeLessThan(all / 2);

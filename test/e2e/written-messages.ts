@@ -2,7 +2,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { inject } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
+import { nowSeconds, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
@@ -36,7 +36,7 @@ export async function writeMessages(
     setClockOffset(ms - Date.now());
     const rumor = buildChannelRumor({ content: text, extraTags: tags }, { channel, sender: pubkey, ms });
     const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, new SecretKeySigner(secretKey));
-    wraps.push(await wrapStreamSeal(seal, stream));
+    wraps.push(await wrapStreamSeal(seal, stream, nowSeconds()));
   }
   resetClockOffset();
   return wraps;

@@ -16,6 +16,8 @@ export interface AppServerOptions {
   readonly socketPort: number;
   /** Holds the built app. */
   readonly folder: string;
+  /** Where it is built already. */
+  readonly builtIn?: string;
   readonly settings: Readonly<Record<string, string>>;
   /** Where the built app is served once more, and what is different there. */
   readonly second: { readonly port: number; readonly settings: Readonly<Record<string, string>> };
@@ -62,16 +64,24 @@ async function serveSources({ port, socketPort }: AppServerOptions, settings: st
   return server;
 }
 
-async function serveBuilt({ port, folder, second, settings }: AppServerOptions) {
-  const root = resolve(folder, 'app');
+/** `script` is a module that comes with each page. */
+export async function buildApp(folder: string, script?: string): Promise<void> {
   process.env.OSTREL_LOOPBACK = '1';
   // This process was started for something else, and the build would believe that it is for developers.
   process.env.NODE_ENV = 'production';
+  const tag = { tag: 'script', attrs: { type: 'module', src: `/${script}` } };
+  const addScript = { name: 'add-script', transformIndexHtml: { order: 'pre', handler: () => [tag] } } as const;
   await build({
     mode: 'production',
     logLevel: 'warn',
-    build: { outDir: root, emptyOutDir: true, reportCompressedSize: false },
+    plugins: script ? [addScript] : [],
+    build: { outDir: resolve(folder), emptyOutDir: true, reportCompressedSize: false },
   });
+}
+
+async function serveBuilt({ port, folder, builtIn, second, settings }: AppServerOptions) {
+  const root = resolve(builtIn ?? join(folder, 'app'));
+  if (!builtIn) await buildApp(root);
   const servers = await Promise.all([
     serveFolder(root, port, scriptOf(settings)),
     serveFolder(root, second.port, scriptOf({ ...settings, ...second.settings })),

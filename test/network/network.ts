@@ -30,6 +30,8 @@ export interface NetworkOptions {
   /** The first of the ports; see `PORTS`. */
   readonly portBase: number;
   readonly app: AppKind;
+  /** A folder in which the app is built already. */
+  readonly builtIn?: string;
 }
 
 const PORTS = { app: 0, openRelay: 1, guardedRelay: 2, media: 3, devSocket: 4, gifs: 5, previews: 6, appWithForm: 7 };
@@ -37,7 +39,7 @@ const PORTS = { app: 0, openRelay: 1, guardedRelay: 2, media: 3, devSocket: 4, g
 /** Describes the network that started last. */
 const NEWEST = '.local/network.json';
 
-export async function startNetwork({ portBase, app }: NetworkOptions) {
+export async function startNetwork({ portBase, app, builtIn }: NetworkOptions) {
   const folder = join('.local', String(portBase));
   const site = `http://localhost:${portBase + PORTS.app}`;
   const siteWithForm = `http://localhost:${portBase + PORTS.appWithForm}`;
@@ -61,6 +63,7 @@ export async function startNetwork({ portBase, app }: NetworkOptions) {
     port: portBase + PORTS.app,
     socketPort: portBase + PORTS.devSocket,
     folder,
+    builtIn,
     second: {
       port: portBase + PORTS.appWithForm,
       settings: { PUBLIC_WEB_ORIGIN: siteWithForm, OSTREL_APPLY: applicationForm },
@@ -102,7 +105,7 @@ export async function startNetwork({ portBase, app }: NetworkOptions) {
     async close() {
       const servers = [push, server, media, gifs, previews, ...relays];
       await Promise.allSettled(servers.map((each) => each.close()));
-      await rm(join(folder, 'network.json'), { force: true });
+      await rm(folder, { recursive: true, force: true });
       await withdraw(site);
     },
   };

@@ -24,6 +24,10 @@ export interface RelayScript {
   readonly refuseEvents?: string | ((event: NostrEvent) => string | undefined);
   /** Refuses logins with this reason, or with what the function returns for one. */
   readonly refuseLogins?: string | ((event: NostrEvent) => string | undefined);
+  /** Takes such events and logins without saying so. */
+  readonly takesSilently?: (event: NostrEvent) => boolean;
+  /** Longer frames get a notice that says only that. */
+  readonly maxChars?: number;
   /** Closes requests with this reason, or with what the function returns for one. */
   readonly closeRequests?: string | ((filters: readonly NostrFilter[]) => string | undefined);
   /** Reads everything, keeps nothing and says nothing. */
@@ -186,7 +190,11 @@ class MemoryRelay implements TestRelay {
       name: `Local relay ${this.#host}`,
       description: 'Keeps everything in memory and forgets it when it ends.',
       supported_nips: [1, 9, 11, 40, 42, 50],
-      limitation: { max_limit: this.#maxEvents, auth_required: this.#script.login === 'everyone' },
+      limitation: {
+        max_limit: this.#maxEvents,
+        max_message_length: this.#script.maxChars,
+        auth_required: this.#script.login === 'everyone',
+      },
     };
     response.end(JSON.stringify(information));
   }
@@ -212,6 +220,10 @@ class MemoryRelay implements TestRelay {
     this.received.push(frame);
     if (this.received.length > MAX_FRAMES_KEPT) this.received.splice(0, MAX_FRAMES_KEPT / 10);
     if (this.#script.silent) return;
+    if (text.length > (this.#script.maxChars ?? Infinity)) {
+      this.#send(client, ['NOTICE', 'payload reached size limit.']);
+      return;
+    }
     const [type, subject, ...rest] = frame;
     if (type === 'EVENT' && isEvent(subject)) this.#answerEvent(client, subject, this.#publish(client, subject));
     else if (type === 'AUTH' && isEvent(subject)) this.#answerEvent(client, subject, this.#logIn(client, subject));
@@ -221,6 +233,7 @@ class MemoryRelay implements TestRelay {
   }
 
   #answerEvent(client: Client, event: NostrEvent, refusal = ''): void {
+    if (refusal === '' && this.#script.takesSilently?.(event)) return;
     // What is there already counts as taken (NIP-01), though a script can refuse it, as some relays do.
     const taken = refusal === '' || (refusal.startsWith('duplicate:') && refusal !== this.#script.refuseEvents);
     this.#send(client, ['OK', event.id, taken, refusal]);

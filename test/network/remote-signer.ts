@@ -79,6 +79,8 @@ export function startRemoteSigner(
     const text = nip44.decrypt(content, nip44.getConversationKey(signerKey, client));
     const request = JSON.parse(text) as SignerRequest;
     requests.push(request);
+    // Many read only events that name their author, and say nothing to others.
+    if (request.method === 'sign_event' && !(JSON.parse(request.params[0] ?? '') as Partial<NostrEvent>).pubkey) return;
     const { delayMs, silent, refuse, otherAccount = accountKey, rewrite } = script;
     if (silent) return;
     if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));

@@ -3,7 +3,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { getPublicKey } from 'nostr-tools/pure';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { deviceMs, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
+import { deviceMs, nowSeconds, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { applyFormNaddr, buildApplyFormEvent, deriveApplyFormKey } from '#src/community/admin/apply/apply-form.ts';
@@ -11,10 +11,10 @@ import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
-import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import { sealPrivateChannelMetadata } from '#src/community/protocol/editions/seal-private-channel.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
-import { buildJoinRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { buildJoinRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
 import { buildInviteBundleEvent } from '#src/community/protocol/invites/bundle-events.ts';
 import { buildInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { INVITE_TOKEN_BYTES } from '#src/community/protocol/invites/invite-secrets.ts';
@@ -26,6 +26,7 @@ import {
 } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
+import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-rumor.ts';
 import { REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { EDITION, ENCRYPTED_SEAL_KIND, CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { serializeGrant } from '#src/community/protocol/roster/grant-content.ts';
@@ -237,7 +238,7 @@ const writeGuestbook = (community: Community, foundedMs: number): Promise<NostrE
 function writeInvite(community: Community): Promise<NostrEvent> {
   const { control_root: _, ...material } = joinMaterialFromCommunity(community, { relays: [...community.relays] });
   const bundle = { ...material, channels: [], description: DESCRIPTION, creator_npub: OWNER.pubkey, meta_v: 1 };
-  return buildInviteBundleEvent(bundle, INVITE.token, INVITE.signerSecret);
+  return buildInviteBundleEvent(bundle, INVITE.token, INVITE.signerSecret, nowSeconds());
 }
 
 /** Where a build names it, people join by application. */
@@ -296,7 +297,7 @@ async function writeConversation(
     events.push(
       await at(ms, async () => {
         const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, signerOf(member));
-        return wrapStreamSeal(seal, stream);
+        return wrapStreamSeal(seal, stream, nowSeconds());
       }),
     );
     return rumor;

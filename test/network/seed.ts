@@ -17,7 +17,7 @@ export interface SeededMember {
 }
 
 export interface SeedPlaces {
-  readonly relays: readonly TestRelay[];
+  readonly relays: readonly Pick<TestRelay, 'add' | 'url'>[];
   readonly media: MediaServer;
   /** The address of the web app, which invite links begin with. */
   readonly site: string;

@@ -1,10 +1,42 @@
-import type { StormMessage, WrittenMessage } from './storm-device.ts';
+import { expect } from 'vitest';
+import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import { channelStream } from '../e2e/written-messages.ts';
+import type { TestRelay } from '../network/relay.ts';
+import type { StormDevice, StormMessage, WrittenMessage } from './storm-device.ts';
+
+/** After the storm. Relays that were away get a pause of some minutes, and a busy machine needs its time. */
+export const CALM_MS = 400_000;
 
 /** Faults put messages an hour off. On a busy machine a page can take its time between Enter and the date. */
 const CLOCK_TOLERANCE_MS = 60_000;
 
+/** Waits until every device, and one that has seen nothing of the storm, holds and shows the same. */
+export async function expectOneConversation(
+  { relays }: { readonly relays: readonly TestRelay[] },
+  stormy: readonly StormDevice[],
+  written: readonly WrittenMessage[],
+  openNewDevice: () => Promise<StormDevice>,
+): Promise<void> {
+  for (const relay of relays) relay.script();
+  await Promise.all(stormy.map((device) => device.comeOnline()));
+  const devices = [...stormy, await openNewDevice()];
+  const read = async () =>
+    new Map(await Promise.all(devices.map(async (device) => [device.name, await device.stored()] as const)));
+  const faults = async () => {
+    const found = findFaults(written, await read(), await Promise.all(relays.map(textsOn)));
+    log(`${found.length} faults`, found);
+    return found;
+  };
+  await expect.poll(faults, { timeout: CALM_MS, interval: 2_000 }).toEqual([]);
+
+  const conversation = [...(await read()).values()][0]!.map(({ text }: StormMessage) => text);
+  for (const device of devices) {
+    await expect.poll(() => device.shown(conversation[0]!), { timeout: CALM_MS }).toEqual(conversation);
+  }
+}
+
 /** One line for each message that a device lacks, has twice or has in the wrong place. */
-export function findFaults(
+function findFaults(
   written: readonly WrittenMessage[],
   devices: ReadonlyMap<string, readonly StormMessage[]>,
   relays: readonly (readonly string[])[],
@@ -33,3 +65,21 @@ export function findFaults(
   }
   return faults;
 }
+
+/** What a member can read there. */
+async function textsOn({ events }: TestRelay): Promise<string[]> {
+  const group = channelStream('chat');
+  return events.flatMap((event) => {
+    if (event.pubkey !== group.pk) return [];
+    try {
+      return openStreamRumor(event, group).content;
+    } catch {
+      return [];
+    }
+  });
+}
+
+export const log = (...words: unknown[]) => {
+  if (process.env.STORM_LOG)
+    console.log(...words.map((word) => (typeof word === 'string' ? word : JSON.stringify(word))));
+};

@@ -23,10 +23,21 @@ export interface StormTurn {
   readonly devices: readonly DeviceTurn[];
 }
 
+/** One message, written in one of a device's tabs. */
+export interface TabRound {
+  readonly relays: readonly RelayFault[];
+  readonly writer: number;
+  readonly text: string;
+  /** In half of the rounds: the tab that is closed so many milliseconds after Enter. */
+  readonly closing?: { readonly tab: number; readonly afterMs: number };
+}
+
 const HOUR_MS = 3_600_000;
 const WORDS = 'rain gust cable mast roof bolt rope valve lamp gull ladder fuse tar rust sail copper'.split(' ');
 /** One message in the time in which the program lets one more out. */
 const MAX_WRITINGS = 2;
+/** How long a page is there after Enter. */
+const ENDS_AFTER_MS = [0, 20, 100, 300, 1_500];
 
 export function planStorm(seed: number, turnCount: number, deviceCount: number, relayCount: number): StormTurn[] {
   const random = seededRandom(seed);
@@ -45,7 +56,7 @@ export function planStorm(seed: number, turnCount: number, deviceCount: number, 
     if (fault === 1) return { isFull: false, writings, clockAheadMs: pick([-HOUR_MS, 0, HOUR_MS]) };
     if (fault === 2 || before?.isFull) return { isFull: false, writings };
     const last = writings.pop()!;
-    return { isFull: false, writings: [...writings, { ...last, crashAfterMs: pick([0, 20, 100, 300, 1_500]) }] };
+    return { isFull: false, writings: [...writings, { ...last, crashAfterMs: pick(ENDS_AFTER_MS) }] };
   };
   const turns: StormTurn[] = [];
   for (let at = 0; at < turnCount; at++) {
@@ -55,6 +66,18 @@ export function planStorm(seed: number, turnCount: number, deviceCount: number, 
     });
   }
   return turns;
+}
+
+export function planTabRounds(seed: number, count: number, tabCount: number, relayCount: number): TabRound[] {
+  const random = seededRandom(seed);
+  const below = (limit: number) => Math.floor(random() * limit);
+  const pick = <Item>(items: readonly Item[]) => items[below(items.length)]!;
+  return Array.from({ length: count }, (_, at) => ({
+    relays: Array.from({ length: relayCount }, () => pick(RELAY_FAULTS)),
+    writer: below(tabCount),
+    text: `Storm ${String(at + 1).padStart(3, '0')} ${pick(WORDS)} ${pick(WORDS)}`,
+    ...(below(2) === 0 && { closing: { tab: below(tabCount), afterMs: pick(ENDS_AFTER_MS) } }),
+  }));
 }
 
 /** Numbers from 0 to 1, the same for the same seed. */

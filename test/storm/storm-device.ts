@@ -30,6 +30,8 @@ interface Weather {
 type StormyPage = typeof globalThis & { stormWeather: Weather };
 
 const LASTING_MS = 1_000;
+/** A busy machine takes its time to open a page. */
+const PATIENCE_MS = 120_000;
 
 export class StormDevice {
   readonly name: string;
@@ -52,18 +54,39 @@ export class StormDevice {
     return device;
   }
 
+  /** One more tab of a device on which somebody is signed in. */
+  static async openTab(name: string, context: BrowserContext): Promise<StormDevice> {
+    const tab = new StormDevice(name, context, await context.newPage());
+    await tab.#open();
+    return tab;
+  }
+
   async takeTurn({ clockAheadMs, isFull, writings }: DeviceTurn): Promise<WrittenMessage[]> {
     await this.#change({ isFull, ...(clockAheadMs !== undefined && { clockAheadMs }) });
     const written: WrittenMessage[] = [];
     for (const { crashAfterMs, text } of writings) {
-      await this.#composer.fill(text);
-      const ms = Date.now();
-      await this.#composer.press('Enter');
-      written.push({ text, ms, lasts: crashAfterMs === undefined || crashAfterMs >= LASTING_MS });
-      if (crashAfterMs === undefined || crashAfterMs >= LASTING_MS) await this.#row(text).waitFor();
+      written.push(await this.write(text, crashAfterMs));
       if (crashAfterMs !== undefined) await this.#crash(crashAfterMs);
     }
     return written;
+  }
+
+  /** `endsAfterMs`: how long the page will be there afterwards. */
+  async write(text: string, endsAfterMs = LASTING_MS): Promise<WrittenMessage> {
+    await this.#composer.fill(text);
+    const ms = Date.now();
+    await this.#composer.press('Enter');
+    const lasts = endsAfterMs >= LASTING_MS;
+    if (lasts) await this.#row(text).waitFor();
+    return { text, ms, lasts };
+  }
+
+  /** Somebody closes this tab, and soon opens one again. */
+  async close(afterMs: number): Promise<void> {
+    await this.#page.waitForTimeout(afterMs);
+    await this.#page.close();
+    this.#page = await this.#context.newPage();
+    await this.#open();
   }
 
   makeRoom = (): Promise<void> => this.#change({ isFull: false });
@@ -119,12 +142,17 @@ export class StormDevice {
     await crashed;
     await this.#page.close();
     this.#page = await this.#context.newPage();
+    await this.#open();
+  }
+
+  async #open(): Promise<void> {
     await this.#prepare();
     await this.#page.goto(mainChat());
     await this.#composer.waitFor();
   }
 
   async #prepare(): Promise<void> {
+    this.#page.setDefaultTimeout(PATIENCE_MS);
     await this.#page.addInitScript(makeStormy, this.#weather);
     const folder = process.env.STORM_LOG;
     if (!folder) return;

@@ -15,11 +15,14 @@ import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
 import { until } from '#src/core/until.fixture.ts';
 import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import { LiveSettings } from '../settings/live/live-settings.tsx';
+import { noteRelayChoice } from '../settings/live/relay-choices.ts';
 import { useKnownPeers } from './follows/use-known-peers.ts';
 import { useCachedGroupListServers } from './groups/group-list-copy.ts';
 import { useUserGroupList, useUserGroupListMutation } from './groups/use-user-group-list.ts';
 import { MuteListProvider } from './mutes/mute-list-provider.tsx';
 import { useBlockToggle } from './mutes/use-block-toggle.ts';
+import { SEARCH_RELAY_LIST_KIND } from './search-relays/search-relay-list.ts';
+import { useSearchRelayList } from './search-relays/use-search-relay-list.ts';
 import {
   edition,
   newestOn,
@@ -126,6 +129,20 @@ test('whoever is blocked right after somebody else stays out of sight while the 
   seen.clear();
   await act(() => Promise.all([first, second]));
   expect([...seen]).toEqual(['true,true']);
+});
+
+test('relays that were chosen without a network outlast the account’s older list, and give way to a later one', async () => {
+  const listOf = (url: string, created_at: number) =>
+    edition({ kind: SEARCH_RELAY_LIST_KIND, created_at, tags: [['relay', url]] });
+  network.relays[0].add(listOf('wss://old.example', 1_000));
+  settings.updateConfig((config) => ({ ...config, searchRelays: ['wss://chosen.example'] }));
+  noteRelayChoice(pubkey, SEARCH_RELAY_LIST_KIND);
+  const list = await show(useSearchRelayList, [user], <LiveSettings />);
+  await until(() => expect(list.current.relays).toEqual(['wss://old.example']));
+  expect(settings.getConfig().searchRelays).toEqual(['wss://chosen.example']);
+
+  network.relays[0].add(listOf('wss://later.example', nowSeconds() + 5));
+  await until(() => expect(settings.getConfig().searchRelays).toEqual(['wss://later.example']));
 });
 
 test('a block outlives a newer list from a relay that could not be asked', async () => {

@@ -4,22 +4,31 @@ import { useSettings } from '#src/core/config/use-setting.ts';
 import { dmReadKey, groupReadKey } from '#src/core/names/room-keys.ts';
 import { communityLevelKey, effectiveNotifLevels, groupLevelKey, withNotifLevel } from './notification-levels.ts';
 
+/** "answers": replies and reactions to the person's own messages. Nobody chooses it for a single room. */
+export type RoomLevel = NotifLevel | 'answers';
+
 /** What each room of the account may notify of, and the way to change it. */
 export function useNotificationLevels() {
   const { updateConfig } = useAppContext();
   const config = useSettings(...NOTIFICATION_CONFIG_KEYS);
   const levels = effectiveNotifLevels(config);
-  const { allGroupMessages, directMessages, mentions } = config.pushPrefs;
-  const ofRooms: NotifLevel = allGroupMessages ? 'all' : mentions ? 'mentions' : 'nothing';
+  const { allGroupMessages, directMessages, mentions, reactions, replies } = config.pushPrefs;
+  const ofRooms: RoomLevel = allGroupMessages
+    ? 'all'
+    : mentions
+      ? 'mentions'
+      : replies || reactions
+        ? 'answers'
+        : 'nothing';
   return {
     /** What was chosen for exactly this room. */
     getLevel: (key: string): NotifLevel | undefined => levels.get(key),
     setLevel: (key: string, level: NotifLevel | undefined): void =>
       updateConfig((current) => withNotifLevel(current, key, level)),
-    communityLevel: (key: string): NotifLevel => levels.get(communityLevelKey(key)) ?? ofRooms,
-    channelLevel: (relay: string, group: string): NotifLevel =>
+    communityLevel: (key: string): RoomLevel => levels.get(communityLevelKey(key)) ?? ofRooms,
+    channelLevel: (relay: string, group: string): RoomLevel =>
       levels.get(groupLevelKey(relay, group)) ?? levels.get(communityLevelKey(relay)) ?? ofRooms,
-    tavrineChannelLevel: (prefix: string, communityId: string, channelId: string): NotifLevel =>
+    tavrineChannelLevel: (prefix: string, communityId: string, channelId: string): RoomLevel =>
       levels.get(groupReadKey(`${prefix}:${communityId}`, channelId)) ??
       levels.get(`${prefix}:${communityId}`) ??
       ofRooms,

@@ -6,6 +6,7 @@ import type { PageExtension } from '../signers/extension-signer.ts';
 import { isRemoteSignerConnected, OutsideSigner } from '../signers/outside-signer.ts';
 import { PowCachingSigner } from '../signers/pow-caching-signer.ts';
 import { NsecSigner, SecretKeySigner } from '../signers/secret-key-signer.ts';
+import { SignerSilentError } from '../signers/signer-silence.ts';
 import { withSignerNudge, type SignerNudgeOptions } from '../signers/signer-with-nudge.ts';
 import { openLoginKey, type KeyLogin, type LoginRecord } from './login-record.ts';
 
@@ -30,7 +31,7 @@ export function createSigner(login: LoginRecord): Signer {
       return new NsecSigner(() => openKey(login));
     case 'bunker': {
       const clientSigner = new SecretKeySigner(() => openKey(login));
-      return new OutsideSigner(({ openRemoteSigner }) => openRemoteSigner(login.data, clientSigner));
+      return new OutsideSigner(({ openRemoteSigner }) => openRemoteSigner(login.data, clientSigner, login.pubkey));
     }
     case 'extension':
       return new OutsideSigner(({ openExtension }) => openExtension(), extensionOffers);
@@ -66,6 +67,7 @@ async function openKey(login: KeyLogin): Promise<Uint8Array> {
   } catch (cause) {
     // Nobody may log out, and lose the key with it, for what passes by itself.
     const isLost = !(cause instanceof VaultError) || cause.code === 'unreadable';
-    throw new Error(translate(isLost ? KEY_MESSAGES.unreadable : KEY_MESSAGES.locked), { cause });
+    if (isLost) throw new Error(translate(KEY_MESSAGES.unreadable), { cause });
+    throw new SignerSilentError(translate(KEY_MESSAGES.locked), { cause });
   }
 }

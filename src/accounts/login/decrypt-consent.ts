@@ -6,7 +6,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { DECRYPT_CONSENT_KEY } from '#src/core/names/storage-keys.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { hasDecryptCache } from '../signers/pow-caching-signer.ts';
 
 export type DecryptConsent = 'allowed' | 'declined';

@@ -5,7 +5,7 @@ import { deviceMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { readLocal, readLocalObject, watchOtherTabsLocal, writeLocal } from '#src/core/local-storage.ts';
 import { accountScopedKey, KEY_BACKUP_PENDING_KEY } from '#src/core/names/storage-keys.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 
 const FIRST_REMINDER_MS = 3_600_000;
 const NEXT_REMINDER_MS = 86_400_000;

@@ -13,11 +13,19 @@ interface Login<Type extends string, Data> {
   readonly data: Data;
 }
 
+interface RemoteSignerData {
+  readonly bunkerPubkey: string;
+  /** The key by which the remote signer knows this device. */
+  readonly clientNsec: string;
+  readonly relays: readonly string[];
+  /** These are only those of the first meeting: the signer has not been asked yet which it uses itself. */
+  readonly lacksSignerRelays?: boolean;
+}
+
 /** Secret keys are sealed texts here; `openLoginKey` opens them. Older builds left them plain. */
 export type LoginRecord =
   | Login<'nsec', { readonly nsec: string }>
-  /** `clientNsec` is the key by which the remote signer knows this device. */
-  | Login<'bunker', { readonly bunkerPubkey: string; readonly clientNsec: string; readonly relays: readonly string[] }>
+  | Login<'bunker', RemoteSignerData>
   | Login<'extension', null>
   | Login<'x-android-signer', { readonly packageName: string }>;
 
@@ -45,13 +53,23 @@ export function parseLogin(value: unknown): LoginRecord {
   const { id, type, pubkey, data } = asObject(value);
   const parsed = parsePubkey(pubkey);
   if (typeof id !== 'string' || !parsed) throw new Error('Malformed login');
-  const { nsec, clientNsec, bunkerPubkey, relays, packageName } = asObject(data);
+  const { nsec, clientNsec, bunkerPubkey, relays, lacksSignerRelays, packageName } = asObject(data);
   switch (type) {
     case 'nsec':
       return { id, type, pubkey: parsed, data: { nsec: parseStoredKey(nsec) } };
     case 'bunker':
       if (!isHex64(bunkerPubkey) || !isTextList(relays)) throw new Error('Malformed login of a remote signer');
-      return { id, type, pubkey: parsed, data: { bunkerPubkey, clientNsec: parseStoredKey(clientNsec), relays } };
+      return {
+        id,
+        type,
+        pubkey: parsed,
+        data: {
+          bunkerPubkey,
+          clientNsec: parseStoredKey(clientNsec),
+          relays,
+          lacksSignerRelays: lacksSignerRelays === true,
+        },
+      };
     case 'extension':
       return { id, type, pubkey: parsed, data: null };
     case 'x-android-signer':

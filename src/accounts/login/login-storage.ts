@@ -17,7 +17,7 @@ export const SIGNED_OUT = '[]';
 const SECRET_FIELDS = ['nsec', 'clientNsec'] as const;
 
 /** The phone doesn't give out the logins now. They are still there, so nothing may be written over them. */
-export class LoginStorageLockedError extends Error {
+class LoginStorageLockedError extends Error {
   override readonly name = 'LoginStorageLockedError';
 }
 

@@ -2,7 +2,7 @@
 // nothing in memory outlives an account.
 import { setActivePubkey } from '#src/core/config/active-account.ts';
 import type { Release } from '#src/core/contracts/release.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { parseLogin, type LoginRecord } from './login-record.ts';

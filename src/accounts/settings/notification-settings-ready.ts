@@ -1,11 +1,10 @@
-// Until a device knows an account's notification settings it has only the defaults: it must neither notify by them nor
-// publish them.
+// Until a device knows an account's notification settings it has only the defaults, and must not notify by them.
 import { useSyncExternalStore } from 'react';
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { notificationSettingsReadyKey } from '#src/core/names/storage-keys.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 
 const MARK = '1';
 

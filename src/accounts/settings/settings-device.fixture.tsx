@@ -16,10 +16,10 @@ import { AppProvider } from '#src/shell/theme/app-provider.tsx';
 import { useTheme } from '#src/shell/theme/use-theme.ts';
 import { useNotificationLevels } from '../lists/use-notification-levels.ts';
 import { getCurrentUser, useCurrentUser } from '../login/current-user.ts';
-import { type ReadStateContextValue, useReadState } from './read-state-context.ts';
-import { ReadStateProvider } from './read-state-provider.tsx';
+import { type ReadStateContextValue, useReadState } from '../read-marks/read-state-context.ts';
+import { ReadStateProvider } from '../read-marks/read-state-provider.tsx';
 import { SettingsServices } from './settings-services.tsx';
-import { ReadStateSync } from './sync/read-state-sync.tsx';
+import { ReadStateSync } from '../read-marks/read-state-sync.tsx';
 import { restoreSettings } from './sync/restore-settings.ts';
 import { SettingsBeginning } from './sync/settings-beginning.ts';
 

@@ -160,6 +160,23 @@ test.each<[string, boolean, Partial<AppConfig>]>([
   }
 });
 
+test('what somebody mutes on the only device of an account is there after a new login, and looking around begins nothing', async () => {
+  const phone = await startDevice('phone before the logout');
+  phone.screen.markRead('t2:a', 1_000);
+  phone.screen.updateConfig((config) => ({ ...config, accountStandingSeen: true, startedDms: ['a'] }));
+  await new Promise((resolve) => setTimeout(resolve, 1_000));
+  expect(relays.flatMap(({ events }) => events)).toEqual([]);
+
+  phone.screen.levels.setLevel('t2:a', 'nothing');
+  await vi.waitFor(() => expect(phone.screen.levels.getLevel('t2:a')).toBe('nothing'));
+  const { finishDelayedJobs } = await import('./sync/delayed-job.ts');
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(await finishDelayedJobs(20_000)).toBe(true);
+  phone.close();
+  const laptop = await startDevice('laptop after the logout');
+  await eventually(() => expect(laptop.screen.levels.getLevel('t2:a')).toBe('nothing'));
+});
+
 test('picked as early, it begins the synced settings of a new account', async () => {
   const tablet = await startDevice('first tablet', true);
   tablet.screen.setTheme('light');
@@ -194,8 +211,8 @@ test.each<[string, Pubkey | null]>([
 
 test('they arrive as well although a relay of the account is gone for good', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {}); // The outbox goes on trying.
-  relays[1]?.script({ down: true });
   const [phone, laptop] = await startSyncedDevices('first of one relay', 'second of one relay');
+  relays[1]?.script({ down: true });
   laptop.screen.markRead('t2:a', 1_000);
   phone.screen.levels.setLevel('t2:a', 'nothing');
   await eventually(() => {

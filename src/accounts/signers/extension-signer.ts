@@ -5,6 +5,7 @@ import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { parseSignedCopy } from './signed-copy.ts';
+import { SignerSilentError } from './signer-silence.ts';
 
 /** The object that the extension puts into the page. */
 export interface PageExtension {
@@ -46,7 +47,7 @@ const pageExtension = (): PageExtension | undefined => (globalThis as { nostr?: 
 async function waitForExtension(): Promise<PageExtension> {
   for (let waitedMs = 0; !pageExtension() && waitedMs < WAIT_MS; waitedMs += POLL_MS) await sleep(POLL_MS);
   const extension = pageExtension();
-  if (!extension) throw new Error(translate(MESSAGES.missing));
+  if (!extension) throw new SignerSilentError(translate(MESSAGES.missing));
   return extension;
 }
 

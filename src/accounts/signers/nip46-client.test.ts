@@ -1,5 +1,5 @@
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { startRemoteSigner, type RemoteSigner } from '../../../test/network/remote-signer.ts';
@@ -20,6 +20,7 @@ const connect = (options: Partial<Nip46ClientOptions> = {}) =>
     transport,
     bunkerPubkey: signer.signerPubkey,
     clientSigner: new SecretKeySigner(generateSecretKey()),
+    accountPubkey: signer.pubkey,
     ...options,
   });
 const methodsSeen = () => signer.requests.map(({ method }) => method);
@@ -91,35 +92,77 @@ test('an unknown method is explained where a person asked for it', async () => {
   );
 });
 
-test('a signature nobody approves is asked for at 0, 30, 90 and 210 s, and signed anew when the program wakes up', async () => {
-  vi.useFakeTimers();
+test('a relay that has closed the request for answers is asked again', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   try {
-    const sent: { readonly id: string; readonly seconds: number }[] = [];
-    const startMs = Date.now();
-    let resume = () => {};
-    const silentTransport = {
-      req: async function* () {
-        await new Promise(() => {});
-        yield undefined as never;
-      },
-      event: async ({ id }: NostrEvent) => void sent.push({ id, seconds: Math.round((Date.now() - startMs) / 1_000) }),
-      onOpen: () => () => {},
-      onResume: (listener: () => void) => {
-        resume = listener;
-        return () => {};
-      },
-    };
-    const client = connect({ transport: silentTransport as unknown as Nip46Transport });
-    const failure = client.signEvent(template).catch((error: Error) => error.message);
-    await vi.advanceTimersByTimeAsync(40_000);
-    resume();
-    await vi.advanceTimersByTimeAsync(260_000);
-    expect(await failure).toBe('NIP-46 sign_event timed out after 300000ms');
-    expect(sent.map(({ seconds }) => seconds)).toEqual([0, 30, 45, 90, 210]);
-    const [first, second, afterResume, third] = sent.map(({ id }) => id);
-    expect([second, third]).toEqual([first, afterResume]);
-    expect(afterResume).not.toBe(first);
+    for (const relay of relays) relay.script({ closeRequests: 'error: too many' });
+    const answer = connect().getPublicKey();
+    await expect.poll(() => signer.requests.length).toBe(1); // Its answer reaches nobody.
+    for (const relay of relays) relay.script();
+    await vi.advanceTimersByTimeAsync(15_000);
+    const requests = () => relays[0].received.filter(([type]) => type === 'REQ').length;
+    await expect.poll(requests).toBe(3); // With the signer's own.
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect(await answer).toBe(signer.pubkey);
   } finally {
     vi.useRealTimers();
   }
+});
+
+test('relays that serve only who has logged in are talked to as well', async () => {
+  for (const relay of relays) relay.script({ login: 'everyone' });
+  const event = await new SecretKeySigner(generateSecretKey()).signEvent({ ...template, kind: 24_133 });
+  const frames = transport.req([{ kinds: [24_133] }]);
+  await transport.event(event);
+  await expect.poll(async () => (await frames.next()).value).toContainEqual(event);
+});
+
+describe('a signature that nobody approves', () => {
+  const sent: { readonly id: string; readonly seconds: number }[] = [];
+  let startMs: number;
+  let resume = () => {};
+  const silentTransport = {
+    req: async function* () {
+      await new Promise(() => {});
+      yield undefined as never;
+    },
+    event: async ({ id }: NostrEvent) => void sent.push({ id, seconds: Math.round((Date.now() - startMs) / 1_000) }),
+    onOpen: () => () => {},
+    onResume: (listener: () => void) => {
+      resume = listener;
+      return () => {};
+    },
+  };
+  const ask = (signal?: AbortSignal) =>
+    connect({ transport: silentTransport as unknown as Nip46Transport })
+      .signEvent(template, { signal })
+      .catch((error: Error) => error.message);
+  beforeEach(() => {
+    vi.useFakeTimers();
+    sent.length = 0;
+    startMs = Date.now();
+  });
+  afterEach(() => void vi.useRealTimers());
+
+  test('is asked for at 0, 30, 90 and 210 s and when the program wakes up, each minute by a new event', async () => {
+    const failure = ask();
+    await vi.advanceTimersByTimeAsync(100_000);
+    resume();
+    await vi.advanceTimersByTimeAsync(200_000);
+    expect(await failure).toBe('NIP-46 sign_event timed out after 300000ms');
+    expect(sent.map(({ seconds }) => seconds)).toEqual([0, 30, 90, 105, 210]);
+    // Signers ignore what they have heard before, and what is older than their connection.
+    const ids = sent.map(({ id }) => id);
+    expect(ids.map((id) => ids.indexOf(id))).toEqual([0, 0, 2, 3, 4]);
+  });
+
+  test('is not asked for any more once nobody waits for it', async () => {
+    const waiting = new AbortController();
+    const failure = ask(waiting.signal);
+    await vi.advanceTimersByTimeAsync(4_000);
+    waiting.abort(new Error('too late'));
+    expect(await failure).toBe('too late');
+    await vi.advanceTimersByTimeAsync(300_000);
+    expect(sent).toHaveLength(1);
+  });
 });

@@ -1,22 +1,26 @@
 // Accounts whose key a remote signer keeps (NIP-46): each operation is an encrypted request over the signer's relays.
 import { steadyMs, nowSeconds, sleep } from '#src/core/clock.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
-import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
+import type { Cipher, Signer, SignOptions } from '#src/core/contracts/signer.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { parseRelayEvent } from '#src/core/relay/relay-frames.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { Nip46Transport } from './nip46-transport.ts';
+import { otherAccountError } from './pow-caching-signer.ts';
 import { minePow } from './proof-of-work.ts';
 import { randomId } from './random-id.ts';
-import { isProperlySigned, parseSignedCopy } from './signed-copy.ts';
+import { isProperlySigned } from './signed-copy.ts';
+import { SignerSilentError } from './signer-silence.ts';
 
 export interface Nip46ClientOptions {
   readonly transport: Nip46Transport;
   readonly bunkerPubkey: string;
   /** The key that this device is known by to the remote signer. */
   readonly clientSigner: Signer & { readonly nip04: Cipher; readonly nip44: Cipher };
+  /** Many signers drop an event to sign that doesn't name its author, without a word. */
+  readonly accountPubkey?: string | undefined;
   /** How long a request waits before it is sent again; the wait doubles each time. */
   readonly attemptTimeoutMs?: number;
   /** With the wait above, how long requests other than for signatures may take in all. */
@@ -28,7 +32,7 @@ export interface Nip46ClientOptions {
 }
 
 /** What the remote signer said instead of a result. */
-export class Nip46Error extends Error {
+class Nip46Error extends Error {
   override readonly name = 'Nip46Error';
 }
 
@@ -50,8 +54,8 @@ interface OpenRequest {
 
 const REQUEST_KIND = 24_133;
 const RESIGN_AFTER_RESUME_MS = 5_000;
-/** A signed request is used again for this many first waits; signers refuse what is much older. */
-const STALE_AFTER_WAITS = 4;
+/** A signed request is used again for this many first waits. A signer that comes back hears only what is newer. */
+const STALE_AFTER_WAITS = 2;
 const MAX_WAIT_DOUBLING = 4;
 
 const PSBT_UNSUPPORTED = {
@@ -64,10 +68,10 @@ const UNKNOWN_METHOD =
   /(unknown|invalid|unsupported|no\s+such)\s+method|unknown\s+command|not\s+implemented|not\s+supported|not\s+found/i;
 
 /** Whether a refusal says that the signer doesn't know the request at all. */
-export const isUnsupportedMethodError = (text: string): boolean => UNKNOWN_METHOD.test(text);
+const isUnsupportedMethodError = (text: string): boolean => UNKNOWN_METHOD.test(text);
 
 export class Nip46Client implements Signer {
-  readonly #options: Required<Nip46ClientOptions>;
+  readonly #options: Nip46ClientOptions & Required<Omit<Nip46ClientOptions, 'accountPubkey'>>;
   readonly #requests = new Map<string, OpenRequest>();
   #clientPubkey: Promise<string> | undefined;
   #inFlight = 0;
@@ -82,11 +86,15 @@ export class Nip46Client implements Signer {
     return this.#request('get_public_key');
   }
 
-  async signEvent(template: EventTemplate): Promise<NostrEvent> {
-    const answer = parseJsonObject(await this.#request('sign_event', JSON.stringify(template)));
-    if (!parseRelayEvent(answer)) throw new Error('NIP-46 sign_event returned a malformed event');
-    const event = parseSignedCopy(answer, template);
-    if (!event) throw new Error('NIP-46 sign_event returned an event that is not the one requested');
+  async signEvent(template: EventTemplate, { signal }: SignOptions = {}): Promise<NostrEvent> {
+    const authored = JSON.stringify({ ...template, pubkey: this.#options.accountPubkey });
+    const event = parseRelayEvent(parseJsonObject(await this.#request('sign_event', [authored], signal)));
+    if (!event) throw new Error('NIP-46 sign_event returned a malformed event');
+    if (event.kind !== template.kind || event.content !== template.content) {
+      throw new Error('NIP-46 sign_event returned an event that is not the one requested');
+    }
+    // Some sign with the key of whichever account is chosen in them, and leave the author as it was asked for.
+    if (!isProperlySigned(event)) throw otherAccountError();
     return event;
   }
 
@@ -95,23 +103,23 @@ export class Nip46Client implements Signer {
   }
 
   readonly nip04: Cipher = {
-    encrypt: (peer, text) => this.#request('nip04_encrypt', peer, text),
-    decrypt: (peer, text) => this.#request('nip04_decrypt', peer, text),
+    encrypt: (peer, text) => this.#request('nip04_encrypt', [peer, text]),
+    decrypt: (peer, text) => this.#request('nip04_decrypt', [peer, text]),
   };
 
   readonly nip44: Cipher = {
-    encrypt: (peer, text) => this.#request('nip44_encrypt', peer, text),
-    decrypt: (peer, text) => this.#request('nip44_decrypt', peer, text),
+    encrypt: (peer, text) => this.#request('nip44_encrypt', [peer, text]),
+    decrypt: (peer, text) => this.#request('nip44_decrypt', [peer, text]),
   };
 
   /** Introduces this device to the signer; the secret comes from the signer's link. */
   connect(secret?: string): Promise<string> {
-    return this.#request('connect', this.#options.bunkerPubkey, ...(secret ? [secret] : []));
+    return this.#request('connect', [this.#options.bunkerPubkey, ...(secret ? [secret] : [])]);
   }
 
   async signPsbt(psbtHex: string): Promise<string> {
     try {
-      return await this.#request('sign_psbt', psbtHex);
+      return await this.#request('sign_psbt', [psbtHex]);
     } catch (error) {
       const detail = error instanceof Error ? error.message : '';
       if (!isUnsupportedMethodError(detail)) throw error;
@@ -119,10 +127,10 @@ export class Nip46Client implements Signer {
     }
   }
 
-  async #request(method: string, ...params: string[]): Promise<string> {
+  async #request(method: string, params: readonly string[] = [], signal?: AbortSignal): Promise<string> {
     await this.#takeSlot(method.endsWith('_decrypt'));
     try {
-      return await this.#ask(method, params);
+      return await this.#ask(method, params, signal);
     } finally {
       const next = this.#waiting.shift();
       if (next) next.start();
@@ -143,10 +151,12 @@ export class Nip46Client implements Signer {
     });
   }
 
-  async #ask(method: string, params: readonly string[]): Promise<string> {
+  async #ask(method: string, params: readonly string[], signal?: AbortSignal): Promise<string> {
     const { attemptTimeoutMs, attempts, signTimeoutMs } = this.#options;
     await this.#start();
+    signal?.throwIfAborted();
     const { request, end } = openRequest(method, params);
+    signal?.addEventListener('abort', end, { once: true });
     this.#requests.set(request.id, request);
     syncLog('nip46', `→ ${method} ${request.id.slice(0, 8)}`);
 
@@ -167,6 +177,7 @@ export class Nip46Client implements Signer {
         void publish();
         const leftMs = spanMs - elapsedMs();
         const answer = await Promise.race([request.answer, sleep(Math.min(waitMs, leftMs), request.over)]);
+        signal?.throwIfAborted();
         const copies = `${request.copies} ${request.copies === 1 ? 'copy' : 'copies'}`;
         if (answer && 'result' in answer) {
           syncLog('nip46', `← ${method} ok in ${elapsedMs()}ms (${copies})`);
@@ -178,11 +189,13 @@ export class Nip46Client implements Signer {
         }
         if (waitMs >= leftMs || elapsedMs() >= spanMs) {
           syncLog('nip46', `✗ ${method} unanswered after ${elapsedMs()}ms (${copies})`);
-          throw publishError ?? new Error(`NIP-46 ${method} timed out after ${spanMs}ms`);
+          const reason = publishError ? reasonOf(publishError) : `NIP-46 ${method} timed out after ${spanMs}ms`;
+          throw new SignerSilentError(reason, { cause: publishError });
         }
         syncLog('nip46', `… ${method} unanswered after ${elapsedMs()}ms, re-publishing`);
       }
     } finally {
+      signal?.removeEventListener('abort', end);
       this.#requests.delete(request.id);
       end();
     }
@@ -243,11 +256,11 @@ export class Nip46Client implements Signer {
       for await (const frame of frames) if (frame[0] === 'EVENT') await this.#receive(frame[2]);
       for (const release of releases) release();
       clearTimeout(this.#resumeTimer);
-      for (const { settle } of this.#requests.values()) settle({ error: new Error('transport closed') });
+      for (const { settle } of this.#requests.values()) settle({ error: new SignerSilentError('transport closed') });
     })();
   }
 
-  /** While the program slept, the signer may have taken its requests for outdated. */
+  /** While the program slept, the signer may have taken its requests for outdated, and its answers reached nobody. */
   #resignAfterResume(): void {
     if (this.#requests.size === 0) return;
     const openThen = [...this.#requests.values()];

@@ -1,7 +1,9 @@
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { relayMessageSchema, type RelayFrame } from '#src/core/relay/relay-frames.ts';
+import { signNobodysLogin } from '#src/core/relay/stream-auth.ts';
 
 interface SocketOwner {
+  /** Also after a login: what was sent before it has been refused. */
   readonly onOpen: () => void;
   readonly onFrame: (frame: RelayFrame) => void;
 }
@@ -16,6 +18,9 @@ export class Nip46RelaySocket {
   readonly #owner: SocketOwner;
   #socket: WebSocket | undefined;
   #isOpen = false;
+  /** What the relay wants to have signed by whoever logs in; each is answered once. */
+  #challenge: string | undefined;
+  #mustLogIn = false;
   #failures = 0;
   #retry: ReturnType<typeof setTimeout> | undefined;
   #stopped = false;
@@ -47,7 +52,9 @@ export class Nip46RelaySocket {
     };
     socket.onmessage = ({ data }) => {
       const frame = relayMessageSchema.safeParse(data);
-      if (frame.success) this.#owner.onFrame(frame.data);
+      if (!frame.success) return;
+      this.#owner.onFrame(frame.data);
+      this.#logInIfAsked(frame.data);
     };
     socket.onclose = () => this.recycle();
     socket.onerror = () => {}; // A close follows and says as much.
@@ -77,6 +84,16 @@ export class Nip46RelaySocket {
     this.#drop();
   }
 
+  /** Some relays serve only who has logged in (NIP-42). The challenge can come before or after the first refusal. */
+  #logInIfAsked(frame: RelayFrame): void {
+    if (frame[0] === 'AUTH') this.#challenge = frame[1];
+    else if (asksForLogin(frame)) this.#mustLogIn = true;
+    if (!this.#challenge || !this.#mustLogIn) return;
+    this.send(['AUTH', signNobodysLogin(this.#challenge, this.url)]);
+    this.#challenge = undefined;
+    this.#owner.onOpen();
+  }
+
   #retryLater(): void {
     if (this.#stopped) return;
     const pauseMs = FIRST_RETRY_MS * 2 ** Math.min(this.#failures, MAX_DOUBLINGS);
@@ -91,8 +108,16 @@ export class Nip46RelaySocket {
     const socket = this.#socket;
     this.#socket = undefined;
     this.#isOpen = false;
+    this.#challenge = undefined;
+    this.#mustLogIn = false;
     if (!socket) return;
     socket.onopen = socket.onmessage = socket.onclose = null;
     socket.close();
   }
 }
+
+/** Whether the relay refuses something only until somebody has logged in. */
+export const asksForLogin = (frame: RelayFrame): boolean => {
+  const reason = frame[0] === 'CLOSED' ? frame[2] : frame[0] === 'OK' && !frame[2] ? frame[3] : '';
+  return reason.startsWith('auth-required:');
+};

@@ -10,14 +10,15 @@ import { onNativeEvent } from '#src/core/native/native-plugin.ts';
 import { MessageQueue } from '#src/core/relay/message-queue.ts';
 import { BoundedSet } from '#src/core/bounded-set.ts';
 import type { RelayFrame } from '#src/core/relay/relay-frames.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
-import { Nip46RelaySocket } from './nip46-relay-socket.ts';
+import { Listeners } from '#src/core/listeners.ts';
+import { asksForLogin, Nip46RelaySocket } from './nip46-relay-socket.ts';
 import { randomId } from './random-id.ts';
+import { StandingRequest } from './standing-request.ts';
 
 export type Nip46Frame = Extract<RelayMessage, readonly ['EVENT' | 'EOSE', ...unknown[]]>;
 
 interface Subscription {
-  readonly filters: readonly NostrFilter[];
+  readonly requests: ReadonlyMap<Nip46RelaySocket, StandingRequest>;
   readonly frames: MessageQueue<Nip46Frame>;
   /** Each relay brings the same events. */
   readonly seen: BoundedSet<string>;
@@ -61,16 +62,20 @@ export class Nip46Transport {
   req(filters: readonly NostrFilter[], { signal }: { signal?: AbortSignal } = {}): AsyncGenerator<Nip46Frame, void> {
     const id = randomId();
     const frames = new MessageQueue<Nip46Frame>();
+    const requests = new Map(
+      this.#sockets.map((socket) => [socket, new StandingRequest(() => socket.send(['REQ', id, ...filters]))]),
+    );
     const end = () => {
       frames.finish();
+      for (const request of requests.values()) request.end();
       if (this.#subscriptions.delete(id)) this.#sockets.forEach((socket) => socket.send(['CLOSE', id]));
     };
     if (signal?.aborted) frames.finish();
     else {
       this.#connect();
       signal?.addEventListener('abort', end, { once: true });
-      this.#subscriptions.set(id, { filters, frames, seen: new BoundedSet<string>(MAX_SEEN) });
-      this.#sockets.forEach((socket) => socket.send(['REQ', id, ...filters]));
+      this.#subscriptions.set(id, { requests, frames, seen: new BoundedSet<string>(MAX_SEEN) });
+      for (const [socket, request] of requests) if (socket.isOpen) request.begin();
     }
     return readUntilEnd(frames, end);
   }
@@ -108,7 +113,7 @@ export class Nip46Transport {
     return this.#opened.subscribe(listener);
   }
 
-  /** Hears that the person has come back to the program. */
+  /** Hears that answers may have been missed: the person has come back to the program, or a relay to a request. */
   onResume(listener: () => void): Release {
     return this.#resumed.subscribe(listener);
   }
@@ -117,7 +122,10 @@ export class Nip46Transport {
     this.#stopWatching?.();
     for (const socket of this.#sockets) socket.stop();
     for (const { settle } of this.#publications) settle(new Error('transport closed'));
-    for (const { frames } of this.#subscriptions.values()) frames.finish();
+    for (const { frames, requests } of this.#subscriptions.values()) {
+      frames.finish();
+      for (const request of requests.values()) request.end();
+    }
     this.#subscriptions.clear();
   }
 
@@ -128,7 +136,7 @@ export class Nip46Transport {
 
   /** What was asked for while the socket was closed has not been sent. */
   #resumeOn(socket: Nip46RelaySocket): void {
-    for (const [id, { filters }] of this.#subscriptions) socket.send(['REQ', id, ...filters]);
+    for (const { requests } of this.#subscriptions.values()) requests.get(socket)?.begin();
     for (const { event, targets, refusals } of this.#publications) {
       if (targets.includes(socket) && !refusals.has(socket)) socket.send(['EVENT', event]);
     }
@@ -140,8 +148,12 @@ export class Nip46Transport {
       const subscription = this.#subscriptions.get(frame[1]);
       if (subscription?.seen.addNew(frame[2].id)) subscription.frames.push(frame);
     } else if (frame[0] === 'EOSE') {
-      this.#subscriptions.get(frame[1])?.frames.push(frame);
-    } else if (frame[0] === 'OK') {
+      const subscription = this.#subscriptions.get(frame[1]);
+      subscription?.frames.push(frame);
+      if (subscription?.requests.get(socket)?.confirm()) this.#resumed.notify();
+    } else if (frame[0] === 'CLOSED') {
+      this.#subscriptions.get(frame[1])?.requests.get(socket)?.closed();
+    } else if (frame[0] === 'OK' && !asksForLogin(frame)) {
       const [, id, accepted, reason] = frame;
       for (const publication of [...this.#publications].filter(({ event }) => event.id === id)) {
         const { refusals, targets, settle } = publication;

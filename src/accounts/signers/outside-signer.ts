@@ -1,6 +1,9 @@
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
-import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
+import type { Cipher, Signer, SignOptions } from '#src/core/contracts/signer.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import type { RemoteSignerAddress } from './outside-signers.ts';
+
+const loadSigners = lazyModule('elsewhere', () => import('./outside-signers.ts'));
 
 type OutsideSigners = typeof import('./outside-signers.ts');
 type CipherName = 'nip04' | 'nip44';
@@ -27,8 +30,8 @@ export class OutsideSigner implements Signer {
     return (await this.#opened()).getPublicKey();
   }
 
-  async signEvent(template: EventTemplate): Promise<NostrEvent> {
-    return (await this.#opened()).signEvent(template);
+  async signEvent(template: EventTemplate, options?: SignOptions): Promise<NostrEvent> {
+    return (await this.#opened()).signEvent(template, options);
   }
 
   async getRelays(): Promise<Record<string, { read: boolean; write: boolean }>> {
@@ -58,7 +61,7 @@ export class OutsideSigner implements Signer {
   }
 
   async #opened(): Promise<Signer> {
-    outsideSigners ??= await import('./outside-signers.ts');
+    outsideSigners ??= await loadSigners();
     return (this.#signer ??= this.#open(outsideSigners));
   }
 }

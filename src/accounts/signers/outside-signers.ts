@@ -19,9 +19,11 @@ export const openSignerApp = (packageName: string, pubkey: string): Signer => ne
 export function openRemoteSigner(
   { bunkerPubkey, relays }: RemoteSignerAddress,
   clientSigner: Signer & { readonly nip04: Cipher; readonly nip44: Cipher },
+  accountPubkey: string,
 ): Signer {
   syncLog('nip46', `building the app-wide bunker signer (${bunkerPubkey.slice(0, 8)})`);
-  return new Nip46Client({ transport: getBunkerTransport(bunkerPubkey, relays), bunkerPubkey, clientSigner });
+  const transport = getBunkerTransport(bunkerPubkey, relays);
+  return new Nip46Client({ transport, bunkerPubkey, clientSigner, accountPubkey });
 }
 
 export const isRemoteSignerConnected = ({ bunkerPubkey, relays }: RemoteSignerAddress): boolean =>

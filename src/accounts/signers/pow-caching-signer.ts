@@ -1,5 +1,5 @@
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
-import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
+import type { Cipher, Signer, SignOptions } from '#src/core/contracts/signer.ts';
 import { perfSample } from '#src/core/debug/performance-timeline.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { decryptCacheKey, keepDecrypted, readDecrypted, type DecryptMethod } from './decrypt-cache.ts';
@@ -11,6 +11,8 @@ const OTHER_ACCOUNT = {
   defaultMessage:
     'Your signer answered for another account, so nothing was sent. Switch it back to this account and try again.',
 };
+
+export const otherAccountError = (): Error => new Error(translate(OTHER_ACCOUNT));
 
 /** The layer that all signers of accounts share: proof of work, the decrypt cache, and the right account. */
 export class PowCachingSigner implements Signer {
@@ -29,12 +31,12 @@ export class PowCachingSigner implements Signer {
     return this.#signer.getPublicKey();
   }
 
-  async signEvent(template: EventTemplate): Promise<NostrEvent> {
+  async signEvent(template: EventTemplate, options?: SignOptions): Promise<NostrEvent> {
     const prepared = await powPrepare(template, this.#pubkey);
     requireAccountInUse(this.#pubkey);
-    const event = await this.#signer.signEvent(prepared);
+    const event = await this.#signer.signEvent(prepared, options);
     requireAccountInUse(this.#pubkey); // An approval can take minutes.
-    if (event.pubkey !== this.#pubkey) throw new Error(translate(OTHER_ACCOUNT));
+    if (event.pubkey !== this.#pubkey) throw otherAccountError();
     return event;
   }
 
@@ -118,5 +120,6 @@ async function decryptSampled(label: string, decrypt: () => Promise<string>): Pr
 export const hasDecryptCache = (signer: Signer): signer is Signer & Required<Pick<Signer, 'isDecryptCached'>> =>
   signer.isDecryptCached !== undefined;
 
+/** @later wallet */
 export const supportsPsbt = (signer: Signer): signer is Signer & Required<Pick<Signer, 'signPsbt'>> =>
   signer.signPsbt !== undefined;

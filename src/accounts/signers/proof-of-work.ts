@@ -47,7 +47,7 @@ export function countLeadingZeroBits(bytes: Uint8Array): number {
 }
 
 /** Lets the page draw and react. */
-export const yieldToEventLoop = (): Promise<void> => new Promise(nextTask);
+const yieldToEventLoop = (): Promise<void> => new Promise(nextTask);
 
 const isNonce = ([name]: readonly string[]): boolean => name === 'nonce';
 

@@ -9,7 +9,7 @@ const UNAVAILABLE = { id: 'nsecSigner.psbtUnavailable', defaultMessage: 'Sending
 
 let signWithKey: SignPsbtWithKey | undefined;
 
-/** Called by the wallet's start; what it registers can load the Bitcoin library when first asked. */
+/** Called by the wallet's start; what it registers can load the Bitcoin library when first asked. @later wallet */
 export function registerPsbtSigning(sign: SignPsbtWithKey): Release {
   signWithKey = sign;
   return () => {

@@ -4,6 +4,7 @@ import { steadyMs } from '#src/core/clock.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { SignerSilentError } from './signer-silence.ts';
 import type { SignerToast } from './signer-toast.tsx';
 import type { SignerNudgeOptions } from './signer-with-nudge.ts';
 
@@ -39,9 +40,13 @@ export class SignerNudger {
     this.#hardTimeoutMs = options.hardTimeoutMs ?? HARD_TIMEOUT_MS;
   }
 
-  /** The signer itself can't be stopped: what it still answers after a time-out or a cancel is dropped. */
-  run<Result>(request: () => Promise<Result>, kind?: number): Promise<Result> {
+  /**
+   * What the signer still answers after a time-out or a cancel is dropped. The request's signal tells then that nobody
+   * waits any more.
+   */
+  run<Result>(request: (signal: AbortSignal) => Promise<Result>, kind?: number): Promise<Result> {
     return new Promise((resolve, reject) => {
+      const waiting = new AbortController();
       const operation: Operation = {
         kind,
         cancel: () => fail(new DOMException(translate(MESSAGES.cancelled), 'AbortError')),
@@ -53,10 +58,11 @@ export class SignerNudger {
       const fail = (error: unknown) => {
         end(false);
         reject(error as Error);
+        waiting.abort(error);
       };
-      const timeout = setTimeout(() => fail(new Error(translate(MESSAGES.timedOut))), this.#hardTimeoutMs);
+      const timeout = setTimeout(() => fail(new SignerSilentError(translate(MESSAGES.timedOut))), this.#hardTimeoutMs);
       this.#begin(operation);
-      request().then((result) => {
+      request(waiting.signal).then((result) => {
         end(true);
         resolve(result);
       }, fail);

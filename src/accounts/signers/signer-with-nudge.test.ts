@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
+import { signalSigner } from './signal-signer.ts';
 import { signerOpenLinks } from './signer-open-links.ts';
 import { withSignerNudge } from './signer-with-nudge.ts';
 import './signer-toast.tsx';
@@ -73,6 +74,25 @@ test('a person can end the wait for everything, and time ends it too', async () 
   const late = nudged.signEvent(template(1)).catch((error: Error) => error.message);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(await late).toBe('Signer timed out');
+});
+
+test.each([
+  ['was slow', true, () => new Promise<never>(() => {}), 1],
+  ['has refused', true, () => Promise.reject(new Error('no')), 1],
+  ['is out of reach', false, () => new Promise<never>(() => {}), 3],
+])('signals disturb nobody: a signer that %s is asked for them so often', async (_, isReachable, answer, times) => {
+  const signEvent = vi.fn<Signer['signEvent']>(answer);
+  const inner: Signer = { getPublicKey: async () => '', signEvent };
+  const signer = withSignerNudge(inner, { remote: true, isConnected: () => isReachable });
+  for (let signal = 0; signal < 3; signal++) {
+    signalSigner({ method: 'bunker', signer })
+      .signEvent(template(20_013))
+      .catch(() => {});
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(titles()).toEqual([]);
+  }
+  expect(signEvent).toHaveBeenCalledTimes(times);
+  expect(signEvent.mock.lastCall?.[1]?.signal?.aborted).toBe(true);
 });
 
 const IPHONE = 'Mozilla/5.0 (iPhone; CPU iPhone OS 18_0 like Mac OS X)';

@@ -10,7 +10,7 @@ export interface SignerNudgeOptions {
   readonly hardTimeoutMs?: number;
 }
 
-const innerSigners = new WeakMap<Signer, Signer>();
+const inside = new WeakMap<Signer, { readonly signer: Signer; readonly options: SignerNudgeOptions }>();
 
 /**
  * Everything but encryption ends within the time-out, and tells the person after a few seconds what it waits for.
@@ -18,11 +18,15 @@ const innerSigners = new WeakMap<Signer, Signer>();
  */
 export function withSignerNudge(signer: Signer, options: SignerNudgeOptions = {}): Signer {
   const nudger = new SignerNudger(options);
-  const run = async <Result>(request: () => Promise<Result>, kind?: number): Promise<Result> =>
+  const run = async <Result>(request: (signal: AbortSignal) => Promise<Result>, kind?: number): Promise<Result> =>
     nudger.run(request, kind);
   const nudged: Signer = {
     getPublicKey: () => run(() => signer.getPublicKey()),
-    signEvent: (template) => run(() => signer.signEvent(template), template.kind),
+    signEvent: (template, { signal } = {}) =>
+      run(
+        (over) => signer.signEvent(template, { signal: signal ? AbortSignal.any([signal, over]) : over }),
+        template.kind,
+      ),
     getRelays: signer.getRelays && (() => run(async () => (await signer.getRelays?.()) ?? {})),
     signPsbt: signer.signPsbt && ((psbtHex) => run(() => signer.signPsbt!(psbtHex))),
     isDecryptCached: signer.isDecryptCached?.bind(signer),
@@ -33,9 +37,12 @@ export function withSignerNudge(signer: Signer, options: SignerNudgeOptions = {}
       return signer.nip44;
     },
   };
-  innerSigners.set(nudged, signer);
+  inside.set(nudged, { signer, options });
   return nudged;
 }
 
 /** For background work, which must neither end early nor show a notice. */
-export const unwrapSigner = (signer: Signer): Signer => innerSigners.get(signer) ?? signer;
+export const unwrapSigner = (signer: Signer): Signer => inside.get(signer)?.signer ?? signer;
+
+/** One that runs on this device always is. */
+export const isSignerConnected = (signer: Signer): boolean => inside.get(signer)?.options.isConnected?.() ?? true;

@@ -40,7 +40,7 @@ const writingTools = () => expect.poll(() => document.querySelector('[data-paint
 
 const composer = (props: Partial<ChatComposerProps> = {}) => (
   <div className="pt-100">
-    <ChatComposer relayUrl="dm" groupId={`chat ${chat}`} sendOverride={send} {...props} />
+    <ChatComposer groupId={`chat ${chat}`} sendOverride={send} {...props} />
   </div>
 );
 async function open(props?: Partial<ChatComposerProps>, options?: StageOptions) {
@@ -71,6 +71,17 @@ test('a draft outlives leaving the chat and the page, and only its writer sees i
   };
   expect(await seenBy(MIRA)).toBe('!');
   expect(await seenBy(ADA)).toBe('half a thought!');
+});
+
+test('a long text is pasted whole, and waits until it fits', async () => {
+  await open();
+  await userEvent.keyboard('x');
+  document.execCommand('insertText', false, 'y'.repeat(5_000));
+  await expect.element(page.getByText('-1', { exact: true })).toBeVisible();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('button', { name: 'Send message' })).toBeDisabled();
+  await userEvent.keyboard('{Backspace}{Enter}');
+  await expect.poll(sent).toEqual([`x${'y'.repeat(4_999)}`]);
 });
 
 test('a message that is refused comes back, but never over a newer text', async () => {
@@ -109,7 +120,7 @@ test('what is being sent stays stored until it is sent, for a page that closes',
   const sending = Promise.withResolvers<void>();
   send.mockReturnValue(sending.promise);
   await open();
-  const stored = () => readComposerDraft(composerKeyOf('dm', `chat ${chat}`)).content;
+  const stored = () => readComposerDraft(composerKeyOf(undefined, `chat ${chat}`)).content;
   await userEvent.keyboard('on its way{Enter}');
   await new Promise((done) => setTimeout(done, 500));
   await expect.element(box).toHaveValue('');

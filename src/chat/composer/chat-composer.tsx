@@ -2,7 +2,7 @@
 
 // Where people write, in every kind of chat: a text box with its draft, and all that sends what is in it. What only helps
 // to write comes a moment later.
-import { SendHorizontal } from 'lucide-react';
+import { Plus, SendHorizontal } from 'lucide-react';
 import {
   useEffect,
   useEffectEvent,
@@ -19,6 +19,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { EarlyButton } from '#src/shell/ui/parts/early-button.tsx';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { useMentionListener } from '#src/shell/ui/people/mention-listeners.ts';
@@ -38,7 +39,7 @@ import { fieldHandlers } from './text/field-handlers.ts';
 import './text/rich-text.css';
 import { canAutoFocus, registerTypeToFocus } from './text/type-to-focus.ts';
 import type { ChatWriting } from './types.ts';
-import { shouldSignalTyping } from './typing/typing-rules.ts';
+import { shouldSignalTyping } from '../typing/typing-rules.ts';
 import { useTextBoxHeight } from './use-text-box-height.ts';
 import { useWriter } from './use-writer.ts';
 
@@ -51,6 +52,7 @@ const PickerPanel = lazyPart('page', async () => (await import('./panels/picker-
 
 const MESSAGES = messageDescriptorMap({
   placeholder: { id: 'chatComposer.placeholder', defaultMessage: 'Message this channel…' },
+  attach: { id: 'chatComposer.attach', defaultMessage: 'Attach' },
   send: { id: 'chatComposer.sendMessage', defaultMessage: 'Send message' },
   askQuestion: { id: 'chatComposer.askQuestion', defaultMessage: 'Ask a question…' },
   publishPoll: { id: 'chatComposer.publishPoll', defaultMessage: 'Publish poll' },
@@ -115,16 +117,17 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
     choices,
     onChoose: setChoices,
     maxLength: MAX_COMPOSER_CHARS,
-    onDone: () => {
-      draft.clear();
+    onDone: (written) => {
+      draft.clear(written);
       setChoices(NO_CHOICES);
       finish();
     },
     onOpenPoll: () => setPoll({ ...poll, isOpen: true }),
   });
   const { quotes, replaceAll, rich } = writer;
+  const left = MAX_COMPOSER_CHARS - draft.text.trim().length;
   const submit = () => {
-    if (attached.isPending) return;
+    if (attached.isPending || left < 0) return;
     if (poll.isOpen) publishPollRef.current?.();
     else writer.submit();
   };
@@ -197,7 +200,6 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
   const label = poll.isOpen
     ? formatMessage(MESSAGES.askQuestion)
     : (props.placeholder ?? formatMessage(MESSAGES.placeholder));
-  const left = MAX_COMPOSER_CHARS - draft.text.length;
   return (
     <div ref={anchor as RefObject<HTMLDivElement | null>} className="composer-box relative">
       {(replyTo || quotes.length > 0) && (
@@ -214,7 +216,11 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
       <div ref={setTray} />
       <div className="flex items-end gap-0.5 in-[.composer-box:has([data-instead-of-text])]:hidden">
         {props.attachments && (
-          <LaterPart place={<span className="size-9 flex-none touch:size-11" />}>
+          <EarlyButton
+            label={formatMessage(MESSAGES.attach)}
+            icon={<Plus className="size-5" />}
+            className="size-9 flex-none rounded-md touch:size-11"
+          >
             <Attaching
               {...props.attachments}
               area={anchor}
@@ -238,7 +244,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
               onChange={setAttached}
               onPicked={focusNextFrame}
             />
-          </LaterPart>
+          </EarlyButton>
         )}
         <div className="relative flex min-w-0 flex-1">
           {!draft.text && (
@@ -289,7 +295,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
           label={formatMessage(
             attached.isPending ? MESSAGES.uploading : poll.isOpen ? MESSAGES.publishPoll : MESSAGES.send,
           )}
-          disabled={attached.isPending || !isReady}
+          disabled={attached.isPending || left < 0 || !isReady}
           // The text box keeps the focus, and a phone its keyboard.
           onMouseDown={(press) => press.preventDefault()}
           onClick={submit}
@@ -303,7 +309,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
         </IconButton>
       </div>
       {draft.text.length > COUNT_FROM_CHARS && (
-        <div className={cn('num pr-2 text-right text-xs text-muted-foreground', left <= 0 && 'text-destructive')}>
+        <div className={cn('num pr-2 text-right text-xs text-muted-foreground', left < 0 && 'text-destructive')}>
           {left}
         </div>
       )}

@@ -96,6 +96,12 @@ test.each<[string, string, Partial<MessageTagsInput>, string[][]]>([
       ['p', ANA],
     ],
   ],
+  [
+    'no relay where the chat has none',
+    '',
+    { relayUrl: undefined, replyTo: { ...reply, pubkey: ME } },
+    [['q', EVENT, '', ME]],
+  ],
   ['an event with its relay and author', `see ${nevent}`, {}, [['q', EVENT, RELAY, ANA]]],
   ['an address by its parts', `nostr:${naddr}`, {}, [['q', `30023:${ANA}:x`]]],
   ['custom emoji by first use', ':wave::fox: :wave: :none:', {}, [wave, fox]],

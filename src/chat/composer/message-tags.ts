@@ -15,8 +15,8 @@ import { mentionedPubkeys } from './text/model/mentions.ts';
 
 export interface MessageTagsInput {
   readonly groupId: string;
-  /** The relay of the group; "dm" for every other chat. */
-  readonly relayUrl: string;
+  /** Where others find the message that is answered. */
+  readonly relayUrl?: string | undefined;
   /** Nothing of the message may lead to where others could read it. */
   readonly sealed: boolean;
   readonly me: string;
@@ -61,7 +61,7 @@ function replyTags({ me, relayUrl, replyTo, sealed }: MessageTagsInput, mentione
   if (!replyTo) return [];
   const { id, pubkey } = replyTo;
   const isTold = pubkey === me || mentioned.includes(pubkey);
-  return [['q', id, sealed ? '' : relayUrl, pubkey], ...quoteTagsFor(replyTo), ...(isTold ? [] : [['p', pubkey]])];
+  return [['q', id, (!sealed && relayUrl) || '', pubkey], ...quoteTagsFor(replyTo), ...(isTold ? [] : [['p', pubkey]])];
 }
 
 function quoteTag(quote: QuoteEmbed): string[] {
@@ -72,12 +72,19 @@ function quoteTag(quote: QuoteEmbed): string[] {
 /** The pictures of the custom emoji that a text names, each once. */
 export function emojiTagsForText(text: string, emojis: readonly CustomEmoji[]): string[][] {
   const urls = new Map(emojis.map(({ shortcode, url }) => [shortcode, url]));
-  const used = new Set([...text.matchAll(/:([\w-]+)(?=:)/g)].map(([, shortcode = '']) => shortcode));
-  return [...used].flatMap((shortcode) => {
+  return shortcodesIn(text).flatMap((shortcode) => {
     const url = urls.get(shortcode);
     return url ? [['emoji', shortcode, url]] : [];
   });
 }
+
+const shortcodesIn = (text: string): string[] => [
+  ...new Set([...text.matchAll(/:([\w-]+)(?=:)/g)].map(([, shortcode = '']) => shortcode)),
+];
+
+/** Whether a text may name emoji that are not among these. A time of day has no letters. */
+export const namesOtherEmoji = (text: string, emojis: readonly CustomEmoji[]): boolean =>
+  shortcodesIn(text).some((code) => /[a-z]/i.test(code) && !emojis.some(({ shortcode }) => shortcode === code));
 
 /** For media that the writer only links to. */
 function mediaLinkTags(words: string, tagged: ReadonlySet<string>): string[][] {

@@ -15,7 +15,7 @@ const box = page.getByRole('textbox', { name: 'Message this channel…' });
 
 test('what is written before the writing tools are there is sent, and goes on in the same box', async () => {
   const send = vi.fn<ChatComposerProps['sendOverride']>().mockResolvedValue(undefined);
-  await renderMessages(<ChatComposer relayUrl="dm" groupId="plain" sendOverride={send} />);
+  await renderMessages(<ChatComposer groupId="plain" sendOverride={send} />);
   const field = box.element() as HTMLTextAreaElement;
   await box.click();
   await userEvent.keyboard('hi{Enter}there{Enter}**and** more');
@@ -39,7 +39,7 @@ test('a message has left before its text box is drawn anew', async () => {
     for (let step = 0; step < 50; step++) await Promise.resolve();
     shownThen.push((box.element() as HTMLTextAreaElement).value);
   };
-  await renderMessages(<ChatComposer relayUrl="dm" groupId="leaves" sendOverride={send} />);
+  await renderMessages(<ChatComposer groupId="leaves" sendOverride={send} />);
   await box.click();
   await userEvent.keyboard('hi{Enter}there{Enter}');
   expect(shownThen).toEqual(['hi', 'there']);

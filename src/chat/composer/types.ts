@@ -5,8 +5,8 @@ import type { AttachOffers } from './panels/attach-button.tsx';
 
 /** What a kind of chat gives to every composer in it, also to those of threads. */
 export interface ChatPlace {
-  /** The relay of a relay group or a workspace server; "dm" for every other chat. */
-  readonly relayUrl: string;
+  /** Where the chat lies, if that is one relay: answers name it. */
+  readonly relayUrl?: string | undefined;
   readonly groupId: string;
   readonly mentionPubkeys?: readonly string[] | undefined;
   /** Files may be added, and are encrypted where the messages are. Their servers may forget them with the messages. */

@@ -1,4 +1,4 @@
-import { useContext, useRef, type Dispatch, type RefObject, type SetStateAction } from 'react';
+import { useContext, useLayoutEffect, useRef, type Dispatch, type RefObject, type SetStateAction } from 'react';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { relayRejectionText } from '#src/core/relay/relay-rejection-text.ts';
@@ -14,7 +14,8 @@ import type { Attached } from './attach/types.ts';
 import { NO_CHOICES, type Choices } from './choices.ts';
 import { completeTypedShortcode } from './complete/emoji-shortcodes.ts';
 import type { ComposerDraft } from './draft/use-composer-draft.ts';
-import { buildMessageTags } from './message-tags.ts';
+import type { NamedText } from './complete/typed-names.ts';
+import { buildMessageTags, namesOtherEmoji } from './message-tags.ts';
 import { findQuotedReferences, type QuoteEmbed } from './quoted-references.ts';
 import { useRichText, type RichText } from './text/use-rich-text.ts';
 import type { ChatWriting } from './types.ts';
@@ -51,7 +52,7 @@ export interface WriterOptions {
   readonly maxLength: number;
   readonly attached: Attached;
   /** What was typed is on its way, and the next message begins. */
-  readonly onDone: () => void;
+  readonly onDone: (written: string) => void;
   /** The text becomes a question. */
   readonly onOpenPoll: () => void;
 }
@@ -67,9 +68,15 @@ export interface Writer {
   readonly replaceAll: (text: string) => void;
   /** Sends a line that was not typed, with tags of its own. */
   readonly sendLine: (line: string, tags: string[][]) => void;
-  /** Runs a typed line that is meant for a bot; false when it is none. */
-  readonly botsRef: RefObject<((line: string) => boolean) | null>;
+  /** Runs a typed line that is meant for a bot; false when it is none, and nothing while that isn't known. */
+  readonly botsRef: RefObject<((line: string) => boolean | undefined) | null>;
+  /** Mentions whom a text names; nothing while somebody in it isn't known. */
+  readonly namesRef: RefObject<((text: string) => NamedText | undefined) | null>;
 }
+
+/** Lists that a text needs can come after it. It waits for them in the text box, but not for long. */
+const WAIT_STEP_MS = 100;
+const WAIT_STEPS = 20;
 
 /** Writing in a chat, from the first letter to the message or command that it becomes. */
 export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
@@ -78,12 +85,16 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
   const { formatMessage } = useAppIntl();
   const withoutTracking = useSetting('stripTrackingParams');
   const { user } = useContext(CurrentUserContext);
-  const { emojis } = useCustomEmojis();
+  const { emojis, isLoading } = useCustomEmojis();
+  const latest = useRef({ emojis, isLoading, text: draft.text });
+  useLayoutEffect(() => {
+    latest.current = { emojis, isLoading, text: draft.text };
+  });
+  const isWaiting = useRef(false);
   const rich = useRichText({
     value: draft.text,
     onValueChange: draft.setText,
     textareaRef,
-    maxLength,
     emojiUrl: (code) => emojis.find(({ shortcode }) => shortcode === code)?.url,
     completeEdit: (display, caret, previous) =>
       display.length === previous.length + 1 && display[caret - 1] === ':'
@@ -97,7 +108,8 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
     draft.giveBack(written);
     toast({ title: formatMessage(MESSAGES[title]), description, variant: 'destructive' });
   };
-  const botsRef = useRef<(line: string) => boolean>(null);
+  const botsRef: Writer['botsRef'] = useRef(null);
+  const namesRef: Writer['namesRef'] = useRef(null);
   const send = async (content: string, written: string, ownTags: string[][] = []) => {
     // The addresses of files don't count: nobody sees them in the text.
     if (!content || !user || written.trim().length > maxLength) return draft.giveBack(written);
@@ -110,7 +122,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
       me: user.pubkey,
       replyTo: chat.replyTo,
       quotes: quotesIn(content),
-      emojis,
+      emojis: latest.current.emojis,
       attachmentTags: attached.tagsIn(content),
       roles: chat.mentionRoles ?? [],
       pickedRoleIds: choices.roleIds,
@@ -121,7 +133,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
       // Others see it sooner when it leaves before the text box is drawn anew. What is refused at once stays there.
       await endsInSameTask(sending);
       bringBack = attached.handOver(content);
-      onDone();
+      onDone(written);
       chat.onSent?.();
       await sending;
       // A command that was chosen or trimmed is not what stood in the text box.
@@ -139,7 +151,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
   const runCommand = ({ pubkeyFromMention, runSlashCommand }: Commands, { arg, command }: ParsedSlashCommand) => {
     const written = draft.text;
     const finish = () => {
-      onDone();
+      onDone(written);
       draft.forget(written);
     };
     void runSlashCommand(
@@ -167,15 +179,38 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
     );
   };
   const submit = () => {
-    const trimmed = draft.text.trim();
+    if (isWaiting.current) return;
+    const written = draft.text;
+    const trimmed = written.trim();
     const content = withoutTracking ? stripTrackingParams(trimmed) : trimmed;
-    const sendAsText = () => void send(withUrls(content, attached.urls), draft.text);
+    /** Acts at once where it can, so that no letter overtakes the message. */
+    const whenKnown = <Found>(find: () => Found | undefined, act: (found?: Found) => void, steps = WAIT_STEPS) => {
+      const found = find();
+      isWaiting.current = found === undefined && steps > 0 && latest.current.text.startsWith(written);
+      if (isWaiting.current) setTimeout(whenKnown, WAIT_STEP_MS, find, act, steps - 1);
+      else if (found !== undefined || steps === 0) act(found);
+    };
+    const asTyped: NamedText = { content, tags: [] };
+    const isNameless = !chat.mentionPubkeys || namesRef.current !== null || !/(^|\s)@\S/.test(content);
+    const sendAsText = () =>
+      whenKnown(
+        () => {
+          if (latest.current.isLoading && namesOtherEmoji(content, latest.current.emojis)) return undefined;
+          return isNameless ? asTyped : namesRef.current?.(content);
+        },
+        (named = asTyped) => void send(withUrls(named.content, attached.urls), written, named.tags),
+      );
     if (!content.startsWith('/') || attached.urls.length > 0) return sendAsText();
     // A slash can also begin an ordinary text, which must not wait for code that can't come.
     withCommands((commands) => {
       const typed = commands.findTypedCommand(content, capabilities);
       if (typed) runCommand(commands, typed);
-      else if (!botsRef.current?.(content)) sendAsText();
+      else {
+        whenKnown(
+          () => (chat.bots ? botsRef.current?.(content) : false),
+          (isTaken) => isTaken || sendAsText(),
+        );
+      }
     }, sendAsText);
   };
   const failCommand = () => fail('commandFailed', formatMessage(MESSAGES.actionFailed), draft.text);
@@ -188,6 +223,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
     replaceAll,
     sendLine: (line, tags) => void send(line, line, tags),
     botsRef,
+    namesRef,
   };
 }
 

@@ -36,6 +36,7 @@ export function WritingTools({ writer, textareaRef, place, onPickRole, ...chat }
           isMentionStart={rich.handle.isMentionStart}
           onInsertMention={({ end, replacement, start }) => rich.handle.replaceRange(start, end, replacement)}
           onPickRole={onPickRole}
+          namesRef={writer.namesRef}
         />
       )}
       <ChatCommands {...chat} writer={writer} textareaRef={textareaRef} place={place} />

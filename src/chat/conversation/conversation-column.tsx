@@ -30,8 +30,9 @@ export interface ConversationList {
 }
 
 export interface ConversationColumnProps extends Omit<ConversationProps, 'room' | 'threads'> {
-  /** Links to the messages are made of it. */
+  /** Links to the messages are made of it, unless others reach it by another address. */
   readonly room: AppRoute | undefined;
+  readonly permalink?: AppRoute | undefined;
   /** Which messages of the page's address are looked for here, and whether they are now. */
   readonly focus?: Pick<MessageFocusOptions, 'enabled' | 'scope'>;
   /** What the composer answers at first. */
@@ -39,14 +40,16 @@ export interface ConversationColumnProps extends Omit<ConversationProps, 'room' 
   readonly onOpenThread?: ((message: TimelineMessage) => void) | undefined;
   /** In place of the scrolling timeline. */
   readonly renderList?: ((list: ConversationList) => ReactNode) | undefined;
+  /** Something lies over it. */
+  readonly isCovered?: boolean;
   readonly className?: string;
 }
 
-const NOWHERE: ConversationWriting = { relayUrl: 'dm', groupId: '', send: async () => {} };
+const NOWHERE: ConversationWriting = { groupId: '', send: async () => {} };
 
 /** Messages, all that can be done with them, and a composer for more: a whole conversation, or one thread of it. */
 export function ConversationColumn(props: ConversationColumnProps) {
-  const { id, insteadOfComposer, renderMessage, transport, writing = NOWHERE } = props;
+  const { aroundMessage, id, insteadOfComposer, renderMessage, transport, writing = NOWHERE } = props;
   const isWritten = props.writing !== undefined && !insteadOfComposer;
   const { canAnswer = true, send: hand, shareAs, ...composing } = writing;
   const { hasMore, isLoading, loadOlder, messages } = transport;
@@ -78,7 +81,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
   const messageProps = useMessageProps({
     transport,
     known,
-    permalink: props.room,
+    permalink: props.permalink ?? props.room,
     messageLook: props.messageLook,
     controls,
     editing,
@@ -101,7 +104,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
   return (
     <MessageExtraActionsContext value={props.messageActions ?? pageActions}>
       <ComposerAnchorProvider value={composer}>
-        <div className={cn('flex min-h-0 min-w-0 flex-1 flex-col', props.className)}>
+        <div inert={props.isCovered} className={cn('flex min-h-0 min-w-0 flex-1 flex-col', props.className)}>
           {props.room && (
             <LaterPart>
               <OpenRoomMark room={props.room} />
@@ -117,18 +120,20 @@ export function ConversationColumn(props: ConversationColumnProps) {
                   key={id}
                   transport={transport}
                   entries={props.entries}
-                  renderEntry={props.renderEntry}
                   newDividerId={props.newDividerId}
                   syncing={props.syncing}
                   syncFailed={props.syncFailed}
                   emptyState={props.emptyState}
                   beginning={props.beginning}
                   handleRef={timelineRef}
-                  renderMessage={(message, continuation) =>
-                    renderMessage?.(message, continuation) ?? (
+                  renderMessage={(message, followsOn) => {
+                    const around = aroundMessage?.(message);
+                    const continuation = followsOn && !around?.beginsGroup;
+                    const row = renderMessage?.(message, continuation) ?? (
                       <ConversationMessage {...messageProps(message)} continuation={continuation} />
-                    )
-                  }
+                    );
+                    return around ? around.draw(row) : row;
+                  }}
                 />
               )}
               {props.typing}

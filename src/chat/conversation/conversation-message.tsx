@@ -1,4 +1,5 @@
 import { memo } from 'react';
+import { referredAuthorOf } from '../timeline/fold/message-references.ts';
 import type { TimelineMessage } from '../timeline/fold/types.ts';
 import { parseQuoteTag } from '../timeline/list/quotes/quote-tag.ts';
 import { ChatMessage } from '../timeline/message/chat-message.tsx';
@@ -32,7 +33,12 @@ export const ConversationMessage = memo(function ConversationMessage(props: Conv
       lastReplyAt={replies.at(-1)?.created_at}
       replyContext={
         replyToId ? (
-          <ReplyParentPreview parentId={replyToId} parent={replyParent} onJump={onJumpToReply} />
+          <ReplyParentPreview
+            parentId={replyToId}
+            parent={replyParent}
+            author={referredAuthorOf(message.event, replyToId)}
+            onJump={onJumpToReply}
+          />
         ) : (
           // The quoted words are there, whoever has written them.
           parseQuoteTag(message.event.tags) && <MissingParentLine />

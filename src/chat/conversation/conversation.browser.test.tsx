@@ -1,18 +1,24 @@
 import '#src/styles/fonts.ts';
 import '#src/styles/styles.css';
-import { Flame } from 'lucide-react';
+import { Droplet, Flame } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { recentShareTargets } from '#src/media/device/recent-share-targets.ts';
+import { useIsCovered } from '#src/shell/gestures/covers.ts';
 import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
-import type { AppRoute } from '#src/shell/routes/route-path.ts';
+import { buildRoutePath, type AppRoute, type TavrineRoute } from '#src/shell/routes/route-path.ts';
+import { mergeTimelineEntries } from '../timeline/entries/merge-timeline-entries.ts';
+import type { DrawnEntry } from '../timeline/entries/types.ts';
 import type { MessageReactions, TimelineMessage, TimelineTransport } from '../timeline/fold/types.ts';
 import { ChatComposer } from '../composer/chat-composer.tsx';
 import { MessageBody } from '../timeline/message/message-body.tsx';
-import { ADA, JONAH, messageBy, MIRA, renderMessages } from '../timeline/message/message.fixture.tsx';
+import { ADA, JONAH, LENA, messageBy, MIRA, renderMessages } from '../timeline/message/message.fixture.tsx';
+import { UserModerationContext } from '../timeline/panels/moderation/user-moderation-context.ts';
+import type { ReportReaders } from '../timeline/panels/report/report.ts';
 import { Conversation } from './conversation.tsx';
-import type { ConversationProps } from './types.ts';
+import type { ConversationProps, MessageSurroundings } from './types.ts';
 
 vi.mock(import('../composer/chat-composer.tsx'), { spy: true });
 vi.mock(import('../timeline/message/message-body.tsx'), { spy: true });
@@ -57,7 +63,12 @@ function useNotes(): [TimelineTransport, (content: string, tags: string[][]) => 
   return [transport, send];
 }
 
-function Notes(places: Partial<ConversationProps>) {
+interface NotesProps extends Partial<ConversationProps> {
+  /** Stand among the notes. */
+  readonly others?: readonly DrawnEntry[];
+}
+
+function Notes({ others = [], ...places }: NotesProps) {
   const [transport, send] = useNotes();
   return (
     <div className="flex h-dvh flex-col">
@@ -65,18 +76,21 @@ function Notes(places: Partial<ConversationProps>) {
         id="notes"
         room={ROOM}
         transport={transport}
-        writing={{ relayUrl: 'dm', groupId: 'notes', send }}
+        entries={mergeTimelineEntries(transport.messages, others)}
+        writing={{ groupId: 'notes', send }}
         {...places}
       />
     </div>
   );
 }
 
+const NOTHING: readonly TimelineMessage[] = [];
+
 const messages = page.getByRole('region', { name: 'Messages' });
 const rowOf = (text: string) => messages.getByRole('article').filter({ hasText: text });
 const box = page.getByRole('textbox', { name: 'Message this channel…' });
 
-const open = (places?: Partial<ConversationProps>) =>
+const open = (places?: NotesProps) =>
   renderMessages(
     <MemoryRouter initialEntries={['/dm']}>
       <Notes {...places} />
@@ -159,7 +173,7 @@ test('an arrival draws its own row: no other one, and not the composer', async (
 
 test('a message that could not be handed over still answers the same one', async () => {
   const send = vi.fn<NonNullable<ConversationProps['writing']>['send']>().mockRejectedValueOnce(new Error('blocked:'));
-  await open({ writing: { relayUrl: 'dm', groupId: 'refusing', send } });
+  await open({ writing: { groupId: 'refusing', send } });
   await rowOf(FIRST.content).hover();
   await page.getByRole('button', { name: 'Reply' }).first().click();
   await box.fill('On the roof');
@@ -203,4 +217,124 @@ test('what differs has its place, also at the messages', async () => {
   await page.getByText(FIRST.content).click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Burn it' }).click();
   expect(onSelect).toHaveBeenCalledOnce();
+});
+
+test('rows that are no messages come ready to draw, and do so once', async () => {
+  const draw = vi.fn<DrawnEntry['draw']>(() => <p>Jonah has watered the roof.</p>);
+  await open({ others: [{ id: 'watered', createdAt: FIRST.created_at + 1, author: JONAH, draw }] });
+  await expect.element(page.getByText('Jonah has watered the roof.')).toBeVisible();
+  arrive(messageBy(MIRA, 'Thank you', { created_at: FIRST.created_at + 2 }));
+  await expect.element(rowOf('Thank you')).toBeVisible();
+  expect(messages.element().textContent).toMatch(/ladder back.*watered the roof.*Thank you/);
+  expect(draw).toHaveBeenCalledOnce();
+});
+
+test('what stands around a message can begin a new group, and leave rows out', async () => {
+  const bands: Readonly<Record<string, MessageSurroundings>> = {
+    'The cellar is wet': { beginsGroup: true, draw: (row) => <section aria-label="The cellar">{row}</section> },
+    'Very wet': { draw: () => null },
+  };
+  await open({ aroundMessage: ({ content }) => bands[content] });
+  for (const text of ['I need it', 'The cellar is wet', 'Very wet', 'And dark']) arrive(messageBy(MIRA, text));
+  await expect.element(rowOf('And dark')).toBeVisible();
+  await expect.element(page.getByRole('region', { name: 'The cellar' }).getByRole('article')).toBeVisible();
+  expect(rowOf('Very wet').query()).toBeNull();
+  const named = messages.getByRole('button', { name: 'Mira' }).elements();
+  expect(named.map((name) => name.closest('article')?.textContent)).toEqual([
+    expect.stringContaining(FIRST.content),
+    expect.stringContaining('The cellar is wet'),
+  ]);
+});
+
+test('the page around says what can be done to people, and who reads reports', async () => {
+  const water = vi.fn<() => void>();
+  const sendReport = vi.fn<ReportReaders['sendReport']>(async () => {});
+  const actions = [{ id: 'water', label: 'Water their plants', icon: Droplet, onSelect: water }];
+  const rules = { actionsFor: () => actions, reportTo: { audience: 'The caretaker reads it.', sendReport } };
+  await renderMessages(
+    <MemoryRouter initialEntries={['/dm']}>
+      <UserModerationContext value={rules}>
+        <Notes />
+      </UserModerationContext>
+    </MemoryRouter>,
+  );
+  const choose = async (name: string) => {
+    await page.getByText(FIRST.content).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Moderation' }).hover();
+    await page.getByRole('menuitem', { name }).click();
+  };
+  await choose('Water their plants');
+  expect(water).toHaveBeenCalledOnce();
+
+  await choose('Report message');
+  await expect.element(page.getByText('The caretaker reads it.')).toBeVisible();
+  await page.getByRole('combobox', { name: 'Reason' }).click();
+  await page.getByRole('option', { name: 'Spam or scam' }).click();
+  await page.getByRole('checkbox', { name: /Also block/ }).click();
+  await page.getByRole('button', { name: 'Report', exact: true }).click();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  const { id: eventId, pubkey } = FIRST;
+  expect(sendReport).toHaveBeenCalledExactlyOnceWith({ target: { pubkey, eventId }, reason: 'spam', comment: '' });
+});
+
+test('nobody reads a person whom they have blocked in the answers of others', async () => {
+  await renderMessages(
+    <MemoryRouter initialEntries={['/dm']}>
+      <MuteListContext value={{ mutedPubkeys: new Set([MIRA]), ready: true, wireReady: true, configReady: true }}>
+        <Notes />
+      </MuteListContext>
+    </MemoryRouter>,
+  );
+  const answerTo = (id: string) => [
+    ['q', id, '', MIRA],
+    ['quote', 'the ladder'],
+  ];
+  arrive(messageBy(JONAH, 'It is', { tags: answerTo(FIRST.id) }));
+  arrive(messageBy(LENA, 'Indeed', { tags: answerTo('e'.repeat(64)) }));
+  await expect.element(rowOf('Indeed')).toBeVisible();
+  expect(messages.getByText('A message you chose not to see').elements()).toHaveLength(2);
+  expect(messages.getByText('ladder').elements()).toEqual([]);
+});
+
+test.each([
+  ['who can write', true],
+  ['who can only read', false],
+])('a thread is open to everybody %s, and hides what lies beneath it', async (_, canWrite) => {
+  const channel: TavrineRoute = { kind: 'tavrine', communityId: 'c0', channelId: 'e1' };
+  const answer = messageBy(JONAH, 'On the shed', { kind: 1111, tags: [['e', FIRST.id]] });
+  const answers = [answer];
+  const Channel = () => {
+    const [transport, send] = useNotes();
+    const replies = {
+      threadRepliesFor: (id: string) => (id === FIRST.id ? answers : NOTHING),
+      sendThreadReply: async () => {},
+    };
+    const isSeen = !useIsCovered();
+    return (
+      <div className="flex h-dvh flex-col" data-seen={isSeen}>
+        <Conversation
+          id="e1"
+          room={channel}
+          transport={{ ...transport, ...replies, canWrite }}
+          writing={{ groupId: 'e1', send }}
+          threads={{ rootId: undefined, onRead: () => {} }}
+        />
+      </div>
+    );
+  };
+  const { screen } = await renderMessages(
+    <MemoryRouter initialEntries={[buildRoutePath(channel)]}>
+      <Channel />
+    </MemoryRouter>,
+  );
+  const isSeen = () => screen.container.querySelector('[data-seen]')?.getAttribute('data-seen');
+  expect(isSeen()).toBe('true');
+  await page.getByRole('button', { name: /1 reply/ }).click();
+  await expect.element(page.getByRole('region', { name: 'Thread' }).getByText('On the shed')).toBeVisible();
+  expect([messages, box].map((each) => each.element().closest('[inert]') !== null)).toEqual([true, true]);
+  expect(isSeen()).toBe('false');
+  expect(document.activeElement?.closest('.thread-column')).not.toBeNull();
+  await page.getByRole('button', { name: 'Close thread' }).click();
+  await expect.poll(isSeen).toBe('true');
+  expect(document.activeElement).toBe(rowOf(FIRST.content).element());
 });

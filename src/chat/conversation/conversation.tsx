@@ -3,7 +3,7 @@
 import type { TimelineMessage } from '../timeline/fold/types.ts';
 import { tombstoneRoot } from '../timeline/list/threads/tombstone.ts';
 import { useThreadPanel } from '../timeline/panels/thread/use-thread-panel.ts';
-import { TypingIndicator } from '../timeline/panels/typing-indicator.tsx';
+import { TypingIndicator } from '../typing/typing-indicator.tsx';
 import { ConversationColumn } from './conversation-column.tsx';
 import { ConversationThread } from './conversation-thread.tsx';
 import type { ConversationProps } from './types.ts';
@@ -13,11 +13,10 @@ const NOBODY_TYPING = <TypingIndicator pubkeys={[]} />;
 /** Any chat: what was said, a composer below it, and the thread that is open beside it. */
 export function Conversation({ threads, ...props }: ConversationProps) {
   const { allMessages, room, transport, typing = NOBODY_TYPING } = props;
-  const { canWrite, isLoading, messages } = transport;
+  const { isLoading, messages } = transport;
   const thread = useThreadPanel({
     room: threads && room.kind !== 'dm' ? room : undefined,
     messages: withThreadRoot(allMessages ?? messages, isLoading ? undefined : threads?.rootId),
-    canWrite,
   });
   return (
     <div className="relative flex min-h-0 flex-1 overflow-clip">
@@ -25,6 +24,7 @@ export function Conversation({ threads, ...props }: ConversationProps) {
         {...props}
         typing={typing}
         onOpenThread={threads && thread.onOpenThread}
+        isCovered={thread.isCovering}
         className={thread.chatColumnClass}
       />
       {threads && <ConversationThread {...props} thread={thread} onRead={threads.onRead} />}

@@ -1,3 +1,4 @@
+import { nowSeconds } from '#src/core/clock.ts';
 import { isExpired } from '../timeline/fold/disappearing/expiration.ts';
 import type { ReplyTarget, TimelineTransport } from '../timeline/fold/types.ts';
 
@@ -8,5 +9,5 @@ export function isOutOfReach(
 ): boolean {
   const isAbove = hasMore && created_at <= (messages[0]?.created_at ?? Infinity);
   const isBelow = hasNewer && created_at >= (messages.at(-1)?.created_at ?? 0);
-  return Boolean(isAbove || isBelow) && !isExpired(tags);
+  return Boolean(isAbove || isBelow) && !isExpired(tags, nowSeconds());
 }

@@ -1,15 +1,13 @@
-import { useContext, useEffect } from 'react';
+import { useEffect } from 'react';
 import { dmReadKey, groupRoomKey, tavrineChannelReadKey, threadRoomKey } from '#src/core/names/room-keys.ts';
 import { openRoom } from '#src/core/wire/active-rooms.ts';
-import { PaneCoveredContext } from '#src/shell/gestures/pane-covered.ts';
-import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
+import { useIsCovered } from '#src/shell/gestures/covers.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
 
 /** What arrives in a conversation that lies open needs no notification. */
 export function OpenRoomMark({ room }: { readonly room: AppRoute }) {
-  const isAside = useContext(PaneCoveredContext);
-  const isBeneathSettings = useIsSettingsOverlayOpen();
-  const key = isAside || isBeneathSettings ? undefined : roomKeyOf(room);
+  const isCovered = useIsCovered();
+  const key = isCovered ? undefined : roomKeyOf(room);
   useEffect(() => (key ? openRoom(key) : undefined), [key]);
   return null;
 }

@@ -1,18 +1,21 @@
 import { Timer } from 'lucide-react';
+import { useContext } from 'react';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
-import type { TimerEntry } from '../timeline/fold/types.ts';
-import { communityTimerNoticeText } from '../timeline/fold/disappearing/timer-notices.ts';
+import { timerNoticeText } from '../timeline/fold/disappearing/timer-notices.ts';
 
-export interface DisappearingTimerNoticeProps extends Pick<TimerEntry, 'author' | 'seconds'> {
-  /** Who reads it. */
-  readonly self: string | undefined;
+export interface DisappearingTimerNoticeProps {
+  readonly author: string;
+  /** 0 for off. */
+  readonly seconds: number;
+  /** For a place with words of its own. */
   readonly textOf?: (seconds: number, byMe: boolean, name: string) => string;
 }
 
 /** Says that somebody has changed how long messages stay. */
-export function DisappearingTimerNotice(props: DisappearingTimerNoticeProps) {
-  const { author, seconds, self, textOf = communityTimerNoticeText } = props;
+export function DisappearingTimerNotice({ author, seconds, textOf = timerNoticeText }: DisappearingTimerNoticeProps) {
+  const self = useContext(CurrentUserContext).user?.pubkey;
   const name = useDisplayName(author, useAuthor(author).data?.metadata);
   return (
     <p role="status" className="flex items-center justify-center gap-1.5 px-4 py-2 text-xs text-muted-foreground">

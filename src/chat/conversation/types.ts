@@ -37,9 +37,17 @@ export interface MessageLook extends Pick<
   readonly isFixed?: boolean;
 }
 
+/** What stands around a message, such as a band that it shares with its neighbours. */
+export interface MessageSurroundings {
+  /** Draws the row that it is given and more, or leaves it out. */
+  readonly draw: (row: ReactNode) => ReactNode;
+  /** A new group of rows begins here: the message names its author, also when the one above is by the same person. */
+  readonly beginsGroup?: boolean;
+}
+
 export interface ConversationProps extends Pick<
   MessageTimelineProps,
-  'beginning' | 'emptyState' | 'entries' | 'newDividerId' | 'renderEntry' | 'syncFailed' | 'syncing'
+  'beginning' | 'emptyState' | 'entries' | 'newDividerId' | 'syncFailed' | 'syncing'
 > {
   /** Names the conversation: another one begins anew. */
   readonly id: string | undefined;
@@ -64,6 +72,8 @@ export interface ConversationProps extends Pick<
   readonly messageActions?: ((message: TimelineMessage) => readonly MessageAction[]) | undefined;
   /** For messages that are drawn in a way of their own; nothing for all others. */
   readonly renderMessage?: ((message: TimelineMessage, continuation: boolean) => ReactNode) | undefined;
+  /** Nothing for messages that stand alone. In threads nothing stands around any. */
+  readonly aroundMessage?: ((message: TimelineMessage) => MessageSurroundings | undefined) | undefined;
   /** The same values while the message is the same, or its row draws again. */
   readonly messageLook?: ((message: TimelineMessage) => MessageLook) | undefined;
 }

@@ -3,7 +3,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { nowMs } from '#src/core/clock.ts';
+import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
@@ -14,13 +14,13 @@ import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { addEditionBinding } from '#src/community/protocol/editions/build-control-edition.ts';
 import { buildMetadataEdition } from '#src/community/protocol/editions/kind-editions.ts';
-import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import { editionBindingKey } from '#src/community/protocol/keys/entity-ids.ts';
 import type { Community, ControlState, StreamRumor } from '#src/community/protocol/types.ts';
 import { type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
 import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-whole-control.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
 import { communityFromEntry, joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
 import type { CommunityList, CommunityListAction } from '#src/community/sync/list/types.ts';
@@ -89,7 +89,7 @@ export class AdminDevice {
     const entry = { community_id: idHex, seed: material, current: material, added_at: nowMs() };
     await this.changeList({ type: 'add', entry });
     this.use(idHex);
-    const fields = { version: 1, actorPubkey: this.owner.pubkey };
+    const fields = { version: 1, actorPubkey: this.owner.pubkey, createdAtSecs: nowSeconds() };
     const edition = buildMetadataEdition(id, { name: 'Harbour', relays }, fields);
     await publishControlEdition(this.pool, community, this.user.signer, edition);
   }

@@ -6,7 +6,7 @@ import {
   buildGrantEdition,
   buildMetadataEdition,
 } from '#src/community/protocol/editions/kind-editions.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { grantEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import type { Hex64 } from '#src/community/protocol/types.ts';

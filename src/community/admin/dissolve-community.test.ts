@@ -26,7 +26,9 @@ test('the owner ends the community for everyone, and what belongs to it goes aft
   expect(retire).not.toHaveBeenCalled();
 
   for (const relay of device.relays) relay.script();
-  await dissolveCommunity(access, { retire });
+  // Nor does a list that can't be written turn it into a failure.
+  const changeList = () => Promise.reject(new Error('no relay answered'));
+  await dissolveCommunity({ ...access, changeList }, { retire });
   expect(retire).toHaveBeenCalledOnce();
   await expect(createChannel(access, { name: 'late' })).rejects.toThrow('has been dissolved');
 });

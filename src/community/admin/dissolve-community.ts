@@ -33,5 +33,6 @@ export async function dissolveCommunity(
   await publishToAnyRelay(pool, relays, marker, translate(TEXTS.notAccepted));
   await markCommunityDissolved(queryClient, idHex, deviceMs());
   await retire?.().catch(() => {});
-  await changeList({ type: 'remove', communityId: idHex });
+  // It is over for everyone by now. A list that can't be written keeps it, and offers to remove it.
+  await changeList({ type: 'remove', communityId: idHex }).catch(() => {});
 }

@@ -1,8 +1,8 @@
 // For tests: a community on relays, with an invite link that leads into it.
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import { buildBanListEdition, buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { buildInviteBundleEvent } from '#src/community/protocol/invites/bundle-events.ts';
 import { buildInviteLink, parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
@@ -12,6 +12,7 @@ import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { Community, StreamRumor } from '#src/community/protocol/types.ts';
 import { type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 
 export class InvitedCommunity {
@@ -36,7 +37,7 @@ export class InvitedCommunity {
   }
 
   bundleEvent(change: Partial<InviteBundle> = {}): Promise<NostrEvent> {
-    return buildInviteBundleEvent({ ...this.bundle, ...change }, this.token, this.link.sk);
+    return buildInviteBundleEvent({ ...this.bundle, ...change }, this.token, this.link.sk, nowSeconds());
   }
 
   /** Every community has entries; these say who is banned. */
@@ -50,7 +51,7 @@ export class InvitedCommunity {
   }
 
   #fields() {
-    return { version: 1, actorPubkey: this.owner.pubkey };
+    return { version: 1, actorPubkey: this.owner.pubkey, createdAtSecs: nowSeconds() };
   }
 
   #wrap(edition: StreamRumor, community = this.community): Promise<NostrEvent> {

@@ -10,7 +10,7 @@ import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { dropPendingJoin } from '#src/community/sync/list/pending-joins.ts';
 import { removeCommunityLocally } from '#src/community/sync/list/remove-community-locally.ts';
-import type { CommunityListAction } from '#src/community/sync/list/types.ts';
+import type { CommunityListAction, CommunityRemoval } from '#src/community/sync/list/types.ts';
 import {
   outboxDisplayState,
   outboxEntriesOf,
@@ -55,14 +55,15 @@ export async function dropCommunity(
   idHex: CommunityId,
   joinedAt: number,
   leftAt = nowMs(),
+  removedBy?: CommunityRemoval,
 ): Promise<void> {
   // The device that joined may be ahead of this one, and of two entries in the list the later one counts.
   const removedAt = Math.max(leftAt, joinedAt);
-  await removeCommunityLocally(queryClient, user.pubkey, idHex, removedAt);
+  await removeCommunityLocally(queryClient, user.pubkey, idHex, removedAt, removedBy);
   await dropPendingJoin(user.pubkey, idHex);
   await dropFailedMessages(user.pubkey, idHex);
   removeFromRail(tavrineChannelReadKey(idHex));
-  changeList({ type: 'remove', communityId: idHex, removedAt }).catch((error: Error) =>
+  changeList({ type: 'remove', communityId: idHex, removedAt, removedBy }).catch((error: Error) =>
     syncLog(
       'list2',
       `leave ${idHex.slice(0, 8)}: vault write failed (${error.message}) — left locally, the next sync republishes it`,

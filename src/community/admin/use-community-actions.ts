@@ -4,6 +4,7 @@ import { useRemoveFromRail } from '#src/core/config/use-remove-from-rail.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { translate } from '#src/i18n/translate.ts';
 import type { Community } from '#src/community/protocol/types.ts';
+import type { CommunityRemoval } from '#src/community/sync/list/types.ts';
 import { useCommunityListEntry } from '#src/community/sync/list/use-communities.ts';
 import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
 import { dropCommunity, leaveCommunity } from './leave-community.ts';
@@ -29,9 +30,10 @@ export function useCommunityActions(community: Community | undefined) {
   return {
     leave: leave.mutateAsync,
     isLeaving: leave.isPending,
-    /** For who is out already, since `leftAt` or as of now: nobody has to be told. */
-    drop: async (leftAt?: number): Promise<void> => {
-      if (user && community) await dropCommunity({ ...access, user }, community.idHex, entry?.added_at ?? 0, leftAt);
+    /** For who is out already, since `removedAt` or as of now: nobody has to be told. */
+    drop: async (removedAt?: number, removedBy?: CommunityRemoval): Promise<void> => {
+      if (!user || !community) return;
+      await dropCommunity({ ...access, user }, community.idHex, entry?.added_at ?? 0, removedAt, removedBy);
     },
   };
 }

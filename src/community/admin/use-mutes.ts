@@ -4,9 +4,9 @@ import { useSettings } from '#src/core/config/use-setting.ts';
 import { groupReadKey } from '#src/core/names/room-keys.ts';
 
 /** A community by its room key, or a server by its address. */
-export const muteKeyOf = communityLevelKey;
-export const groupMuteKey = groupLevelKey;
-export const tavrineChannelMuteKey = (prefix: string, communityId: string, channelId: string): string =>
+const muteKeyOf = communityLevelKey;
+const groupMuteKey = groupLevelKey;
+const tavrineChannelMuteKey = (prefix: string, communityId: string, channelId: string): string =>
   groupReadKey(`${prefix}:${communityId}`, channelId);
 
 /** Muted is what may notify of nothing. A channel is muted with its community too. */

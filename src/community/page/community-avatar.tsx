@@ -1,12 +1,13 @@
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
 import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
 import { ChannelAvatar } from '#src/chat/timeline/room/chat-header.tsx';
+import { communityMark } from '#src/community/view/community-mark.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 
-/** The community's own picture, and the program's until it is there. */
+/** The community's own picture, and its mark until that is there. */
 export function CommunityAvatar() {
-  const { control, name } = useCommunityPage();
+  const { communityId, control, name } = useCommunityPage();
   const icon = control?.metadata?.icon;
   const picture = useDecryptedImage(isEncryptedImageRef(icon) ? icon : undefined);
-  return <ChannelAvatar src={picture ?? '/logo.svg'} name={name} />;
+  return <ChannelAvatar src={picture ?? communityMark(communityId)} name={name} />;
 }

@@ -1,9 +1,10 @@
 'use no memo';
 
+import { Ellipsis } from 'lucide-react';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
-import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
+import { EarlyButton } from '#src/shell/ui/parts/early-button.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import { SyncStatusIndicator } from '#src/shell/ui/status/sync-status-indicator.tsx';
@@ -14,12 +15,13 @@ import { useSyncActivities } from '#src/chat/timeline/room/use-sync-activities.t
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useChannelHeading } from './use-channel-heading.tsx';
 
-export const PaneTitle = lazyPart('page', async () => (await import('./panes/pane-title.tsx')).PaneTitle);
+const PaneTitle = lazyPart('page', async () => (await import('./panes/pane-title.tsx')).PaneTitle);
 
 const CommunityAvatar = lazyPart('page', async () => (await import('./community-avatar.tsx')).CommunityAvatar);
 const ChannelButtons = lazyPart('page', async () => (await import('./channel/channel-buttons.tsx')).ChannelButtons);
 const PageMenu = lazyPart('page', async () => (await import('./panes/page-menu.tsx')).PageMenu);
 
+const MORE = { id: 'chatHeader.moreOptions', defaultMessage: 'More options' };
 const SETTINGS = { id: 'tavrinePage.pane.communitySettings', defaultMessage: 'Community settings' };
 
 export interface PageHeaderProps {
@@ -59,10 +61,10 @@ export function PageHeader({ onBack }: PageHeaderProps) {
           priorityScope={channel && channelScope(channel.idHex)}
           className="touch:size-11"
         />
-        <LaterPart place={<span className="size-9 touch:size-11" />}>
+        <EarlyButton label={formatMessage(MORE)} icon={<Ellipsis />} className="touch:size-11">
           <ChannelButtons />
           <PageMenu />
-        </LaterPart>
+        </EarlyButton>
       </ChatHeaderActions>
     </ChatHeaderBar>
   );

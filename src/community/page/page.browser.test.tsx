@@ -14,7 +14,7 @@ import { CommunityPageContext, useCommunityPage, type CommunityPage } from '#src
 import { ChannelColumn } from './column/channel-column.tsx';
 import { PageMain } from './page-main.tsx';
 import { PagePartsContext, type PageParts } from '#src/community/view/panes/page-parts.ts';
-import { CommunityUnreadContext, type PageUnread } from '#src/community/view/state/unread-context.ts';
+import { CommunityUnreadContext, type PageUnread } from '#src/community/view/read-marks/unread-context.ts';
 
 const COMMUNITY = 'c'.repeat(64);
 const HOME = `/c/${COMMUNITY}/${MAIN_CHANNEL_ID}`;
@@ -41,6 +41,7 @@ const paneOf = (name: string) =>
   });
 const PARTS: PageParts = {
   panes: { topics: paneOf('topics'), dialogs: paneOf('dialogs') },
+  channels: { views: {}, buttons: {} },
   missingPane: 'not there yet',
   places: { notifications: false, messages: true, settings: false },
 };
@@ -50,7 +51,7 @@ function Page({ unread }: { readonly unread: PageUnread }) {
   const channel = CHANNELS.find(({ idHex }) => idHex === route.channelId);
   const shared = {
     communityId: COMMUNITY,
-    community: {},
+    community: { idHex: COMMUNITY },
     name: 'Ostrel',
     channels: CHANNELS,
     channel,

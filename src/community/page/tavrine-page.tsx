@@ -7,7 +7,6 @@ import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { RailSlot } from '#src/shell/ui/panes/rail-slot.tsx';
 import { ProfileRelayHints } from '#src/chat/timeline/list/page/profile-relay-hints.tsx';
 import { useLegacyFocusParams } from '#src/chat/timeline/list/page/use-legacy-focus-params.ts';
-import { ChatScopeContext } from '#src/chat/timeline/room/chat-scope.ts';
 import { RoomMain } from '#src/chat/timeline/room/room-main.tsx';
 import { ChannelColumn } from './column/channel-column.tsx';
 import { MemberSide } from './members/member-side.tsx';
@@ -62,33 +61,30 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
   };
   const scope = community && channel && ({ kind: 'tavrine', community, channel } as const);
   return (
-    // Cards and lists of members lie outside the room, and whom they report is the community's affair too.
-    <ChatScopeContext value={scope}>
-      <PageContexts page={page}>
-        {community && <ProfileRelayHints relays={community.relays} />}
-        <LaterPart>
-          <CommunityUpkeep community={community} channels={channels} />
-        </LaterPart>
-        <RoomMain
-          scope={scope}
-          reveal={{
-            open: isOpen,
-            onReveal: reveal,
-            onClose: cover,
-            canClose: landing !== undefined || route.pane !== undefined,
-            underlay: (
-              <>
-                <RailSlot />
-                <ChannelColumn onSelect={close} />
-              </>
-            ),
-          }}
-        >
-          <PageMain route={route} header={<PageHeader onBack={reveal} />} />
-        </RoomMain>
-        <MemberSide />
-      </PageContexts>
-    </ChatScopeContext>
+    <PageContexts page={page}>
+      {community && <ProfileRelayHints relays={community.relays} />}
+      <LaterPart>
+        <CommunityUpkeep community={community} channels={channels} />
+      </LaterPart>
+      <RoomMain
+        scope={scope}
+        reveal={{
+          open: isOpen,
+          onReveal: reveal,
+          onClose: cover,
+          canClose: landing !== undefined || route.pane !== undefined,
+          underlay: (
+            <>
+              <RailSlot />
+              <ChannelColumn onSelect={close} />
+            </>
+          ),
+        }}
+      >
+        <PageMain route={route} header={<PageHeader onBack={reveal} />} />
+      </RoomMain>
+      <MemberSide />
+    </PageContexts>
   );
 }
 

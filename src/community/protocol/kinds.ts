@@ -30,8 +30,6 @@ export const DIRECT_INVITE_KIND = 3313;
 /** The invite links that an account has made, for its own eyes. */
 export const INVITE_LIST_KIND = 13303;
 export const COMMUNITY_LIST_FRAGMENT_KIND = 33302;
-/** The community list while it was one event. */
-export const RETIRED_COMMUNITY_LIST_KIND = 13302;
 
 /** What a control edition is about, as its "vsk" tag says it. */
 export const EDITION = {

@@ -1,6 +1,6 @@
 // How eagerly the person at this device wants messages to be taken for spam.
 import type { Release } from '#src/core/contracts/release.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { DEFAULT_SPAM_POLICY, type SpamPolicy } from '#src/community/sync/rows/spam/spam-policy.ts';
 
 let currentPolicy = DEFAULT_SPAM_POLICY;

@@ -34,9 +34,12 @@ const fold = (rows: ChannelFoldInput['rows'], more: Partial<ChannelFoldInput> = 
 
 test('what was spam once stays folded away, but never what staff or the viewer wrote', () => {
   const rows = ['ann', 'owner', 'me'].map((author) => rowOf(`by ${author}`, author));
-  const { messages, quarantined, spam } = fold(rows, { quarantine: new Set(rows.map(({ rumorId }) => rumorId)) });
+  const quarantine = new Set<string>(rows.map(({ rumorId }) => rumorId));
+  const { messages, quarantined, spam } = fold(rows, { quarantine, firstSeen: new Map() });
   expect([messages.length, [...quarantined]]).toEqual([3, [idOf('by ann')]]);
   expect(spam).toMatchObject([{ content: 'by ann' }]);
+  // Before it is known who is new, nothing is remembered.
+  expect(fold(rows, { quarantine }).spam).toEqual([]);
 });
 
 test('a paused community folds away what members write, and remembers none of it as spam', () => {

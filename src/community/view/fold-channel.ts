@@ -1,4 +1,5 @@
 // What a member sees of a channel: its messages under the rules of the community, without what the member is deleting.
+import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
@@ -38,14 +39,14 @@ export interface FoldedChannel extends ChatRowSet {
   readonly nextChangeMs?: number;
 }
 
-export const EMPTY_FOLD: FoldedChannel = { ...assembleChatRows([]), spam: [] };
+export const EMPTY_FOLD: FoldedChannel = { ...assembleChatRows([], 0), spam: [] };
 
 /** `last` is what was made of the channel before. */
 export function foldChannel(input: ChannelFoldInput, last?: FoldedChannel): FoldedChannel {
   const { channelIdHex, community, foldedMs, guestbook, hidden, publicUntil, rows, rules, state, viewer } = input;
   if (!rules.ready) return EMPTY_FOLD;
   const { firstSeen, pauseSince, policy } = input;
-  const folded = assembleChatRows(rows, rules, {
+  const folded = assembleChatRows(rows, nowSeconds(), rules, {
     self: viewer,
     firstSeen,
     establishedSinceMs: establishedSinceMs(community, firstSeen),
@@ -66,7 +67,10 @@ export function foldChannel(input: ChannelFoldInput, last?: FoldedChannel): Fold
     quarantined,
     paused: suspectsIn(folded.paused),
     ruled: suspectsIn(folded.ruled),
-    spam: suspects.filter(({ rumorId }) => !folded.paused.has(rumorId) && !folded.ruled.has(rumorId)),
+    // Remembered for a month, so not before it is known who is new.
+    spam: firstSeen
+      ? suspects.filter(({ rumorId }) => !folded.paused.has(rumorId) && !folded.ruled.has(rumorId))
+      : EMPTY_FOLD.spam,
     nextChangeMs: nextChangeMs(folded, foldedMs),
   });
 }

@@ -4,7 +4,7 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { FORUM_AS_CHAT_KEY } from '#src/core/names/storage-keys.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import type { CommunityChannel, PlainRumor } from '#src/community/protocol/types.ts';
@@ -16,12 +16,13 @@ const changes = new Listeners();
 let known: { readonly text: string | null; readonly ids: ReadonlySet<string> } = { text: null, ids: new Set() };
 
 /** The same set while it holds the same. */
-export function forumAsChatChannels(): ReadonlySet<string> {
+function forumAsChatChannels(): ReadonlySet<string> {
   const text = readLocal(FORUM_AS_CHAT_KEY);
   if (text !== known.text) known = { text, ids: parseIds(text) };
   return known.ids;
 }
 
+/** @later forums */
 export function toggleForumAsChat(channelIdHex: ChannelId): void {
   const ids = new Set(forumAsChatChannels());
   if (!ids.delete(channelIdHex)) ids.add(channelIdHex);

@@ -2,7 +2,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { ReadStateContext, type ReadStateMap } from '#src/accounts/settings/read-state-context.ts';
+import { ReadStateContext, type ReadStateMap } from '#src/accounts/read-marks/read-state-context.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
@@ -22,8 +22,8 @@ import { useSendChannelMessage } from '#src/community/sync/send/use-send-channel
 import { startCommunityStores } from '#src/community/sync/store/start-community-stores.ts';
 import { CommunityWireSync } from '#src/community/sync/wire/community-wire-sync.tsx';
 import { type ChannelTransport, useTavrineTransport } from './transport/use-tavrine-transport.ts';
-import { type CommunityMentions, useTavrineMentions } from './unread/use-tavrine-mentions.ts';
-import { type CommunityUnread, useTavrineUnread } from './unread/use-tavrine-unread.ts';
+import { type CommunityMentions, useTavrineMentions } from './read-marks/use-tavrine-mentions.ts';
+import { type CommunityUnread, useTavrineUnread } from './read-marks/use-tavrine-unread.ts';
 
 /** What the screen shows at the moment. */
 interface MemberScreen {

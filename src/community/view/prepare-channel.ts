@@ -3,7 +3,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
-import { channelQueryKey, communityListKey } from '#src/core/names/query-keys.ts';
+import { communityListKey } from '#src/core/names/query-keys.ts';
 import { authorQueryOptions } from '#src/core/profiles/author-query.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
@@ -12,6 +12,7 @@ import { readDissolvedAt } from '#src/community/sync/control/dissolution.ts';
 import { isFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 import { readDeviceCopy } from '#src/community/sync/list/device-copy.ts';
 import { loadPendingJoins } from '#src/community/sync/list/pending-joins.ts';
+import { channelQueryKey } from '#src/community/sync/send/channel-rows.ts';
 import { prewarmTimelineSnapshot } from '#src/community/sync/store/local/timeline-snapshots.ts';
 
 /** Never fails: what could not be read is read again by whoever needs it. */

@@ -6,7 +6,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { QUARANTINE_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { getSpamPolicy, subscribeSpamPolicy } from './chosen-spam-policy.ts';
 
 /** The time of each message, by its id. */
@@ -101,9 +101,11 @@ async function write(): Promise<void> {
   const found = [...queued];
   queued.clear();
   for (const [key, messages] of found) {
-    const next = addToQuarantine(stored.get(key), messages, nowMs());
-    if (!next) continue;
-    if (Object.keys(next).length > 0) stored.set(key, next);
-    else stored.delete(key);
+    const now = nowMs();
+    const add = (known: Quarantine | undefined) => {
+      const next = addToQuarantine(known, messages, now) ?? known;
+      return next && Object.keys(next).length > 0 ? next : undefined;
+    };
+    if (add(stored.get(key)) !== stored.get(key)) void stored.update(key, add);
   }
 }

@@ -1,10 +1,11 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { nowSeconds } from '#src/core/clock.ts';
 import { loadPageParts, startAs } from '#src/core/names/start-as.fixture.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
-import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
 import type { TestRelay } from '../../../test/network/relay.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
@@ -22,7 +23,11 @@ beforeEach(async () => {
   const fresh = freshCommunity('Harbour', owner.pubkey, [relay.url]);
   community = fresh.community;
   const metadata = { name: 'general', private: false };
-  const edition = buildChannelEdition(fresh.generalChannelId, metadata, { version: 1, actorPubkey: owner.pubkey });
+  const edition = buildChannelEdition(fresh.generalChannelId, metadata, {
+    version: 1,
+    actorPubkey: owner.pubkey,
+    createdAtSecs: nowSeconds(),
+  });
   relay.add(await wrapControlEdition(edition, controlWriteKey(community), new SecretKeySigner(owner.sk)));
 });
 afterEach(() => {
@@ -91,7 +96,7 @@ test('members see the same, whoever did what, and so does a device that comes la
   ];
   await ofAlice().sendPoll!({ question: 'What now?', options, pollType: 'singlechoice', durationDays: 0 });
   await vi.waitFor(() => expect(textsOf(bob)).toEqual(['Ahoy there', 'Hello', 'What now?']), SOON);
-  ofBob().pollFor!(find(bob, 'What now?').id)!.vote(['b']);
+  await ofBob().pollFor!(find(bob, 'What now?').id)!.vote(['b']);
   const { mineEventId } = ofBob().reactionsFor!(ahoy!.id)!.tallies[0]!;
   ofBob().reactionsFor!(ahoy!.id)!.react({ content: '👍', mineEventId });
   expect(mineEventId).toBeDefined();
@@ -111,6 +116,18 @@ test('members see the same, whoever did what, and so does a device that comes la
   await vi.waitFor(() => expect(pictureOf(bob)).toEqual(pictureOf(alice)), SOON);
   const tablet = await startDevice('tablet', { member: guest });
   await vi.waitFor(() => expect(pictureOf(tablet)).toEqual(pictureOf(alice)));
+});
+
+test('who writes first in a new community is a stranger all the same, whose pictures wait', async () => {
+  const alice = await startDevice('founder', { member: owner });
+  const { getChannelSightings } = await import('#src/community/sync/store/sightings/sightings.ts');
+  const { isEstablishedAuthor } = await import('#src/community/sync/store/sightings/fold-sightings.ts');
+  const bob = await startDevice('stranger', { member: guest });
+  await bob.screen.send('Look at my picture');
+  await vi.waitFor(() => expect(textsOf(alice)).toEqual(['Look at my picture']), SOON);
+  startAs('founder');
+  await vi.waitFor(() => expect(getChannelSightings(community.idHex)?.authors).toHaveProperty(guest.pubkey), SOON);
+  expect(isEstablishedAuthor(getChannelSightings(community.idHex)!, guest.pubkey, Date.now())).toBe(false);
 });
 
 test('an event that was changed does not come back as it was when it is deleted', async () => {

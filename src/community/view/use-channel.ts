@@ -3,16 +3,15 @@ import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'reac
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
-import { channelFirstSeenKey, deletedMessagesKey } from '#src/core/names/query-keys.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import type { ChatRowSet } from '#src/community/sync/rows/types.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
+import { deletedMessagesKey } from '#src/community/sync/send/channel-rows.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { useActivePause } from '#src/community/sync/send/use-active-pause.ts';
 import { toUnsignedEvent } from '#src/community/sync/store/community-store.ts';
-import { type FirstSeen, loadFirstSeenAuthors } from '#src/community/sync/store/first-seen.ts';
+import type { FirstSeen } from '#src/community/sync/store/first-seen.ts';
 import {
   recordSightings,
   sightingsRevision,
@@ -23,12 +22,13 @@ import { EMPTY_FOLD, foldChannel, type FoldedChannel } from './fold-channel.ts';
 import { recordQuarantine, storedQuarantine, subscribeQuarantine } from './quarantine.ts';
 import { type ChannelPaging, isTopLevel } from './reading/channel-pager.ts';
 import type { Rows } from './reading/loaded-rows.ts';
-import { type ChannelFocus, useChannelRows } from './reading/use-channel-rows.ts';
 import { RecentValues } from './recent-values.ts';
 import { useGuestbookRules } from './use-channel-rules.ts';
 import { useCommunityMessageRules } from './use-community-message-rules.ts';
+import { useFirstSeen } from './use-first-seen.ts';
 import { useSpamPolicy } from './use-spam-policy.ts';
 import { useWakeAt } from '#src/core/use-wake-at.ts';
+import { type ChannelFocus, useChannelRows } from './reading/use-channel-rows.ts';
 
 export interface ChannelView extends ChannelPaging {
   readonly folded: ChatRowSet;
@@ -43,9 +43,6 @@ export interface ChannelView extends ChannelPaging {
 
 const loadMediaRelease = lazyModule('page', () => import('#src/community/sync/store/local/media-release.ts'));
 
-const FIRST_SEEN_SPAN_MS = 604_800_000;
-const FIRST_SEEN_MESSAGES = 4_000;
-const FIRST_SEEN_REFRESH_MS = 300_000;
 /** Whoever goes back and forth between a few channels sees each at once. */
 const KEPT_CHANNELS = 8;
 
@@ -66,7 +63,7 @@ export function useChannel(
   const channelIdHex = shownId ?? channel?.idHex;
   const rules = useCommunityMessageRules(community);
   const { isLoading, pager, paging, rows } = useChannelRows(community, channel, channelIdHex, focus);
-  const folded = useFoldedChannel(community, channel, channelIdHex, rows, rules);
+  const folded = useFoldedChannel(community, channel, channelIdHex, rows, rules, isLoading);
   const isReady = channelIdHex === undefined || rules.ready;
   // All that was read can be answers in threads, or deleted. Nobody could scroll up from there, so more is read before
   // the channel is drawn as empty.
@@ -96,6 +93,7 @@ function useFoldedChannel(
   channelIdHex: ChannelId | undefined,
   rows: Rows,
   rules: CommunityMessageRules,
+  isLoading: boolean,
 ): ChatRowSet {
   const viewer = useCurrentUser().user?.pubkey;
   const { data: state } = useControlState(community, false);
@@ -109,7 +107,7 @@ function useFoldedChannel(
   const quarantine = useSyncExternalStore(subscribeQuarantine, () =>
     community && channelIdHex ? storedQuarantine(community.idHex, channelIdHex) : NONE,
   );
-  const { data: firstSeen } = useFirstSeen(community, channelIdHex);
+  const firstSeen = useFirstSeen(community?.idHex, channelIdHex);
   const [foldedMs, setFoldedMs] = useState(nowMs);
   const [folds] = useState(() => new RecentValues(foldChannel, KEPT_CHANNELS));
   const folded = channelIdHex
@@ -131,27 +129,9 @@ function useFoldedChannel(
       })
     : EMPTY_FOLD;
   useWakeAt(folded.nextChangeMs, () => setFoldedMs(nowMs()));
-  useFoldNotes(community, channelIdHex, folded, firstSeen);
+  useFoldNotes(community, channelIdHex, folded, firstSeen, isLoading || !rules.ready);
   return folded;
 }
-
-const useFirstSeen = (community: Community | undefined, channelIdHex: ChannelId | undefined) =>
-  useQuery<FirstSeen>({
-    ...NO_RETRY_QUERY_OPTIONS,
-    queryKey: channelFirstSeenKey(community?.idHex ?? null, channelIdHex ?? null),
-    queryFn:
-      community && channelIdHex
-        ? ({ signal }) =>
-            loadFirstSeenAuthors(community.idHex, channelIdHex, {
-              sinceMs: nowMs() - FIRST_SEEN_SPAN_MS,
-              limit: FIRST_SEEN_MESSAGES,
-              signal,
-            })
-        : skipToken,
-    staleTime: FIRST_SEEN_REFRESH_MS,
-    refetchInterval: FIRST_SEEN_REFRESH_MS,
-    structuralSharing: false,
-  });
 
 /** What the device remembers of what it has shown. */
 function useFoldNotes(
@@ -159,14 +139,16 @@ function useFoldNotes(
   channelIdHex: ChannelId | undefined,
   { messages, removed, spam }: FoldedChannel,
   firstSeen: FirstSeen | undefined,
+  isLoading: boolean,
 ): void {
   const communityIdHex = community?.idHex;
   const sightings = useSyncExternalStore(subscribeSightings, sightingsRevision);
   useEffect(() => {
     const seen: Iterable<readonly [Pubkey, number]> = messages.map(({ author, ms }) => [author, ms] as const);
-    if (messages.length > 0) recordSightings(communityIdHex, channelIdHex, [...seen, ...(firstSeen ?? [])]);
+    // Also that nobody was there yet: whoever writes first in an empty channel is no old acquaintance.
+    if (!isLoading) recordSightings(communityIdHex, channelIdHex, [...seen, ...(firstSeen ?? [])]);
     // Its stored records may only now be there.
-  }, [communityIdHex, channelIdHex, messages, firstSeen, sightings]);
+  }, [communityIdHex, channelIdHex, messages, firstSeen, sightings, isLoading]);
   useEffect(() => {
     if (!communityIdHex || !channelIdHex || spam.length === 0) return;
     recordQuarantine(

@@ -1,4 +1,5 @@
 import { useContext } from 'react';
+import { nowSeconds } from '#src/core/clock.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { isMessageSuppressed } from '#src/community/protocol/rules/channel-rules.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
@@ -35,7 +36,7 @@ export function useStandingMessages(
     Array.from(rules.ready ? rowsByChannel(rows) : [], ([id, own]) => {
       const channel = channels.find(({ idHex }) => idHex === id);
       const hidden = quarantineOf(id);
-      return assembleChatRows(channel ? filterRetiredEpochRows(own, channel) : [], rules).messages.filter(
+      return assembleChatRows(channel ? filterRetiredEpochRows(own, channel) : [], nowSeconds(), rules).messages.filter(
         (row) => !mutedPubkeys.has(row.author) && !hidden.has(row.rumorId) && !isMessageSuppressed(rulesOf(id), row),
       );
     })

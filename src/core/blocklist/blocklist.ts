@@ -10,7 +10,7 @@ import { isHex64, parsePubkey, type Pubkey } from '../contracts/ids.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 import type { Release } from '../contracts/release.ts';
 import { BLOCKLIST_KV_KEY } from '../names/kv-prefixes.ts';
-import { Listeners } from '../store/listeners.ts';
+import { Listeners } from '../listeners.ts';
 import { getLocalDb } from '../store/local-db.ts';
 import {
   BLOCKLIST_KIND,

@@ -1,13 +1,14 @@
 // Whose settings and stored values this tab works with. It changes with a reload, never through another tab.
 import { parsePubkey, type Pubkey } from '../contracts/ids.ts';
 import type { Release } from '../contracts/release.ts';
+import { Listeners } from '../listeners.ts';
 import { readLocal, writeLocal } from '../local-storage.ts';
 import { ACTIVE_PUBKEY_KEY } from '../names/storage-keys.ts';
 
 /** Undefined until first asked for. */
 let active: Pubkey | null | undefined;
 let boot: Pubkey | null | undefined;
-const listeners = new Set<() => void>();
+const changes = new Listeners();
 
 /** The account that was active when this page opened. */
 export function getBootActivePubkey(): Pubkey | null {
@@ -25,10 +26,7 @@ export function setActivePubkey(pubkey: Pubkey | null): void {
   if (pubkey === getActivePubkey()) return;
   active = pubkey;
   writeLocal(ACTIVE_PUBKEY_KEY, pubkey);
-  for (const listener of listeners) listener();
+  changes.notify();
 }
 
-export function subscribeActivePubkey(listener: () => void): Release {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
+export const subscribeActivePubkey = (listener: () => void): Release => changes.subscribe(listener);

@@ -1,5 +1,5 @@
 // For tests: an account's settings in memory.
-import { Listeners } from '../store/listeners.ts';
+import { Listeners } from '../listeners.ts';
 import { type AppConfig, DEFAULT_APP_CONFIG } from './app-config.ts';
 import type { AppContextValue } from './app-context.ts';
 

@@ -45,7 +45,7 @@ export function writeStoredAppConfig(config: AppConfig, before: string | null): 
 }
 
 /** The valid settings of a record from storage or from another device; everything else is left out. */
-export function pickAppConfigFields(stored: Readonly<Record<string, unknown>>): Partial<AppConfig> {
+function pickAppConfigFields(stored: Readonly<Record<string, unknown>>): Partial<AppConfig> {
   const entries = Object.entries(APP_CONFIG_SHAPES).flatMap(([key, shape]) => {
     const value = Object.hasOwn(stored, key) ? valueOf<unknown>(shape, stored[key]) : undefined;
     return value === undefined ? [] : [[key, value] as const];

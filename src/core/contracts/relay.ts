@@ -6,8 +6,20 @@ export type RelayMessage =
   | readonly ['EOSE', subscriptionId: string]
   | readonly ['CLOSED', subscriptionId: string, reason: string];
 
+/**
+ * When a request may leave. `first`: the live subscription, before all others. `later`: nobody waits for the answer, so it
+ * shares a message with others, and may leave some seconds later. `bulk`: one of many such, which slow down only for
+ * relays that count them. Otherwise somebody waits, and it leaves at once.
+ */
+export type RequestTurn = 'first' | 'later' | 'bulk';
+
 export interface RequestOptions {
   readonly signal?: AbortSignal;
+  readonly turn?: RequestTurn | undefined;
+  /** How long a relay may take to send all it has, once the request has had its turn. */
+  readonly timeoutMs?: number | undefined;
+  /** The reader stays for what is new. */
+  readonly isLasting?: boolean | undefined;
   /** For several relays: how many milliseconds the others get once the first has sent all it has. */
   readonly eoseTimeout?: number;
 }
@@ -27,6 +39,8 @@ export interface RelayClient {
 }
 
 export interface RelayPool extends Omit<RelayClient, 'queryStrict'> {
+  /** Which relays a request asks that names none. */
+  routeOf(filters: readonly NostrFilter[]): readonly RelayUrl[];
   relay(url: string): RelayClient;
   group(urls: readonly string[]): RelayClient;
   /**
@@ -34,6 +48,7 @@ export interface RelayPool extends Omit<RelayClient, 'queryStrict'> {
    * somebody asks for them in earnest, and addresses in private networks are refused.
    */
   readonly asGuest: Pick<RelayPool, 'relay'>;
-  readonly relays: ReadonlyMap<RelayUrl, unknown>;
+  /** `heardMs`: when a relay has said something for the last time, by the steady clock. */
+  readonly relays: ReadonlyMap<RelayUrl, { readonly heardMs: number }>;
   close(): Promise<void>;
 }

@@ -6,10 +6,15 @@ export interface Cipher {
   decrypt(peer: string, text: string, options?: { cache?: boolean }): Promise<string>;
 }
 
+export interface SignOptions {
+  /** Once it is aborted nobody waits for the signature, and nobody shall be asked for it again. */
+  readonly signal?: AbortSignal | undefined;
+}
+
 /** The only path to an account's key. Every call may ask a person, another app or another device first. */
 export interface Signer {
   getPublicKey(): Promise<string>;
-  signEvent(template: EventTemplate): Promise<NostrEvent>;
+  signEvent(template: EventTemplate, options?: SignOptions): Promise<NostrEvent>;
   readonly nip04?: Cipher;
   readonly nip44?: Cipher;
   getRelays?(): Promise<Record<string, { read: boolean; write: boolean }>>;

@@ -1,5 +1,6 @@
 // The device database: events by tenant, small values by key.
 import type { NostrEvent, NostrFilter, Rumor } from './events.ts';
+import type { Release } from './release.ts';
 
 export interface QueryOptions {
   readonly signal?: AbortSignal;
@@ -29,6 +30,17 @@ export interface KvStore {
   set(key: string, value: unknown): Promise<void>;
   delete(key: string): Promise<void>;
   list(selector: KvSelector, options?: { limit?: number; reverse?: boolean }): Promise<KvEntry[]>;
+}
+
+/** The device's own, which all tabs share. */
+export interface SharedKvStore extends KvStore {
+  /**
+   * Replaces a value by one that builds on it. `change` gets what is stored, and nobody writes in between. Resolves to the
+   * new value; `undefined` deletes the key. Fails when the device can't keep it.
+   */
+  update(key: string, change: (value: unknown) => unknown): Promise<unknown>;
+  /** Calls back with the keys that begin with `prefix` once another tab has stored or deleted them. */
+  watch(prefix: string, listener: (keys: readonly string[]) => void): Release;
 }
 
 /** What an event can be found by beside its own fields: texts of the form `namespace:value`. */
@@ -62,7 +74,7 @@ export interface SarvikDB {
   /** Removes events from every tenant for good: a later write of the same id stores nothing. */
   forget(ids: readonly string[]): Promise<void>;
   usage(): Promise<DbUsage>;
-  readonly kv: KvStore;
+  readonly kv: SharedKvStore;
   close(): void;
 }
 

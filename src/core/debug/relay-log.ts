@@ -11,7 +11,7 @@ const FLAG_MS = 1_000;
 
 let flag = { isOn: false, readMs: -Infinity };
 
-export function isNostrDebugOn(): boolean {
+function isNostrDebugOn(): boolean {
   const value = readLocal(DEBUG_NOSTR_KEY);
   return value === '1' || value === 'true';
 }

@@ -24,7 +24,7 @@ export async function decryptAttachment(
 }
 
 /** Fails when the plain file is not the one that the sender named. */
-export async function verifyOxHash(bytes: BufferSource, ox: string | undefined): Promise<void> {
+async function verifyOxHash(bytes: BufferSource, ox: string | undefined): Promise<void> {
   if (ox && (await sha256Hex(bytes)) !== ox.toLowerCase()) {
     throw new Error('decrypted attachment does not match its `ox` hash');
   }

@@ -3,7 +3,7 @@ import { putMediaCache, readMediaCache } from './media-cache.ts';
 import { mediaHashOfUrl } from './media-hash.ts';
 import { FileTooLargeError, readResponseCapped } from './read-response-capped.ts';
 
-export const MAX_ATTACHMENT_BYTES = 64 * 2 ** 20;
+const MAX_ATTACHMENT_BYTES = 64 * 2 ** 20;
 /** For a person who asks for a large file all the same. */
 export const LARGE_ATTACHMENT_BYTES = 512 * 2 ** 20;
 

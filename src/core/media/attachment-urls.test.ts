@@ -88,15 +88,6 @@ test('a server that never answers is passed over for the next', async () => {
   expect(await textAt(await opening)).toBe('hello');
 });
 
-test('a drawing of unknown type can be shown', async () => {
-  const { resolveObjectURL } = await import('node:buffer');
-  const typeOf = async (text: string) => {
-    const url = `https://a.example/${text.length}`;
-    return resolveObjectURL(await openEncryptedAttachment(url, await upload(url, text), undefined))?.type;
-  };
-  expect([await typeOf('<svg/>'), await typeOf('text')]).toEqual(['image/svg+xml', 'application/octet-stream']);
-});
-
 test('one who gives up leaves the download to the others; the last one ends it', async () => {
   const encryption = await upload('https://a.example/x', 'hello');
   const file = server.get('https://a.example/x');
@@ -185,6 +176,6 @@ test.each([
   ['Application/XHTML+xml', 'application/octet-stream'],
   ['text/javascript', 'application/octet-stream'],
   ['', 'application/octet-stream'],
-  ['image/svg+xml', 'image/svg+xml'],
+  ['image/svg+xml', 'application/octet-stream'],
   ['Image/PNG', 'image/png'],
 ])('a file labelled %j becomes %s', (type, safe) => expect(safeBlobType(type)).toBe(safe));

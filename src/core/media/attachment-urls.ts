@@ -1,14 +1,17 @@
 // Object URLs of attachments that were decrypted or uploaded here, so that scrolling back doesn't decrypt them again.
 import type { AttachmentEncryption } from '../contracts/media.ts';
 import type { Release } from '../contracts/release.ts';
+import { createQueue } from '../create-queue.ts';
 import { registerExitReset } from '../exit-resets.ts';
+import { Listeners } from '../listeners.ts';
 import { openAttachment } from './attachment-crypto.ts';
 import { fetchAttachment, type AttachmentFetchOptions } from './attachment-download.ts';
 import { REVOKE_DELAY_MS } from './media-cache.ts';
 import { safeBlobType } from './safe-blob-type.ts';
 
-export const ATTACHMENT_BLOB_BUDGET = 192 * 2 ** 20;
-const MAX_OPENING = 3;
+const ATTACHMENT_BLOB_BUDGET = 192 * 2 ** 20;
+/** Large files are held in memory twice while they open, so only a few do at a time. */
+const openInTurn = createQueue(3);
 
 type Encryption = Pick<AttachmentEncryption, 'key' | 'nonce' | 'ox'>;
 
@@ -23,7 +26,7 @@ interface Opening {
   readonly url: Promise<string>;
   /** Nobody waits for it any more, or the file has to go. */
   readonly abandon: () => void;
-  readonly onProgress: Set<(fraction: number) => void>;
+  readonly progress: Listeners<[fraction: number]>;
   waiting: number;
 }
 interface Opened {
@@ -34,8 +37,6 @@ interface Opened {
 
 /** Least recently used first. */
 const attachments = new Map<string, Opening | Opened>();
-let openingNow = 0;
-const queue: (() => void)[] = [];
 
 /** Joins the exit of an account. */
 export const startAttachmentUrls = (): Release => registerExitReset('attachment urls', clearAttachmentUrlCache);
@@ -93,17 +94,17 @@ function startOpening(
   { alternates = [], maxBytes }: OpenOptions,
 ): Opening {
   const abort = new AbortController();
-  const onProgress = new Set<(fraction: number) => void>();
+  const progress = new Listeners<[fraction: number]>();
   const open = async () => {
+    abort.signal.throwIfAborted();
     const plain = await fetchAttachment([url, ...alternates], (bytes) => openAttachment(bytes, encryption), {
       maxBytes,
       signal: abort.signal,
-      onProgress: (fraction) => onProgress.forEach((report) => report(fraction)),
+      onProgress: (fraction) => progress.notify(fraction),
     });
     // Dropped meanwhile: whoever waits learns that the file is gone.
     abort.signal.throwIfAborted();
-    // Of pictures only drawings need a type, and icons of communities come without one.
-    return keep(key, new Blob([plain], { type: safeBlobType(mimeType || (plain[0] === 60 ? 'image/svg+xml' : '')) }));
+    return keep(key, new Blob([plain], { type: safeBlobType(mimeType) }));
   };
   // The next one who asks must not join a download that has ended without a file.
   const forget = () => {
@@ -111,7 +112,7 @@ function startOpening(
   };
   const opening: Opening = {
     status: 'opening',
-    url: inTurn(open, abort.signal).catch((error: unknown) => {
+    url: openInTurn(open).catch((error: unknown) => {
       forget();
       throw error;
     }),
@@ -119,7 +120,7 @@ function startOpening(
       forget();
       abort.abort();
     },
-    onProgress,
+    progress,
     waiting: 0,
   };
   attachments.set(key, opening);
@@ -129,7 +130,7 @@ function startOpening(
 /** One who gives up leaves the download to the others; the last one ends it. */
 async function waitFor(opening: Opening, { signal, onProgress }: OpenOptions): Promise<string> {
   opening.waiting++;
-  if (onProgress) opening.onProgress.add(onProgress);
+  const stopReporting = onProgress && opening.progress.subscribe(onProgress);
   let giveUp = () => {};
   const givenUp = new Promise<never>((_, reject) => {
     giveUp = () => reject(signal?.reason);
@@ -140,22 +141,8 @@ async function waitFor(opening: Opening, { signal, onProgress }: OpenOptions): P
     return await Promise.race([givenUp, opening.url]);
   } finally {
     signal?.removeEventListener('abort', giveUp);
-    if (onProgress) opening.onProgress.delete(onProgress);
+    stopReporting?.();
     if (--opening.waiting === 0) opening.abandon();
-  }
-}
-
-/** Large files are held in memory twice while they open, so only a few do at a time, in the order of their requests. */
-async function inTurn<Result>(action: () => Promise<Result>, signal: AbortSignal): Promise<Result> {
-  if (openingNow >= MAX_OPENING) await new Promise<void>((resolve) => queue.push(resolve));
-  else openingNow++;
-  try {
-    signal.throwIfAborted();
-    return await action();
-  } finally {
-    const next = queue.shift();
-    if (next) next();
-    else openingNow--;
   }
 }
 

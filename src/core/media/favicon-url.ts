@@ -1,12 +1,12 @@
 import { FAVICON_TEMPLATE } from '../config/deployment.ts';
-import { parseUrl } from '../urls/parse-url.ts';
+import { parseUrl, withoutFragment } from '../urls/parse-url.ts';
 import { fillUrlTemplate } from './url-template.ts';
 
 /** Where the icon of a web page's site is fetched. */
 export function faviconUrl(pageUrl: string, template: string = FAVICON_TEMPLATE): string | undefined {
-  const url = parseUrl(pageUrl);
+  const url = parseUrl(withoutFragment(pageUrl));
   if (!url) return undefined;
-  const { href, origin, protocol, username, password, host, hostname, port, pathname, hash, search } = url;
+  const { href, origin, protocol, username, password, host, hostname, port, pathname, search } = url;
   return fillUrlTemplate(template, {
     url: href,
     href,
@@ -18,7 +18,6 @@ export function faviconUrl(pageUrl: string, template: string = FAVICON_TEMPLATE)
     hostname,
     port,
     pathname,
-    hash,
     search,
   });
 }

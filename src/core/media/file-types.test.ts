@@ -57,8 +57,8 @@ test.each([
 ])('%s of type %s downloads as %s', (url, mime, name) => expect(downloadFileName(url, mime)).toBe(name));
 
 test('the icon of a site is asked for by its host', () => {
-  expect(faviconUrl('https://a.example:8080/x', 'https://icons.example/{hostname}?{port}')).toBe(
-    'https://icons.example/a.example?8080',
+  expect(faviconUrl('https://a.example:8080/x#key', 'https://icons.example/{hostname}?{port}{+href}{hash}')).toBe(
+    'https://icons.example/a.example?8080https://a.example:8080/x',
   );
   expect(faviconUrl('nothing')).toBeUndefined();
 });

@@ -5,7 +5,7 @@ import { isHex64 } from '../contracts/ids.ts';
 import { readLocalObject, writeLocal } from '../local-storage.ts';
 import { MEDIA_CACHE_INDEX_KEY } from '../names/storage-keys.ts';
 
-export const MEDIA_CACHE_BUDGET = 256 * 2 ** 20;
+const MEDIA_CACHE_BUDGET = 256 * 2 ** 20;
 const WRITE_DELAY_MS = 2_000;
 
 /** As it is stored: bytes, and the last use in milliseconds. */

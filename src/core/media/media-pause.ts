@@ -2,7 +2,7 @@
 import { useSyncExternalStore } from 'react';
 import type { Release } from '../contracts/release.ts';
 import { onDesktopWindowHidden } from '../desktop/desktop-window.ts';
-import { Listeners } from '../store/listeners.ts';
+import { Listeners } from '../listeners.ts';
 
 let pauseCount = 0;
 const paused = new Listeners();

@@ -62,6 +62,7 @@ test('placeholders encode a value as a component or leave an address as it is', 
 
 test.each([
   ['through the proxy', PICTURE, `https://p.example/?u=${encodeURIComponent(PICTURE)}`],
+  ['through the proxy without its key', `${PICTURE}#key`, `https://p.example/?u=${encodeURIComponent(PICTURE)}`],
   ['not again through the proxy', 'https://p.example/done.png', 'https://p.example/done.png'],
   ['as it is, inside the page', 'data:image/png,x', 'data:image/png,x'],
   ['as it is, on this site', '/logo.png', '/logo.png'],

@@ -12,9 +12,7 @@ export interface MediaPolicy {
   readonly allCommunityAvatars?: boolean;
 }
 
-export const defaultMediaPolicy = (): MediaPolicy => ({ proxy: '' });
-
-export function policyProxies({ proxy, proxies }: MediaPolicy): readonly string[] {
+function policyProxies({ proxy, proxies }: MediaPolicy): readonly string[] {
   if (proxies && proxies.length > 0) return proxies;
   return proxy ? [proxy] : [];
 }

@@ -1,6 +1,7 @@
 // A media proxy fetches pictures for the person, so that strangers' servers never see their address.
 import { MEDIA_PROXY_TEMPLATE } from '../config/deployment.ts';
 import { fnv1a32 } from '../fnv1a.ts';
+import { withoutFragment } from '../urls/parse-url.ts';
 import { sanitizeUrl } from '../urls/sanitize-url.ts';
 import { absoluteMediaUrl, isInlineMediaUrl, urlHostname } from './media-urls.ts';
 import { fillUrlTemplate } from './url-template.ts';
@@ -31,7 +32,7 @@ export function parseMediaProxyList(text: string): string[] {
 export function proxyMediaUrl(url: string, template: string): string {
   const address = template && !isInlineMediaUrl(url) ? absoluteMediaUrl(url) : undefined;
   if (!address) return url;
-  return urlHostname(address) === proxyHostname(template) ? address : fillUrlTemplate(template, { href: address });
+  return urlHostname(address) === proxyHostname(template) ? address : throughProxy(address, template);
 }
 
 /**
@@ -43,8 +44,11 @@ export function proxyCandidatesFor(url: string, templates: readonly string[]): s
   if (host && templates.some((template) => proxyHostname(template) === host)) return [url];
   const start = host ? fnv1a32(url) % templates.length : 0;
   const inTurn = [...templates.slice(start), ...templates.slice(0, start)];
-  return inTurn.map((template) => fillUrlTemplate(template, { href: url }));
+  return inTurn.map((template) => throughProxy(url, template));
 }
+
+const throughProxy = (url: string, template: string): string =>
+  fillUrlTemplate(template, { href: withoutFragment(url) });
 
 const proxyHostname = (template: string): string | undefined =>
   urlHostname(fillUrlTemplate(template, { href: PROBE_URL }));

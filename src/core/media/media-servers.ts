@@ -44,7 +44,7 @@ export const withDefaultBlossomServers = ({ servers }: ServerList): string[] =>
   dedupeServerUrls([...servers, ...DEFAULT_BLOSSOM_SERVERS]);
 
 /** Two spellings of one server differ in case or in slashes at the end; the first stays. */
-export function dedupeServerUrls(servers: readonly string[]): string[] {
+function dedupeServerUrls(servers: readonly string[]): string[] {
   const byKey = new Map<string, string>();
   for (const server of servers) {
     const key = serverUrlKey(server);

@@ -3,10 +3,9 @@ const SCRIPTABLE =
 
 /**
  * The type for an object URL of a stranger's file. Object URLs belong to this site, so a file that a browser would run
- * as a page or a script gets a type that is only saved. SVG stays: images need it, and inside them it runs nothing.
+ * as a page or a script gets a type that is only saved. So does a drawing: one of a few lines can stop the page for minutes.
  */
 export function safeBlobType(type: string | undefined): string {
   const mime = (type?.split(';', 1)[0] ?? '').trim().toLowerCase();
-  if (mime === 'image/svg+xml') return mime;
   return !mime || SCRIPTABLE.test(mime) ? 'application/octet-stream' : mime;
 }

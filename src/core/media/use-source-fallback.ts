@@ -21,7 +21,7 @@ export interface SourceWalk {
   readonly reset: () => void;
 }
 
-export const useMediaUrlCandidates = (url: string | undefined, fallbacks?: readonly string[]): string[] =>
+const useMediaUrlCandidates = (url: string | undefined, fallbacks?: readonly string[]): string[] =>
   mediaUrlCandidates(url, fallbacks, useBlossomServers());
 
 /** The candidates as the media settings load them; `bypass` leaves the proxies out. */

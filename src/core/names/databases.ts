@@ -43,6 +43,7 @@ export const VAULT_DATABASE = 'ostrel-vault';
 
 export const WIRE_BUS_CHANNEL = 'sarvik-wire-bus';
 export const FORGOTTEN_IDS_CHANNEL = 'ostrel-forgotten-ids';
+export const KV_CHANGES_CHANNEL = 'ostrel-kv-changes';
 
 /** Cached responses of media, by the hash of their bytes. */
 export const MEDIA_CACHE_NAME = 'ostrel-media-v1';

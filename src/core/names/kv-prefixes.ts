@@ -2,7 +2,7 @@
 
 /** Up to which build's form all these values have been brought. */
 export const SCHEMA_VERSION_KEY = 'db:version';
-export const LOCAL_SCHEMA_VERSION = 8;
+export const LOCAL_SCHEMA_VERSION = 9;
 export const FOLDED_PREFIX = 'folded:';
 export const foldedKey = (name: string) => `${FOLDED_PREFIX}${name}`;
 /** Chunks of the ids of events whose signatures have been checked. */
@@ -94,12 +94,16 @@ export const QUARANTINE_PREFIX = 't2quar:';
 /** How often a relay had, and how often it lacked, what it said it had taken; by relay. */
 export const RELAY_ACKS_PREFIX = 't2relayack:';
 
-/** Key rotations that are owed because members were banned. */
+/** Bans that are under way or still owe new keys, by account and community. */
 export const READ_CUTS_PREFIX = 'read-cut-pending:';
+/** New keys for private channels that are under way, by account, community and channel. */
+export const CHANNEL_REKEYS_PREFIX = 't2rekey:';
 /** How far this account has come with a new root for a community, by account and community. */
 export const REFOUNDINGS_PREFIX = 't2refound:';
 /** Folded: changes of a community's roles that its keys have not followed yet. */
 export const settleJournalName = (communityId: string) => `t2settle:${communityId}`;
+/** One mark for each of these changes. */
+export const settleMarksPrefix = (communityId: string) => `t2owed:${communityId}:`;
 /** Messages of deleted channels whose wraps the relays still hold, by rumor id. They name secrets, so they are sealed. */
 export const SCRUB_PREFIX = 't2scrub:';
 /** When messages have left that had to wait for it, in unix seconds, by rumor id. */

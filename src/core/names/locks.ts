@@ -5,8 +5,18 @@ export const OUTBOX_LOCK = 'ostrel:outbox';
 export const deliveryLock = (eventId: string) => `ostrel:deliver:${eventId}`;
 /** Held while the device's copy of an account's community list is read and written. */
 export const communityListLock = (pubkey: string) => `ostrel:community-list:${pubkey}`;
+/** Held while an account's published community list is read, changed and sent. */
+export const communityListChangeLock = (pubkey: string) => `ostrel:community-list-change:${pubkey}`;
+/** Held while the joins that an account's list lacks are read and written. */
+export const pendingJoinsLock = (pubkey: string) => `ostrel:pending-joins:${pubkey}`;
 /** Held while the device's copy of the invite links that an account has made is read and written. */
 export const inviteListLock = (pubkey: string) => `ostrel:invite-list:${pubkey}`;
+/** These three are taken in this order; `community/sync/rekey/key-locks.ts` tells more. */
+export const communityBanLock = (communityId: string) => `ostrel:community-ban:${communityId}`;
+export const communityRootLock = (communityId: string) => `ostrel:community-root:${communityId}`;
+export const channelKeysLock = (communityId: string) => `ostrel:channel-keys:${communityId}`;
+/** Held while a community's ban list is read, changed and sent. */
+export const banListLock = (communityId: string) => `ostrel:ban-list:${communityId}`;
 /** Held while a new key of a community is looked for and made. */
 export const mintedKeyLock = (name: string) => `ostrel:minted-key:${name}`;
 /** Held while an account's settings root is looked for and made. */
@@ -23,5 +33,7 @@ export const WIPE_LOCK = 'ostrel:wipe';
 export const runningBuildLock = (buildId: string) => `ostrel:running-build:${buildId}`;
 /** One tab at a time reads or makes the keys for push. */
 export const PUSH_IDENTITY_LOCK = 'ostrel:push-identity';
+/** Held by a tab that keeps drafts, for as long as it is open. */
+export const draftTabLock = (tab: string) => `ostrel:draft-tab:${tab}`;
 /** Held by the tab that rings for a message. */
 export const notificationSoundLock = (eventId: string) => `ostrel:notification-sound:${eventId}`;

@@ -104,6 +104,8 @@ export const OWED_DELETIONS_KEY = 'ostrel:owed-deletions';
 
 /** In the tab's own storage: the invite that somebody has accepted before having an account. */
 export const ACCEPTED_INVITE_KEY = 'ostrel:accepted-invite';
+/** In the tab's own storage, while its page is loaded again: the name under which it keeps drafts. */
+export const DRAFT_TAB_KEY = 'ostrel:draft-tab';
 /** In the tab's own storage: the page is being loaded again, since parts of its build are gone. */
 export const CHUNK_RELOADED_KEY = 'ostrel:chunk-reloaded';
 /** Which build that was. */
@@ -129,6 +131,8 @@ export const removedMessagesKey = (pubkey: string) => `ostrel:removed-messages:$
 /** Messages that a person has hidden from their own view. */
 export const hiddenMessagesKey = (pubkey: string) => `ostrel:hidden-messages:${pubkey}`;
 /** Which sections of member lists are folded. */
+/** Who was there when the page went, for the next one in the same tab. */
+export const PRESENCE_KEPT_KEY = 'ostrel:presence';
 export const MEMBER_SECTIONS_COLLAPSED_KEY = 'ostrel:memberSectionsCollapsed';
 /** Whether the community's channel column is folded to its icons: "true" or "false", for the whole device. */
 export const SIDEBAR_COLLAPSED_KEY = 'ostrel:sidebar-collapsed';
@@ -138,6 +142,8 @@ export const SEND_LIMIT_KEY = 'tavrine2:send-limit';
 export const notificationSettingsReadyKey = (pubkey: string) => `ostrel:notification-settings-ready:v1:${pubkey}`;
 /** The last editions of a synced document that this device has taken in. */
 export const settingsEditionsKey = (name: string, pubkey: string) => `ostrel:settings-editions:${name}:${pubkey}`;
+/** When somebody chose relays for search or messages here, or which edition of that list holds. */
+export const relayChoiceKey = (kind: number, pubkey: string) => `ostrel:relay-choice:${kind}:${pubkey}`;
 /** Ids of the forum channels that this device shows as a chat. */
 export const FORUM_AS_CHAT_KEY = 'ostrel:tavrine-forum-as-chat';
 /** Which reactions a person uses most. */
@@ -149,3 +155,5 @@ export const KLIPY_CUSTOMER_KEY = 'ostrel:klipy-customer-id';
 
 /** The owner of a community with old keys wants to hear no more of newer ones. */
 export const legacyControlDismissedKey = (communityId: string) => `ostrel:legacy-control-dismissed:${communityId}`;
+/** The applications that an account has sent from this device. */
+export const sentApplicationsKey = (pubkey: string): string => `ostrel:apply-sent:${pubkey}`;

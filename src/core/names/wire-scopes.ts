@@ -2,6 +2,12 @@
 
 /** A channel's rows changed. */
 export const channelScope = (channelId: string) => `t2:${channelId}`;
+const WITHDRAWN_PREFIX = 't2gone:';
+/** A message that had not got out was discarded, or another one has taken its place. */
+export const withdrawnScope = (channelId: string, rumorId: string) => `${WITHDRAWN_PREFIX}${channelId}:${rumorId}`;
+/** The two ids of such a scope; nothing for any other. */
+export const readWithdrawnScope = (scope: string): readonly string[] | undefined =>
+  scope.startsWith(WITHDRAWN_PREFIX) ? scope.slice(WITHDRAWN_PREFIX.length).split(':') : undefined;
 /** Older history of a channel arrived. */
 export const channelHistoryScope = (channelId: string) => `t2old:${channelId}`;
 /** A channel's sync cursor moved. */
@@ -20,6 +26,8 @@ export const groupScope = (groupId: string) => `nip29:${groupId}`;
 export const DM_SCOPE = 'dm';
 /** One of them has, named by its participants. */
 export const dmThreadScope = (conversation: string) => `dm-thread:${conversation}`;
+/** A community on the live subscription. */
+export const wireKeyForCommunity = (communityId: string) => `t2:${communityId}`;
 export const INVITE_WRAP_SCOPE = 't2inv:wrap';
 
 /** Each tab opens these wraps itself, so news of them stays in the tab. */

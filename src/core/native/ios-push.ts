@@ -3,7 +3,7 @@ import { isIos } from '../config/platform.ts';
 import { isInAppPath } from './in-app-path.ts';
 import { isNativePluginAvailable, nativePlugin } from './native-plugin.ts';
 
-export const IOS_PUSH_PLUGIN = 'SarvikPush';
+const IOS_PUSH_PLUGIN = 'SarvikPush';
 
 export interface ApnsDevice {
   readonly granted: boolean;

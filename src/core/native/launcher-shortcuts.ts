@@ -2,7 +2,7 @@
 import { isAndroid } from '../config/platform.ts';
 import { nativePlugin } from './native-plugin.ts';
 
-export const SHARE_TARGET_PLUGIN = 'ShareTarget';
+const SHARE_TARGET_PLUGIN = 'ShareTarget';
 
 const DEFAULT_MAX_SHORTCUTS = 8;
 

@@ -24,6 +24,10 @@ export function encryptNip44(convKey: Uint8Array, plaintext: string, nonce = ran
   return bytesToBase64(bytes);
 }
 
+/** How many characters the payload of a text of so many bytes has. */
+export const payloadLength = (textBytes: number): number =>
+  Math.ceil((TEXT_START + 2 + paddedLength(textBytes) + MAC_BYTES) / 3) * 4;
+
 // A payload is the version, the nonce, the encrypted text and its authentication code.
 const VERSION = 2;
 const NONCE_START = 1;

@@ -3,6 +3,11 @@ import { dropped, flag, openObject, type ShapeValue, text, where, WRONG } from '
 import { profileImageImeta, type ImetaInfo } from './imeta.ts';
 import { parseNip05 } from './nip05.ts';
 
+/** The `AuthorProfile`s of everybody. */
+export const AUTHORS_KEY = ['author'] as const;
+/** An `AuthorProfile`. */
+export const authorQueryKey = (pubkey: string) => [...AUTHORS_KEY, pubkey] as const;
+
 /** Known fields that are not what they should be are left out; others stay as their author wrote them. */
 const profileMetadata = openObject({
   name: dropped(text),
@@ -19,7 +24,7 @@ const profileMetadata = openObject({
 
 export type ProfileMetadata = ShapeValue<typeof profileMetadata>;
 
-export const profileMetadataSchema = {
+const profileMetadataSchema = {
   /** Reads the content of a kind 0 event. Throws when it is no profile. */
   parse(content: string): ProfileMetadata {
     const metadata = profileMetadata(JSON.parse(content));

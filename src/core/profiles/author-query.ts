@@ -1,8 +1,7 @@
 import { queryOptions, type QueryClient } from '@tanstack/react-query';
 import { isUserBlocked } from '../blocklist/blocklist.ts';
 import type { EventStore } from '../contracts/store.ts';
-import { authorQueryKey } from '../names/query-keys.ts';
-import { parseAuthorEvent, type AuthorProfile } from './author-profile.ts';
+import { type AuthorProfile, authorQueryKey, parseAuthorEvent } from './author-profile.ts';
 import { markProfileSettled } from './profile-pending.ts';
 import { wasLookedUp } from './profile-sync.ts';
 

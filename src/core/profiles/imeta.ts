@@ -77,7 +77,7 @@ export function imetaFromTagPairs(url: string, pairs: Tags): ImetaInfo | undefin
   return describe(url, fields, fallbacks, fields.get('file-type') || fields.get('m'));
 }
 
-export function readImetaEncryption(fields: ReadonlyMap<string, string>): AttachmentEncryption | undefined {
+function readImetaEncryption(fields: ReadonlyMap<string, string>): AttachmentEncryption | undefined {
   const algorithm = fields.get('encryption-algorithm');
   if (!algorithm) return undefined;
   const ox = fields.get('ox')?.toLowerCase();

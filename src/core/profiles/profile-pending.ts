@@ -2,12 +2,13 @@
 import { useSyncExternalStore } from 'react';
 import { isHex64 } from '../contracts/ids.ts';
 import type { Release } from '../contracts/release.ts';
+import { ListenersByKey } from '../listeners.ts';
 
 /** Nobody is waited for any longer than this. */
 const LONGEST_WAIT_MS = 20_000;
 
 const settled = new Set<string>();
-const listeners = new Map<string, Set<() => void>>();
+const settling = new ListenersByKey<string>();
 const waits = new Map<string, ReturnType<typeof setTimeout>>();
 
 export const useProfilePending = (pubkey: string | undefined): boolean => useProfilesPending(pubkey ? [pubkey] : []);
@@ -30,25 +31,18 @@ export function resetProfilesPending(): void {
   settled.clear();
   for (const timer of waits.values()) clearTimeout(timer);
   waits.clear();
-  for (const [pubkey, waiting] of listeners) {
+  for (const pubkey of settling.keys) {
     limitWait(pubkey);
-    for (const listener of waiting) listener();
+    settling.notify(pubkey);
   }
 }
 
 function waitForProfiles(pubkeys: readonly string[], listener: () => void): Release {
-  for (const pubkey of pubkeys) {
-    const waiting = listeners.get(pubkey);
-    if (waiting) waiting.add(listener);
-    else listeners.set(pubkey, new Set([listener]));
+  const releases = pubkeys.map((pubkey) => {
     limitWait(pubkey);
-  }
-  return () => {
-    for (const pubkey of pubkeys) {
-      const waiting = listeners.get(pubkey);
-      if (waiting?.delete(listener) && waiting.size === 0) listeners.delete(pubkey);
-    }
-  };
+    return settling.subscribe(pubkey, listener);
+  });
+  return () => releases.forEach((release) => release());
 }
 
 /** The time runs from when somebody first waited. */
@@ -65,5 +59,5 @@ function settle(pubkey: string): void {
   settled.add(pubkey);
   clearTimeout(waits.get(pubkey));
   waits.delete(pubkey);
-  for (const listener of listeners.get(pubkey) ?? []) listener();
+  settling.notify(pubkey);
 }

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 import type { Release } from '../contracts/release.ts';
-import { authorQueryKey } from '../names/query-keys.ts';
+import { authorQueryKey } from './author-profile.ts';
 
 const [ana, ben, cho] = ['a', 'b', 'c'].map((letter) => letter.repeat(64)) as [string, string, string];
 const HINTED = 'wss://hinted.example';
@@ -37,7 +37,7 @@ const relayOf = (name: 'account' | 'hinted') => ({
     return held[name].filter(({ pubkey }) => filter?.authors?.includes(pubkey));
   },
 });
-const nostr = { ...relayOf('account'), relay: () => relayOf('hinted') } as unknown as RelayPool;
+const nostr = { ...relayOf('account'), relay: () => relayOf('hinted'), routeOf: () => [] } as unknown as RelayPool;
 const want = (...pubkeys: string[]) => profiles.wantProfiles(pubkeys, { nostr, queryClient });
 const nameOf = (pubkey: string) =>
   queryClient.getQueryData<{ metadata?: { name?: string } }>(authorQueryKey(pubkey))?.metadata?.name;

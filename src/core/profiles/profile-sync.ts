@@ -12,12 +12,11 @@ import type { Release } from '../contracts/release.ts';
 import { perfSample } from '../debug/performance-timeline.ts';
 import { registerExitReset } from '../exit-resets.ts';
 import { PROFILE_FRESH_PREFIX } from '../names/kv-prefixes.ts';
-import { authorQueryKey } from '../names/query-keys.ts';
 import { getEventStore } from '../store/event-store.ts';
 import { KvPrefixMap } from '../store/kv-prefix-map.ts';
 import { forceSyncTopic, registerSyncTopic, wantSyncTopic } from '../sync/sync-scheduler.ts';
 import type { SyncRun } from '../sync/types.ts';
-import { parseAuthorEvent, type AuthorProfile } from './author-profile.ts';
+import { type AuthorProfile, authorQueryKey, parseAuthorEvent } from './author-profile.ts';
 import { markProfileSettled, resetProfilesPending } from './profile-pending.ts';
 
 interface ProfileSource {
@@ -191,7 +190,9 @@ async function requestProfiles(
     for (const event of events) onProfile(event);
   };
   const chunks = chunksOf(pubkeys, AUTHORS_A_REQUEST);
-  const hinted = [...hints.keys()].slice(0, MAX_HINT_RELAYS).map((url) => nostr.relay(url));
+  const own = new Set(nostr.routeOf([{ kinds: [0] }]));
+  const others = [...hints.keys()].filter((url) => !own.has(url));
+  const hinted = others.slice(0, MAX_HINT_RELAYS).map((url) => nostr.relay(url));
   const hintedAnswers = Promise.all(hinted.flatMap((relay) => chunks.map((authors) => ask(relay, authors))));
   await Promise.all(pubkeys.map((pubkey) => ask(nostr, [pubkey])));
   await Promise.race([hintedAnswers, sleep(HINT_PATIENCE_MS, limited)]);

@@ -1,7 +1,7 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useContext } from 'react';
+import { isPublishQueuedError } from '../contracts/errors.ts';
 import type { NostrFilter, Rumor } from '../contracts/events.ts';
-import { userStatusQueryKey } from '../names/later-query-keys.ts';
 import { CurrentUserContext } from '../publish/current-user-context.ts';
 import { useNostrPublish } from '../publish/use-nostr-publish.ts';
 import { newerFirst } from '../relay/newest-editions.ts';
@@ -9,6 +9,8 @@ import { useNostr } from '../relay/nostr-provider.tsx';
 import { useEventStore } from '../store/use-event-store.tsx';
 import { useLocalStoreSeed } from './use-local-store-seed.ts';
 import { parseUserStatus, USER_STATUS_KIND, type UserStatus } from './user-status.ts';
+
+const userStatusQueryKey = (type: string, pubkey = '') => ['user-status', type, pubkey] as const;
 
 type StatusData = { readonly status?: UserStatus };
 
@@ -64,7 +66,11 @@ export function useSetUserStatus() {
     mutationFn: async ({ content, link = '', type = GENERAL, emojiTags = [] }: StatusChange) => {
       const text = content.trim();
       const details = text ? [...(link.trim() ? [['r', link.trim()]] : []), ...emojiTags] : [];
-      const event = await publish({ kind: USER_STATUS_KIND, content: text, tags: [['d', type], ...details] });
+      const publishing = publish({ kind: USER_STATUS_KIND, content: text, tags: [['d', type], ...details] });
+      const event = await publishing.catch((error: unknown) => {
+        if (isPublishQueuedError(error)) return error.event; // The outbox sends it.
+        throw error;
+      });
       if (user) queryClient.setQueryData<StatusData>(userStatusQueryKey(type, user.pubkey), parseUserStatus(event));
       return event;
     },

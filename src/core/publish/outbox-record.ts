@@ -11,6 +11,8 @@ export interface OutboxRecord {
   readonly relay?: string;
   /** Those that have not taken it yet. Never empty, and never beside `relay`. */
   readonly relays?: readonly RelayUrl[];
+  /** Some relay has it, so that it outlives this device. */
+  readonly isTaken?: boolean;
   /** All times are milliseconds of this device's clock. */
   readonly enqueuedAt: number;
   readonly attempts: number;

@@ -53,6 +53,9 @@ export async function listOutbox(): Promise<OutboxRecord[]> {
     .toSorted((a, b) => a.enqueuedAt - b.enqueuedAt || (a.id < b.id ? -1 : 1));
 }
 
+/** Whether this device alone has something that was signed to be published. */
+export const hasUntakenEvents = async (): Promise<boolean> => (await listOutbox()).some(({ isTaken }) => !isTaken);
+
 /** What waits for this event, also when it has just been changed in another tab. */
 export const readOutboxRecord = async (id: string): Promise<OutboxRecord | undefined> => {
   const value = await kv().get(outboxKey(id));
@@ -70,7 +73,7 @@ export const dropAcceptedOutboxTargets = (
     if (!record?.relays) return;
     const refused = new Set(normalizeRelayList(rejected));
     const accepted = new Set(normalizeRelayList(attempted).filter((url) => !refused.has(url)));
-    await keepTargets(record, (url) => !accepted.has(url));
+    await keepTargets(accepted.size > 0 ? { ...record, isTaken: true } : record, (url) => !accepted.has(url));
   });
 
 export const markOutboxAttemptFailed = (id: string, error: unknown): Promise<void> =>

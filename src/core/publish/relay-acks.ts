@@ -23,8 +23,8 @@ export function relayCountsAsDelivered(relay: RelayUrl): boolean {
 
 /** Whether the relay had an event that it had accepted. One that never lacked any needs no record. */
 export function recordRelayReadBack(relay: RelayUrl, isFound: boolean): void {
-  const known = records.get(relay);
-  if (isFound && !known) return;
-  const { hits, misses } = known ?? { hits: 0, misses: 0 };
-  records.set(relay, isFound ? { hits: hits + 1, misses } : { hits, misses: misses + 1 });
+  if (isFound && !records.get(relay)) return;
+  void records.update(relay, ({ hits, misses } = { hits: 0, misses: 0 }) =>
+    isFound ? { hits: hits + 1, misses } : { hits, misses: misses + 1 },
+  );
 }

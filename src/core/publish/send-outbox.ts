@@ -1,10 +1,10 @@
 import type { RelayPool } from '../contracts/relay.ts';
-import { deviceMs } from '../clock.ts';
+import { deviceMs, sleep } from '../clock.ts';
 import { deliveryLock } from '../names/locks.ts';
 import { deliverEvent } from './deliver-event.ts';
 import { isDue } from './outbox-record.ts';
 import { listOutbox, markOutboxAttemptFailed, readOutboxRecord } from './outbox.ts';
-import { ifTabLockIsFree } from './tab-locks.ts';
+import { ifTabLockIsFree, withTabLock } from './tab-locks.ts';
 
 /** One event after another: after a long absence there may be hundreds. */
 export async function sendOutbox(nostr: RelayPool, timeoutMs: number, end: AbortSignal): Promise<void> {
@@ -14,6 +14,14 @@ export async function sendOutbox(nostr: RelayPool, timeoutMs: number, end: Abort
     // Whoever sends it already, here or in another tab, also notes what comes of it.
     await ifTabLockIsFree(deliveryLock(id), () => retry(nostr, id, nowMs, timeoutMs));
   }
+}
+
+/** Before the device forgets them: tries all events at once, also those that were to wait after a failure. */
+export async function sendOutboxNow(nostr: RelayPool, timeoutMs: number): Promise<void> {
+  const sending = (await listOutbox()).map(({ id }) =>
+    withTabLock(deliveryLock(id), () => retry(nostr, id, Infinity, timeoutMs)),
+  );
+  await Promise.race([Promise.allSettled(sending), sleep(timeoutMs)]);
 }
 
 async function retry(nostr: RelayPool, id: string, nowMs: number, timeoutMs: number): Promise<void> {

@@ -10,7 +10,7 @@ export function OutboxRetry(): null {
   return null;
 }
 
-export function useOutboxRetry(): void {
+function useOutboxRetry(): void {
   const { nostr } = useNostr();
   const { user } = useContext(CurrentUserContext);
   const timeoutMs = publishTimeoutFor(user?.method);

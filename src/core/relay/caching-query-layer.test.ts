@@ -52,6 +52,7 @@ beforeEach(() => {
     group: () => client,
     asGuest: { relay: () => client },
     relays: new Map(),
+    routeOf: () => [],
     close: async () => {},
   };
   const store = { event: async (each: NostrEvent) => void stored.push(each) } as unknown as EventStore;

@@ -3,20 +3,27 @@
 import { chunksOf } from '../chunks-of.ts';
 import { normalizeRelayUrl } from '../config/relay-url.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
+import type { RelayUrl } from '../contracts/ids.ts';
 import type { RelayClient, RelayMessage, RelayPool, RequestOptions } from '../contracts/relay.ts';
 import type { EventStore } from '../contracts/store.ts';
 import { logRelayReq } from '../debug/relay-log.ts';
+import { lazyModule } from '../waves.ts';
 import { abortable } from './abortable.ts';
 import { BatchCollector, type AnswerBatch } from './batch-collector.ts';
 import { coalescingKey } from './describe-filters.ts';
 import { newerFirst } from './newest-editions.ts';
-import { planLookup, replaceableLookupKey, type Lookup } from './plan-lookup.ts';
+import type { Lookup } from './plan-lookup.ts';
 import { GIFT_WRAP_KINDS } from './relay-frames.ts';
+import { replaceableLookupKey } from './replaceable-lookup.ts';
 import { SharedSubscription } from './shared-subscription.ts';
+
+const loadPlans = lazyModule('following', () => import('./plan-lookup.ts'));
 
 const BATCH_KEY_LIMIT = 50;
 const REPLACEABLE_EOSE_GRACE_MS = 1_000;
 const COALESCED_QUERY_TIMEOUT_MS = 30_000;
+/** For a request that may have to wait before it leaves. */
+const LATER_QUERY_TIMEOUT_MS = 60_000;
 
 export class CachingQueryLayer implements RelayPool {
   readonly #pool: RelayPool;
@@ -25,6 +32,7 @@ export class CachingQueryLayer implements RelayPool {
   readonly #replaceables = new BatchCollector((keys, signal) => this.#answerReplaceables(keys, signal));
   readonly #inflightQueries = new Map<string, Promise<NostrEvent[]>>();
   readonly #sharedSubs = new Map<string, SharedSubscription>();
+  #plans: Promise<Awaited<ReturnType<typeof loadPlans>> | undefined> | undefined;
 
   readonly asGuest: RelayPool['asGuest'] = {
     relay: (url) =>
@@ -58,6 +66,10 @@ export class CachingQueryLayer implements RelayPool {
     return this.#pool.event(event, options);
   }
 
+  routeOf(filters: readonly NostrFilter[]): readonly RelayUrl[] {
+    return this.#pool.routeOf(filters);
+  }
+
   relay(url: string): RelayClient {
     const address = normalizeRelayUrl(url) ?? url;
     return this.#wrapCaching(this.#pool.relay(url), `relay(${address})`, [address], address);
@@ -83,7 +95,7 @@ export class CachingQueryLayer implements RelayPool {
   async #lookUp(filters: readonly NostrFilter[], options: RequestOptions): Promise<NostrEvent[]> {
     const replaceable = replaceableLookupKey(filters);
     if (replaceable) return this.#replaceables.request(replaceable, options.signal);
-    const lookup = planLookup(filters);
+    const lookup = (await this.#loadPlans())?.planLookup(filters);
     if (!lookup) return this.#pool.query(filters, options);
     const { batch, key } = lookup;
     let collector = this.#collectors.get(batch);
@@ -98,9 +110,15 @@ export class CachingQueryLayer implements RelayPool {
     }
   }
 
+  /** One promise for all, so that what is looked up in the same moment stays together. */
+  #loadPlans() {
+    this.#plans ??= loadPlans.ahead().catch(() => (this.#plans = undefined));
+    return this.#plans;
+  }
+
   async #answerLookups(lookup: Lookup, keys: readonly string[], signal?: AbortSignal) {
     const answers = new Map<string, NostrEvent[]>(keys.map((key) => [key, []]));
-    const found = this.#pool.query(lookup.filtersFor(keys), { signal });
+    const found = this.#pool.query(lookup.filtersFor(keys), { signal, turn: lookup.turn });
     const events = await (lookup.canFail ? found : found.catch(() => []));
     for (const event of events) {
       for (const key of new Set(lookup.keysOf(event))) {
@@ -136,14 +154,15 @@ export class CachingQueryLayer implements RelayPool {
     const coalescedQuery = (
       mode: 'query' | 'queryStrict',
       filters: readonly NostrFilter[],
-      { signal, eoseTimeout }: RequestOptions = {},
+      { signal, ...options }: RequestOptions = {},
     ): Promise<NostrEvent[]> => {
       if (signal?.aborted) return Promise.reject(signal.reason as Error);
-      const key = [scope, mode, coalescingKey(relays, filters), eoseTimeout].join('::');
+      const key = [scope, mode, coalescingKey(relays, filters), JSON.stringify(options)].join('::');
       let query = this.#inflightQueries.get(key);
       if (!query) {
         logRelayReq(relays, filters, scope);
-        query = client[mode](filters, { signal: AbortSignal.timeout(COALESCED_QUERY_TIMEOUT_MS), eoseTimeout });
+        const timeoutMs = options.turn === 'later' ? LATER_QUERY_TIMEOUT_MS : COALESCED_QUERY_TIMEOUT_MS;
+        query = client[mode](filters, { ...options, signal: AbortSignal.timeout(timeoutMs) });
         this.#inflightQueries.set(key, query);
         query
           .then((events) => this.cacheEvents(events, relay))
@@ -165,15 +184,15 @@ export class CachingQueryLayer implements RelayPool {
     scope: string,
     relays: readonly string[],
     filters: readonly NostrFilter[],
-    { signal, eoseTimeout, cache = true }: Parameters<RelayClient['req']>[1] & object,
+    { signal, cache = true, ...options }: Parameters<RelayClient['req']>[1] & object,
     relay?: string,
   ): AsyncGenerator<RelayMessage, void> {
     if (signal?.aborted) return;
-    const key = [scope, coalescingKey(relays, filters), eoseTimeout, cache].join('::');
+    const key = [scope, coalescingKey(relays, filters), JSON.stringify(options), cache].join('::');
     let shared = this.#sharedSubs.get(key);
     if (!shared) {
       logRelayReq(relays, filters, scope);
-      const subscription = new SharedSubscription((stop) => client.req(filters, { signal: stop, eoseTimeout }), {
+      const subscription = new SharedSubscription((stop) => client.req(filters, { ...options, signal: stop }), {
         onMessage: (message) => {
           if (cache && message[0] === 'EVENT') this.cacheEvents([message[2]], relay);
         },

@@ -208,7 +208,7 @@ export class PassingWorkers {
 }
 
 /** None where the platform has none. */
-export function startWorkers(start: () => CryptoWorker): CryptoWorker[] {
+function startWorkers(start: () => CryptoWorker): CryptoWorker[] {
   if (typeof Worker === 'undefined') return [];
   try {
     return Array.from({ length: cryptoWorkerCount() }, start);

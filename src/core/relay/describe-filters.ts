@@ -1,7 +1,7 @@
 // Filters as texts: for log lines, and to tell whether two requests ask for the same.
 import type { NostrFilter } from '../contracts/events.ts';
 
-export function describeFilter(filter: NostrFilter): string {
+function describeFilter(filter: NostrFilter): string {
   const tags = Object.entries(filter).filter(([key]) => key.startsWith('#'));
   const parts = [
     filter.kinds && `kinds[${filter.kinds.join(',')}]`,

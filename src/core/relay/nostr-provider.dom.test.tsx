@@ -55,8 +55,7 @@ test('the first request of a screen follows the newest choice, and the connectio
   };
   await render('first', false);
   await render('second', true);
-  await new Promise((resolve) => setTimeout(resolve, 5));
-  expect(opened).toEqual(['wss://second.example']);
+  await vi.waitFor(() => expect(opened).toEqual(['wss://second.example']));
   expect(closed).toEqual([]);
   await act(async () => root.unmount());
   await vi.waitFor(() => expect(closed).toEqual(opened));

@@ -1,6 +1,8 @@
 // Lists look up events row by row: the one with this id, the author's reaction to that one. Lookups that differ in one
 // value only can share a request, and its events are then dealt out by that value.
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
+import type { RequestTurn } from '../contracts/relay.ts';
+import { hasOnly, single } from './replaceable-lookup.ts';
 
 export interface Lookup {
   /** Lookups with the same text can share a request. */
@@ -14,25 +16,13 @@ export interface Lookup {
   readonly wantsNewest: boolean;
   /** A failure reaches the caller; otherwise it counts as nothing found. */
   readonly canFail?: boolean;
+  readonly turn?: RequestTurn;
 }
 
-/** Replaceable events that screens ask for one author at a time. */
-export const REPLACEABLE_BATCH_KINDS: ReadonlySet<number> = new Set([
-  0, 3, 10_000, 10_001, 10_002, 10_003, 10_015, 10_030, 10_063, 16_767,
-]);
 const FIXED_D_TAG_KINDS: ReadonlySet<number> = new Set([30_315]);
 const REACTION_KIND = 7;
 const REPOST_KINDS: ReadonlySet<number> = new Set([6, 16]);
 const TAGGED_EVENTS_LIMIT = 50;
-
-/** One kind of one author whose newest edition is wanted. These are grouped by author. */
-export function replaceableLookupKey(filters: readonly NostrFilter[]): string | undefined {
-  const [filter] = filters;
-  if (!filter || filters.length > 1 || !hasOnly(filter, 'kinds', 'authors', 'limit') || !('limit' in filter)) return;
-  const kind = single(filter.kinds);
-  const author = single(filter.authors);
-  return kind !== undefined && author && REPLACEABLE_BATCH_KINDS.has(kind) ? `${kind}:${author}` : undefined;
-}
 
 export function planLookup(filters: readonly NostrFilter[]): Lookup | undefined {
   const [filter] = filters;
@@ -91,6 +81,7 @@ function planSingleFilter(filter: NostrFilter): Lookup | undefined {
       keysOf: (event) => ((tagValues(event, 'd')[0] ?? '') === dTag ? [event.pubkey] : []),
       wantsNewest: true,
       canFail: true,
+      turn: 'later',
     };
   }
   // Events without the tag have the empty one too, and only the relays' own answer tells them apart.
@@ -125,13 +116,6 @@ function planSharedTarget(filters: readonly NostrFilter[]): Lookup | undefined {
     wantsNewest: false,
   };
 }
-
-/** The only value of a list that has one. */
-const single = <Value>(values: readonly Value[] | undefined): Value | undefined =>
-  values?.length === 1 ? values[0] : undefined;
-
-const hasOnly = (filter: NostrFilter, ...keys: readonly string[]): boolean =>
-  Object.keys(filter).every((key) => keys.includes(key));
 
 const tagValues = (event: NostrEvent, name: string): string[] =>
   event.tags.flatMap((tag) => (tag[0] === name && tag[1] !== undefined ? [tag[1]] : []));

@@ -87,6 +87,36 @@ describe('whoever dates something', () => {
     expect(isSettled()).toBe(true);
   });
 
+  test('has the right time after the clock was set while the relays were asked', async () => {
+    let answer = () => {};
+    const late = new Promise<void>((resolve) => (answer = resolve));
+    const httpDate = async (url: string) => {
+      if (url.includes('//d.')) await late;
+      return { date: dateIn(0) };
+    };
+    vi.stubGlobal('sarvikDesktop', { httpDate });
+    vi.setSystemTime(NOW_MS + HOUR_MS);
+    stop = watchRelayClock();
+    const settled = relayTimeSettled();
+    await vi.advanceTimersByTimeAsync(0);
+    vi.setSystemTime(NOW_MS);
+    answer();
+    await settled;
+    expect([isSettled(), nowMs()]).toEqual([true, NOW_MS]);
+  });
+
+  test('is not told an old time because another measurement was given up', async () => {
+    relaysAhead(0, 0, 0);
+    stop = watchRelayClock();
+    await relayTimeSettled();
+    await vi.advanceTimersByTimeAsync(1_000);
+    vi.setSystemTime(Date.now() + HOUR_MS);
+    vi.stubGlobal('sarvikDesktop', { httpDate: () => new Promise(() => {}) });
+    void relayTimeSettled();
+    await vi.advanceTimersByTimeAsync(2_500);
+    expect(isSettled()).toBe(false);
+  });
+
   test('has the right time at once when the clock is set back and nobody answers', async () => {
     relaysAhead(0, 0, 0);
     stop = watchRelayClock();
@@ -94,6 +124,20 @@ describe('whoever dates something', () => {
     vi.setSystemTime(NOW_MS - HOUR_MS);
     expect(nowMs()).toBe(NOW_MS);
   });
+});
+
+test('relays that are too few to tell the time are asked less and less often', async () => {
+  const httpDate = vi.fn<() => Promise<object>>(async () => ({ date: dateIn(0) }));
+  vi.stubGlobal('sarvikDesktop', { httpDate });
+  setClockRelays(RELAYS.slice(0, 2));
+  const stop = watchRelayClock();
+  const countIn = async (minutes: number) => {
+    httpDate.mockClear();
+    await vi.advanceTimersByTimeAsync(minutes * 60_000);
+    return httpDate.mock.calls.length / 2;
+  };
+  expect([await countIn(10), await countIn(110), await countIn(240)]).toEqual([5, 3, 4]);
+  stop();
 });
 
 test('a web page asks its own server, whose cache tells how old the answer is', async () => {

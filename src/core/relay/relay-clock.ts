@@ -9,7 +9,7 @@ import { nativePlugin } from '../native/native-plugin.ts';
 
 const CHECK_MS = 5_000;
 const RESYNC_MS = 3_600_000;
-/** After nobody has told the time. */
+/** After nobody has told the time; then twice as long each time, up to the hour. */
 const RETRY_MS = 15_000;
 /** Nobody's message waits longer for a relay that doesn't tell its time. */
 const PATIENCE_MS = 3_000;
@@ -42,7 +42,8 @@ let askedRelays: readonly string[] = [];
 let isWatching = false;
 let measuring: Promise<void> | undefined;
 let triedMs = -Infinity;
-/** How far the device's clock was ahead of the steady one when nobody told the time. */
+let retryMs = RETRY_MS;
+/** How far the device's clock was ahead of the steady one when somebody began to ask for the time, and nobody told it. */
 let vainAheadMs = Number.NaN;
 
 const aheadMs = (): number => deviceMs() - steadyMs();
@@ -58,7 +59,7 @@ export function watchRelayClock(): Release {
     stopChecking();
     isWatching = false;
     measuring = undefined;
-    vainAheadMs = Number.NaN;
+    forgetVainTries();
   };
 }
 
@@ -66,8 +67,13 @@ export function setClockRelays(relays: readonly string[]): void {
   if (askedRelays.join() === relays.join()) return;
   askedRelays = relays;
   if (isClockMeasured()) return;
-  vainAheadMs = Number.NaN;
+  forgetVainTries();
   if (isWatching) check();
+}
+
+function forgetVainTries(): void {
+  vainAheadMs = Number.NaN;
+  retryMs = RETRY_MS;
 }
 
 /**
@@ -76,36 +82,46 @@ export function setClockRelays(relays: readonly string[]): void {
  */
 export function relayTimeSettled(): Promise<void> | undefined {
   if (!isWatching || isClockMeasured() || hasAskedInVain()) return undefined;
-  return Promise.race([measure(), sleep(PATIENCE_MS).then(giveUp)]);
+  const own = measure();
+  const startAheadMs = aheadMs();
+  const giveUp = () => {
+    // Another measurement may be underway by then, for a clock that somebody has set meanwhile.
+    if (measuring === own) vainAheadMs = startAheadMs;
+  };
+  return Promise.race([own, sleep(PATIENCE_MS).then(giveUp)]);
 }
 
 function check(): void {
-  const intervalMs = isClockMeasured() ? RESYNC_MS : hasAskedInVain() ? RETRY_MS : 0;
+  const intervalMs = isClockMeasured() ? RESYNC_MS : hasAskedInVain() ? retryMs : 0;
   if (steadyMs() - triedMs >= intervalMs) void measure();
 }
 
 function measure(): Promise<void> {
   if (measuring) return measuring;
   triedMs = steadyMs();
+  const startAheadMs = aheadMs();
+  const wasVain = hasAskedInVain();
   const own = Promise.race([syncRelayClock(askedRelays), sleep(REQUEST_TIMEOUT_MS)]).then(() => {
-    giveUp();
-    if (measuring === own) measuring = undefined;
+    if (measuring !== own) return;
+    measuring = undefined;
+    if (isClockMeasured()) return forgetVainTries();
+    vainAheadMs = startAheadMs;
+    retryMs = wasVain ? Math.min(retryMs * 2, RESYNC_MS) : RETRY_MS;
   });
   measuring = own;
   return own;
 }
 
-function giveUp(): void {
-  vainAheadMs = isClockMeasured() ? Number.NaN : aheadMs();
-}
-
 /** Measures how far the relays' clock is ahead and sets the program's by it. It never fails; without an answer all stays. */
 export async function syncRelayClock(relays: readonly string[]): Promise<void> {
-  const offsetMs = await measureOffset(relays);
-  if (offsetMs !== undefined) setClockOffset(Math.abs(offsetMs) < CLOCK_MIN_OFFSET_MS ? 0 : offsetMs);
+  const relaysAheadMs = await measureAhead(relays);
+  if (relaysAheadMs === undefined) return;
+  // Somebody may have set the device's clock while the relays were asked.
+  const offsetMs = relaysAheadMs - aheadMs();
+  setClockOffset(Math.abs(offsetMs) < CLOCK_MIN_OFFSET_MS ? 0 : offsetMs);
 }
 
-async function measureOffset(relays: readonly string[]): Promise<number | undefined> {
+async function measureAhead(relays: readonly string[]): Promise<number | undefined> {
   if (getDesktopShell()?.httpDate || isNativePlatform()) {
     const samples = await Promise.all(relays.slice(0, MAX_RELAYS).map(relayClockSample));
     return medianOffset(samples.filter((sample) => sample !== undefined));
@@ -122,7 +138,7 @@ export function medianOffset(samples: readonly number[]): number | undefined {
   return agreeing.length >= CLOCK_MIN_SAMPLES ? median : undefined;
 }
 
-/** By how many milliseconds the device is behind a server; nothing when the server gives no usable answer. */
+/** By how many milliseconds a server is ahead of the steady clock; nothing when it gives no usable answer. */
 export async function relayClockSample(address: string): Promise<number | undefined> {
   const url = address
     .trim()
@@ -131,8 +147,8 @@ export async function relayClockSample(address: string): Promise<number | undefi
   if (!/^https?:\/\//.test(url)) return undefined;
   const startMs = steadyMs();
   const headers = await fetchRelayDate(url).catch(() => undefined);
-  const endMs = deviceMs();
-  const tookMs = steadyMs() - startMs;
+  const endMs = steadyMs();
+  const tookMs = endMs - startMs;
   const dateSecs = parseHttpDate(headers?.date ?? '');
   if (dateSecs === undefined || tookMs > CLOCK_MAX_RTT_MS) return undefined;
   // The header has whole seconds, so on average half a one is missing.

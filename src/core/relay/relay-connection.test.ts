@@ -1,5 +1,5 @@
 import { finalizeEvent, generateSecretKey, getEventHash, getPublicKey } from 'nostr-tools/pure';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
@@ -129,6 +129,15 @@ describe('a relay that wants a login', () => {
     expect(relay.received.filter(([type]) => type === 'REQ')).toHaveLength(2);
   });
 
+  test('gets it again too when it takes the login without a word', async () => {
+    relay.script({ takesSilently: ({ kind }) => kind === 22_242 });
+    const stored = sign({ content: 'stored' });
+    relay.add(stored);
+    const connection = connectWithLogin();
+    const [found] = await Promise.all([connection.query([{ ids: [stored.id] }]), connection.event(sign())]);
+    expect(idsOf(found)).toEqual([stored.id]);
+  });
+
   test('has the last word when it refuses the login', async () => {
     relay.script({ refuseLogins: 'restricted: not you' });
     const connection = connectWithLogin();
@@ -139,6 +148,23 @@ describe('a relay that wants a login', () => {
   test('gets no second try from a client without an account', async () => {
     await expect(connect().event(sign())).rejects.toThrow('auth-required: log in first');
   });
+});
+
+test('what a relay finds too large is refused, and nothing beside it', async () => {
+  relay.script({ maxChars: 600 });
+  const connection = connect();
+  const small = connection.event(sign({ content: 'small' }));
+  const stored = connection.query([{ kinds: [1] }]);
+  await expect(connection.event(sign({ content: 'x'.repeat(600) }))).rejects.toThrow('payload reached size limit.');
+  await small;
+  await stored;
+  const authors = Array.from({ length: 10 }, () => getPublicKey(generateSecretKey()));
+  await expect(connection.query([{ authors }])).rejects.toMatchObject({ name: 'RelaySubscriptionClosedError' });
+});
+
+test('what relays only pass on needs no answer', async () => {
+  relay.script({ takesSilently: () => true });
+  await expect(connect().event(sign({ kind: 21_059 }))).resolves.toBeUndefined();
 });
 
 test('a lost socket is replaced: a live request goes on, and an unanswered event is sent again', async () => {
@@ -155,8 +181,29 @@ test('a lost socket is replaced: a live request goes on, and an unanswered event
   expect((await messages.next()).value).toMatchObject(['EVENT', expect.any(String), { id: event.id }]);
 });
 
+test('a live request that the relay overlooks on the next socket is sent there again', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const messages = connect().req([{ authors: [pubkey] }]);
+  expect((await messages.next()).value).toEqual(['EOSE', expect.any(String)]);
+  relay.script({ holdRequests: () => new Promise(() => {}) });
+  relay.cut();
+  const hasRequests = (count: number) => async () => {
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect(relay.received.filter(([type]) => type === 'REQ')).toHaveLength(count);
+  };
+  await vi.waitFor(hasRequests(2));
+  relay.script();
+  await vi.waitFor(hasRequests(3));
+  const event = sign();
+  relay.add(event);
+  expect((await messages.next()).value).toEqual(['EOSE', expect.any(String)]);
+  expect((await messages.next()).value).toMatchObject(['EVENT', expect.any(String), { id: event.id }]);
+});
+
 test.each([
   ['is replaced while an event still waits for its answer', 'event', 8_000, [2, 2]],
+  ['is replaced after an event that needs no answer', 'passing event', 8_000, [2, 2]],
   ['is replaced when a reader has waited long for nothing', 'query', 8_000, [1, 2]],
   ['stays when the caller was only impatient', 'event', 5_000, [1, 1]],
 ] as const)('a socket that went dead unnoticed %s', async (_, ask, timeoutMs, socketCounts) => {
@@ -181,7 +228,8 @@ test.each([
   await vi.advanceTimersByTimeAsync(0);
   const caller = new AbortController();
   const options = { signal: caller.signal };
-  const asked = ask === 'event' ? connection.event(sign(), options) : connection.query([{ kinds: [1] }], options);
+  const event = sign({ kind: ask === 'event' ? 1 : 21_059 });
+  const asked = ask === 'query' ? connection.query([{ kinds: [1] }], options) : connection.event(event, options);
   const ended = asked.catch(() => {});
   await vi.advanceTimersByTimeAsync(timeoutMs);
   const countBefore = sockets.length;
@@ -189,6 +237,16 @@ test.each([
   await ended;
   expect([countBefore, sockets.length]).toEqual(socketCounts);
   vi.useRealTimers();
+});
+
+test('readers who leave before the answer keep nobody waiting', async () => {
+  relay.script({ delayMs: 300 });
+  const connection = connect();
+  for (let kind = 1; kind <= 12; kind++) {
+    const asked = connection.query([{ kinds: [kind] }], { signal: AbortSignal.timeout(100) });
+    await asked.catch(() => {});
+  }
+  await expect(connection.query([{ kinds: [1] }], { signal: AbortSignal.timeout(2_000) })).resolves.toEqual([]);
 });
 
 test('a request ends on the relay when its reader has left', async () => {

@@ -9,12 +9,17 @@ import { BoundedSet } from '../bounded-set.ts';
 import type { RelayFrame } from './relay-frames.ts';
 import { RelayLink, type OpenSocket } from './relay-link.ts';
 import { collectUntilEose } from './relay-set-query.ts';
+import { RequestTurns, type TurnRequest } from './request-turns.ts';
+import { isSizeRefusal, noteSizeRefusal } from './size-refusal.ts';
+import { UnansweredLogins } from './unanswered-logins.ts';
 import { VerifyingInbox, type VerifyingInboxOptions } from './verifying-inbox.ts';
 
 export interface RelayConnectionOptions extends VerifyingInboxOptions {
   readonly openSocket?: OpenSocket;
   /** Answers a challenge with any number of `logIn` calls, and settles when no further one will follow. */
   readonly answerChallenge?: (challenge: string) => Promise<unknown>;
+  /** A login that tells nothing about anybody, for a relay that lets nobody read without one. */
+  readonly signAsNobody?: (challenge: string) => NostrEvent | undefined;
   /** A request leaves only after this promise, for instance because its answer would be empty before a login. */
   readonly holdRequest?: (filters: readonly NostrFilter[]) => Promise<void> | undefined;
   /** The socket has opened, and nothing has been sent on it. */
@@ -36,14 +41,14 @@ interface Sent {
   refusal?: string;
 }
 
-interface OpenRequest extends Sent {
-  readonly filters: readonly NostrFilter[];
+interface OpenRequest extends Sent, TurnRequest {
+  /** Its time begins to run, anew if it did before. */
+  readonly startTimeout: () => void;
   readonly messages: MessageQueue<RelayMessage>;
   /** An answer that was cut off is asked for again from its start, and what has been handed on comes again. */
   readonly handedOn: BoundedSet<string>;
-  /** Its name on the current socket; a new one each time it is sent, so that late frames don't count. */
-  wireId: string;
-  /** All stored events have come. */
+  /** A new one each time it is sent; absent while the current socket knows nothing of it. */
+  attempt?: symbol | undefined;
   isLive: boolean;
   cuts: number;
 }
@@ -59,18 +64,22 @@ interface UnansweredEvent extends Sent {
 /** What has happened with logins on one socket. */
 interface Session {
   challenge?: string;
-  readonly unanswered: Set<string>;
   accepted: number;
   /** Challenges still being answered. */
   underway: number;
+  /** Somebody who doesn't exist has logged in. */
+  isNobodys: boolean;
+  silenceTimer?: ReturnType<typeof setTimeout>;
 }
 
-const newSession = (): Session => ({ unanswered: new Set(), accepted: 0, underway: 0 });
+const newSession = (): Session => ({ accepted: 0, underway: 0, isNobodys: false });
 
 /** A relay that cuts its answer this often has no more to give. */
 const MAX_CUTS = 3;
 const MAX_HANDED_ON = 5_000;
 const LOGIN_WANTED = 'auth-required:';
+/** Many relays say nothing to what they only pass on. */
+const PASSING_MS = 2_500;
 /** A relay that has said nothing for this long since it was asked is no longer there. */
 const DEAD_MS = 7_000;
 
@@ -85,8 +94,9 @@ export class RelayConnection implements RelayClient {
   readonly #inbox: VerifyingInbox;
   readonly #requests = new Set<OpenRequest>();
   readonly #events = new Map<string, UnansweredEvent>();
+  readonly #logins = new UnansweredLogins();
+  readonly #turns: RequestTurns<OpenRequest>;
   #session = newSession();
-  #requestCount = 0;
 
   constructor(url: string, options: RelayConnectionOptions = {}) {
     this.url = url;
@@ -102,6 +112,18 @@ export class RelayConnection implements RelayClient {
       },
       options.openSocket,
     );
+    this.#turns = new RequestTurns({
+      send: (frame) => this.#link.send(frame),
+      onSent: (request) => {
+        request.loginsBefore = this.#session.accepted;
+        request.sentMs = steadyMs();
+        request.startTimeout();
+      },
+      onSilent: (request) => {
+        this.#replaceDeadSocket(request);
+        if (this.#link.isOpen) void this.#sendRequest(request);
+      },
+    });
   }
 
   /** The last challenge on the current socket. */
@@ -111,7 +133,16 @@ export class RelayConnection implements RelayClient {
 
   /** Logins have been asked for or sent, and not all of them are answered. */
   get isLoggingIn(): boolean {
-    return this.#session.underway > 0 || this.#session.unanswered.size > 0;
+    return this.#session.underway > 0 || this.#logins.size > 0;
+  }
+
+  /** Many relays take one login a socket, and this one has gone to nobody. */
+  get isNobodys(): boolean {
+    return this.#session.isNobodys;
+  }
+
+  get heardMs(): number {
+    return this.#link.heardMs;
   }
 
   /** For how long the current socket has been open. */
@@ -124,33 +155,49 @@ export class RelayConnection implements RelayClient {
     return this.#events.size;
   }
 
-  async query(filters: readonly NostrFilter[], { signal }: RequestOptions = {}): Promise<NostrEvent[]> {
-    return newestEditions(await collectUntilEose(this, filters, { signal }));
+  async query(filters: readonly NostrFilter[], options?: RequestOptions): Promise<NostrEvent[]> {
+    return newestEditions(await collectUntilEose(this, filters, options));
   }
 
-  queryStrict(filters: readonly NostrFilter[], { signal }: RequestOptions = {}): Promise<NostrEvent[]> {
-    return collectUntilEose(this, filters, { signal });
+  queryStrict(filters: readonly NostrFilter[], options?: RequestOptions): Promise<NostrEvent[]> {
+    return collectUntilEose(this, filters, options);
   }
 
-  async *req(filters: readonly NostrFilter[], { signal }: RequestOptions = {}): AsyncGenerator<RelayMessage, void> {
+  async *req(filters: readonly NostrFilter[], options: RequestOptions = {}): AsyncGenerator<RelayMessage, void> {
+    const { signal, turn, isLasting, timeoutMs } = options;
     if (signal?.aborted) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const giveUp = () => {
+      if (!request.isLive) request.messages.finish(new Error(`${this.url} did not answer in time`));
+    };
     const request: OpenRequest = {
       filters,
+      turn,
+      isLasting,
+      startTimeout() {
+        clearTimeout(timer);
+        if (timeoutMs && !this.isLive) timer = setTimeout(giveUp, timeoutMs);
+      },
       messages: new MessageQueue(),
       handedOn: new BoundedSet<string>(MAX_HANDED_ON),
-      wireId: '',
       isLive: false,
       cuts: 0,
       loginsBefore: 0,
     };
     const end = () => {
+      clearTimeout(timer);
       this.#endRequest(request);
       this.#replaceDeadSocket(request);
     };
     signal?.addEventListener('abort', end, { once: true });
     this.#requests.add(request);
-    if (this.#link.isOpen) void this.#sendRequest(request);
-    else this.#link.connect();
+    if (this.#link.isOpen) {
+      void this.#sendRequest(request);
+    } else {
+      // A relay that can't be reached is given up as soon as one that doesn't answer.
+      request.startTimeout();
+      this.#link.connect();
+    }
     try {
       yield* request.messages.read();
     } finally {
@@ -176,8 +223,16 @@ export class RelayConnection implements RelayClient {
 
   /** Sends a signed login (NIP-42). */
   logIn(event: NostrEvent): void {
-    this.#session.unanswered.add(event.id);
+    const session = this.#session;
+    this.#logins.add(event.id);
     this.#link.send(['AUTH', event]);
+    session.silenceTimer ??= setTimeout(() => {
+      session.silenceTimer = undefined;
+      this.#passSilentLogins();
+      if (this.#logins.size === 0) return;
+      // Where nothing has left since but what waits for the login, only that can tell.
+      for (const request of this.#requests) if (request.refusal !== undefined) void this.#sendRequest(request);
+    }, this.#logins.patienceMs);
   }
 
   /** What the relay refused for want of a login waits until `work` has settled, however many logins come of it. */
@@ -202,6 +257,8 @@ export class RelayConnection implements RelayClient {
 
   async close(): Promise<void> {
     this.#link.close();
+    this.#beginSession();
+    this.#turns.reset();
     const reason = new Error(`The connection to ${this.url} was closed`);
     this.#failRequests(reason, () => true);
     this.#failEvents(reason);
@@ -217,7 +274,9 @@ export class RelayConnection implements RelayClient {
     if (this.#link.isOpen) {
       this.#sendEvent(sent);
       // Once for each event: it goes out again on the next socket, and a slow relay has to get the time to answer there.
-      setTimeout(() => this.#events.has(event.id) && this.#replaceDeadSocket(sent), DEAD_MS + 50);
+      setTimeout(() => {
+        if (this.#events.has(event.id) || isPassing(event)) this.#replaceDeadSocket(sent);
+      }, DEAD_MS + 50);
     } else {
       this.#link.connect();
     }
@@ -229,46 +288,67 @@ export class RelayConnection implements RelayClient {
     sent.loginsBefore = this.#session.accepted;
     sent.sentMs = steadyMs();
     this.#link.send(['EVENT', sent.event]);
+    if (!isPassing(sent.event)) return;
+    setTimeout(() => {
+      if (this.#events.get(sent.event.id) === sent && sent.refusal === undefined) this.#acceptEvent(sent);
+    }, PASSING_MS);
+  }
+
+  #acceptEvent(sent: UnansweredEvent): void {
+    this.#events.delete(sent.event.id);
+    sent.accept();
+  }
+
+  #refuseEvent(sent: UnansweredEvent, reason: string): void {
+    this.#events.delete(sent.event.id);
+    if (isSizeRefusal(reason)) noteSizeRefusal(this.url, charsOf(['EVENT', sent.event]));
+    // Callers read the relay's own words.
+    sent.reject(new Error(reason || 'The relay refused the event'));
   }
 
   async #sendRequest(request: OpenRequest): Promise<void> {
-    const wireId = String(++this.#requestCount);
-    request.wireId = wireId;
+    const attempt = Symbol('attempt');
+    request.attempt = attempt;
     request.refusal = undefined;
     const hold = this.#options.holdRequest?.(request.filters);
     if (hold) await hold;
-    if (request.wireId !== wireId || !this.#requests.has(request)) return;
-    request.loginsBefore = this.#session.accepted;
-    request.sentMs = steadyMs();
-    this.#link.send(['REQ', wireId, ...request.filters]);
+    if (request.attempt === attempt && this.#requests.has(request)) this.#turns.add(request);
   }
 
   #endRequest(request: OpenRequest): void {
     if (!this.#requests.delete(request)) return;
     request.messages.finish();
-    if (request.wireId) this.#link.send(['CLOSE', request.wireId]);
+    this.#turns.remove(request);
   }
 
   #resume(): void {
-    this.#session = newSession();
+    this.#beginSession();
     this.#options.onOpen?.();
     for (const sent of this.#events.values()) this.#sendEvent(sent);
     this.#options.onReady?.();
     for (const request of this.#requests) {
-      if (!request.wireId) void this.#sendRequest(request);
+      if (!request.attempt) void this.#sendRequest(request);
     }
   }
 
   /** Networks lose connections without telling; then nobody but an unanswered caller can notice. */
   #replaceDeadSocket({ sentMs }: Sent): void {
     if (sentMs === undefined || this.#link.openForMs < DEAD_MS) return;
-    if (this.#link.heardMs < sentMs && steadyMs() - sentMs >= DEAD_MS) this.#link.reconnect();
+    const silentMs = steadyMs() - Math.max(sentMs, this.#turns.readsOnMs);
+    if (this.#link.heardMs < sentMs && silentMs >= DEAD_MS) this.#link.reconnect();
+  }
+
+  #beginSession(): void {
+    clearTimeout(this.#session.silenceTimer);
+    this.#session = newSession();
+    this.#logins.forgetSocket();
   }
 
   #interrupt(wasOpen: boolean): void {
-    this.#session = newSession();
+    this.#beginSession();
+    this.#turns.reset();
     for (const request of this.#requests) {
-      request.wireId = '';
+      request.attempt = undefined;
       request.refusal = undefined;
       request.sentMs = undefined;
       request.cuts++;
@@ -303,11 +383,11 @@ export class RelayConnection implements RelayClient {
     switch (frame[0]) {
       case 'EVENT':
       case 'EOSE':
-      case 'CLOSED': {
-        const request = [...this.#requests].find(({ wireId }) => wireId === frame[1]);
-        if (request) this.#handOn(request, frame);
+        for (const request of this.#turns.answered(frame[1])) this.#handOn(request, frame);
         return;
-      }
+      case 'CLOSED':
+        for (const request of this.#turns.closed(frame[1])) this.#handOn(request, frame);
+        return;
       case 'OK':
         this.#receiveAnswer(frame[1], frame[2], frame[3]);
         return;
@@ -316,6 +396,8 @@ export class RelayConnection implements RelayClient {
         if (this.#options.answerChallenge) this.expectLogins(this.#options.answerChallenge(frame[1]));
         return;
       case 'NOTICE':
+        if (isSizeRefusal(frame[1])) this.#refuseLargest(frame[1]);
+        return;
       case 'COUNT':
     }
   }
@@ -329,20 +411,22 @@ export class RelayConnection implements RelayClient {
         return;
       }
       case 'EOSE':
+        this.#noteRead(request);
         request.isLive = true;
         request.messages.push(message);
         return;
       case 'CLOSED':
-        if (this.#wantsLogin(message[2])) this.#waitForLogin(request, message[2]);
+        if (message[2].startsWith('rate-limited:')) {
+          this.#turns.slowDown();
+          void this.#sendRequest(request);
+        } else if (this.#wantsLogin(message[2])) this.#waitForLogin(request, message[2]);
         else this.#closeRequest(request, message[2]);
     }
   }
 
   #receiveAnswer(eventId: string, accepted: boolean, message: string): void {
-    if (this.#session.unanswered.delete(eventId)) {
-      if (accepted) this.#session.accepted++;
-      this.#options.onLoginAnswer?.(eventId, accepted, message);
-      this.#retryRefused();
+    if (this.#logins.noteAnswer(eventId, accepted)) {
+      this.#endLogin(eventId, accepted, message);
       return;
     }
     const sent = this.#events.get(eventId);
@@ -351,10 +435,26 @@ export class RelayConnection implements RelayClient {
       this.#waitForLogin(sent, message);
       return;
     }
-    this.#events.delete(eventId);
+    this.#noteRead(sent);
     // Some relays refuse what they have already, such as what was sent again after a lost socket.
-    if (accepted || message.startsWith('duplicate:')) sent.accept();
-    else sent.reject(refusalOf(message));
+    if (accepted || message.startsWith('duplicate:')) this.#acceptEvent(sent);
+    else this.#refuseEvent(sent, message);
+  }
+
+  #endLogin(eventId: string, accepted: boolean, message = ''): void {
+    if (accepted) this.#session.accepted++;
+    this.#options.onLoginAnswer?.(eventId, accepted, message);
+    this.#retryRefused();
+  }
+
+  #noteRead({ sentMs = -Infinity }: Sent): void {
+    if (this.#logins.size === 0) return;
+    this.#logins.noteRead(sentMs);
+    this.#passSilentLogins();
+  }
+
+  #passSilentLogins(): void {
+    for (const eventId of this.#logins.takeSilent()) this.#endLogin(eventId, true);
   }
 
   #wantsLogin(refusal: string): boolean {
@@ -368,31 +468,59 @@ export class RelayConnection implements RelayClient {
   }
 
   #retryRefused(): void {
-    const { challenge, unanswered, accepted, underway } = this.#session;
-    if (unanswered.size > 0) return;
+    const { challenge, accepted, underway } = this.#session;
+    if (this.#logins.size > 0) return;
     const isOver = challenge !== undefined && underway === 0;
+    if (isOver && accepted === 0 && this.#logInAsNobody(challenge)) return;
     for (const request of this.#requests) {
       if (request.refusal === undefined) continue;
       if (request.loginsBefore < accepted) void this.#sendRequest(request);
       else if (isOver) this.#closeRequest(request, request.refusal);
     }
-    for (const [id, sent] of this.#events) {
+    for (const sent of this.#events.values()) {
       if (sent.refusal === undefined) continue;
-      if (sent.loginsBefore < accepted) {
-        this.#sendEvent(sent);
-      } else if (isOver) {
-        this.#events.delete(id);
-        sent.reject(refusalOf(sent.refusal));
-      }
+      if (sent.loginsBefore < accepted) this.#sendEvent(sent);
+      else if (isOver) this.#refuseEvent(sent, sent.refusal);
     }
   }
 
+  /** Only so that somebody who isn't signed in can read. */
+  #logInAsNobody(challenge: string): boolean {
+    const session = this.#session;
+    const isWanted = !session.isNobodys && [...this.#requests].some(({ refusal }) => refusal !== undefined);
+    const login = isWanted ? this.#options.signAsNobody?.(challenge) : undefined;
+    if (!login) return false;
+    session.isNobodys = true;
+    this.logIn(login);
+    return true;
+  }
+
+  /** Such a notice names nothing. Of all that the relay has yet to answer, it means the largest. */
+  #refuseLargest(notice: string): void {
+    let largest = { chars: 0, refuse: () => {} };
+    const weigh = (frame: readonly unknown[], refuse: () => void) => {
+      const chars = charsOf(frame);
+      if (chars > largest.chars) largest = { chars, refuse };
+    };
+    for (const sent of this.#events.values()) {
+      if (sent.refusal === undefined) weigh(['EVENT', sent.event], () => this.#refuseEvent(sent, notice));
+    }
+    for (const request of this.#requests) {
+      const isWaiting = !request.isLive && request.sentMs !== undefined && request.refusal === undefined;
+      if (isWaiting) weigh(['REQ', '', ...request.filters], () => this.#closeRequest(request, notice));
+    }
+    largest.refuse();
+  }
+
   #closeRequest(request: OpenRequest, reason: string): void {
-    request.messages.push(['CLOSED', request.wireId, reason]);
-    request.wireId = ''; // the relay knows it no more
+    request.refusal = undefined;
+    if (this.#turns.askAlone(request)) return;
+    request.messages.push(['CLOSED', '', reason]);
     this.#endRequest(request);
   }
 }
 
-/** Callers read the relay's own words. */
-const refusalOf = (message: string): Error => new Error(message || 'The relay refused the event');
+const charsOf = (frame: readonly unknown[]): number => JSON.stringify(frame).length;
+
+/** Relays pass such events on and keep nothing (NIP-01). */
+const isPassing = ({ kind }: NostrEvent): boolean => kind >= 20_000 && kind < 30_000;

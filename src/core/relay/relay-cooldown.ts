@@ -3,6 +3,7 @@
 import { deviceMs, steadyMs } from '../clock.ts';
 import { normalizeRelayUrl } from '../config/relay-url.ts';
 import type { Release } from '../contracts/release.ts';
+import { Listeners } from '../listeners.ts';
 import { readLocalObject, writeLocal } from '../local-storage.ts';
 import { RELAY_COOLDOWNS_KEY } from '../names/storage-keys.ts';
 
@@ -21,7 +22,7 @@ interface RelayCooldown {
 }
 
 let cooldowns: Map<string, RelayCooldown> | undefined;
-const listeners = new Set<() => void>();
+const changes = new Listeners();
 let generation = 0;
 
 export const isRelayCoolingDown = (url: string): boolean => (load().get(relayKey(url))?.untilMs ?? 0) > steadyMs();
@@ -29,10 +30,7 @@ export const isRelayCoolingDown = (url: string): boolean => (load().get(relayKey
 /** Grows with every change, for those who remember what they computed. */
 export const relayCooldownGeneration = (): number => generation;
 
-export function onRelayCooldownChange(listener: () => void): Release {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
+export const onRelayCooldownChange = (listener: () => void): Release => changes.subscribe(listener);
 
 export function noteRelayOpened(url: string): void {
   const cooldown = cooldownOf(url);
@@ -98,11 +96,5 @@ function saveAndNotify(): void {
 
 function notify(): void {
   generation++;
-  for (const listener of listeners) {
-    try {
-      listener();
-    } catch {
-      // The others must hear of it too.
-    }
-  }
+  changes.notify();
 }

@@ -32,7 +32,7 @@ export const relayMessageSchema = {
   },
 };
 
-export function parseRelayMessage(value: unknown): RelayFrame | undefined {
+function parseRelayMessage(value: unknown): RelayFrame | undefined {
   const [type, first, second, third]: unknown[] = Array.isArray(value) ? value : [];
   if (!isText(type)) return undefined;
   switch (`${type} ${(value as unknown[]).length}`) {

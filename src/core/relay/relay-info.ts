@@ -42,7 +42,13 @@ const RELAY_INFO = object({
   auth_required: dropped(flag),
   payment_required: dropped(flag),
   limitation: dropped(
-    object({ auth_required: dropped(flag), payment_required: dropped(flag), restricted_writes: dropped(flag) }),
+    object({
+      auth_required: dropped(flag),
+      max_content_length: dropped(number),
+      max_message_length: dropped(number),
+      payment_required: dropped(flag),
+      restricted_writes: dropped(flag),
+    }),
   ),
   fees: dropped(object({ admission: someOf(FEE), subscription: someOf(FEE) })),
 });

@@ -83,11 +83,7 @@ export class RelayLogins {
     this.#user.reset();
   }
 
-  /** Relays that have asked before get their answer from whoever has signed in since. */
-  answerOpenChallenges(): void {
-    for (const connection of this.#connections()) this.answerOpenChallenge(connection);
-  }
-
+  /** A relay that has asked before gets its answer from whoever has signed in since. */
   answerOpenChallenge(connection: RelayConnection): void {
     const { challenge } = connection;
     if (challenge !== undefined) connection.expectLogins(this.answer(connection, challenge));

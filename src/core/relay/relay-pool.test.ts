@@ -7,10 +7,11 @@ import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import type { OpenSocket } from './relay-link.ts';
 import { onRelaySocketOpen, RoutedRelayPool } from './relay-pool.ts';
 import { queryRelaySet } from './relay-set-query.ts';
-import { clearStreamAuthState, registerStreamAuthKeys, showStreams } from './stream-auth.ts';
+import { clearStreamAuthState, registerStreamAuthKeys, showStreams, streamAuthSettled } from './stream-auth.ts';
 
 const openSocket = ((url) => new WebSocket(url)) as OpenSocket;
 const secretKey = generateSecretKey();
+const LOGIN_KIND = 22_242;
 const NOW = Math.floor(Date.now() / 1000);
 
 const sign = (event: Partial<EventTemplate> = {}, key = secretKey): NostrEvent =>
@@ -129,6 +130,28 @@ describe('encrypted streams', () => {
     expect(idsOf(await pool.relay(relays[0].url).query(request))).toEqual([sent.id]);
   });
 
+  test('a relay that takes logins without a word is waited for once', async () => {
+    relays[0].script({ takesSilently: ({ kind }) => kind === LOGIN_KIND });
+    const later = generateSecretKey();
+    registerStreamAuthKeys([{ pk: stream, sk: streamKey }]);
+    const relay = pool.relay(relays[0].url);
+    expect(idsOf(await relay.query(request))).toEqual([wrap.id]);
+    expect(streamAuthSettled(relay.url, [stream])).toBe(true);
+    registerStreamAuthKeys([{ pk: getPublicKey(later), sk: later }]);
+    await vi.waitFor(() => expect(streamAuthSettled(relay.url, [getPublicKey(later)])).toBe(true));
+  });
+
+  test('a relay that takes one login a socket is not waited for', async () => {
+    relays[0].script({
+      login: 'everyone',
+      refuseLogins: ({ pubkey }) => (pubkey === stream ? 'auth-required: need reconnect' : undefined),
+    });
+    registerStreamAuthKeys([{ pk: stream, sk: streamKey }]);
+    const relay = pool.relay(relays[0].url);
+    expect(idsOf(await relay.query(request))).toEqual([wrap.id]);
+    expect(streamAuthSettled(relay.url, [stream])).toBe(true);
+  });
+
   test('a key that comes later logs in on the open socket', async () => {
     const relay = pool.relay(relays[0].url);
     expect(await relay.query(request)).toEqual([]);
@@ -160,13 +183,22 @@ describe('encrypted streams', () => {
 const loginsOf = (relay: TestRelay): string[] =>
   relay.received.flatMap(([type, event]) => (type === 'AUTH' ? [(event as NostrEvent).pubkey] : []));
 
-test('who signs in later logs in on the sockets that are open', async () => {
-  relays[0].script({ login: 'everyone' });
+test('a relay that lets nobody read without a login gets one of nobody, until somebody signs in', async () => {
+  const [relay] = relays;
+  relay.add(sign());
+  relay.script({ login: 'everyone' });
   pool.configure(setupFor());
-  const relay = pool.relay(relays[0].url);
-  await expect(relay.query([{ kinds: [1] }])).rejects.toThrow('closed the subscription');
+  const read = () => pool.relay(relay.url).query([{ kinds: [1] }]);
+  expect(await read()).toHaveLength(1);
+  await expect(pool.relay(relay.url).event(sign())).resolves.toBeUndefined();
+  const [nobody, ...others] = loginsOf(relay);
+  expect(others).toEqual([]);
+  expect(nobody).not.toBe(getPublicKey(secretKey));
+
   pool.configure(setupFor(accountOf(secretKey)));
-  expect(await relay.query([{ kinds: [1] }])).toEqual([]);
+  expect(await read()).toHaveLength(1);
+  expect(loginsOf(relay)).toEqual([nobody, getPublicKey(secretKey)]);
+  await vi.waitFor(() => expect(relay.socketCount).toBe(1));
 });
 
 test('another account gets sockets on which only it has logged in', async () => {
@@ -205,8 +237,47 @@ describe('a relay that only a link names', () => {
 
   test.each(['ws://127.0.0.1:1', 'wss://router.lan', 'ws://[::1]:7777'])('is not called at %s', (url) => {
     expect(() => pool.asGuest.relay(url)).toThrow('private');
-    expect(pool.relay(url).url).toContain(url);
-    expect(pool.asGuest.relay(url).url).toContain(url);
+    expect(pool.asGuest.relay(pool.relay(url).url)).toBe(pool.relay(url));
+  });
+
+  test('shares a few places with all others that a message names, and is left when nobody needs it', async () => {
+    relays[0].add(sign());
+    let most = 0;
+    const named = Array.from({ length: 245 }, (_, at) => `${STRANGER}/${at}`);
+    const answers = await Promise.all(
+      named.map(async (url) => {
+        const found = await pool.asGuest.relay(url).query([{ kinds: [1] }]);
+        most = Math.max(most, relays[0].socketCount);
+        return found.length;
+      }),
+    );
+    expect(answers).toEqual(named.map(() => 1));
+    expect(most).toBeLessThan(20);
+
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const inUse = pool.relay(named[0]!);
+    await Promise.all(named.slice(-12).map((url) => pool.asGuest.relay(url).query([{ kinds: [1] }])));
+    await inUse.query([{ kinds: [1] }]);
+    vi.advanceTimersByTime(15_000);
+    vi.useRealTimers();
+    await vi.waitFor(() => expect(pool.relays.size).toBeLessThan(12));
+    expect([...pool.relays.values()]).toContain(inUse);
+  });
+
+  test('gives its place up when whoever waits for one has left', async () => {
+    relays[0].script({ silent: true });
+    const leaving = new AbortController();
+    const ask = (at: number) =>
+      pool.asGuest
+        .relay(`${STRANGER}/${at}`)
+        .query([{ kinds: [1] }], { signal: leaving.signal })
+        .catch(() => 'left');
+    const asked = Array.from({ length: 30 }, (_, at) => ask(at));
+    await vi.waitFor(() => expect(relays[0].socketCount).toBe(12));
+    leaving.abort();
+    await Promise.all(asked);
+    relays[0].script({ silent: false });
+    expect(await pool.asGuest.relay(STRANGER).query([{ kinds: [1] }])).toEqual([]);
   });
 
   test('is called there when the account has chosen it', async () => {

@@ -7,17 +7,23 @@ import type { Release } from '../contracts/release.ts';
 import { logRelayEvent, logRelayOpen, logRelayReq } from '../debug/relay-log.ts';
 import { syncLog } from '../debug/sync-log.ts';
 import { onDesktopResume } from '../desktop/desktop-window.ts';
+import { Listeners } from '../listeners.ts';
 import { isPrivateHost } from '../urls/private-host.ts';
+import { lazyModule } from '../waves.ts';
 import { noteAccountLoginAnswer } from './account-logins.ts';
+import type { GuestRelays } from './guest-relays.ts';
 import { noteRelayClosed, noteRelayOpened } from './relay-cooldown.ts';
+import { relayTimeSettled } from './relay-clock.ts';
 import { RelayConnection } from './relay-connection.ts';
 import { GIFT_WRAP_KINDS } from './relay-frames.ts';
 import type { OpenSocket } from './relay-link.ts';
 import { RelayLogins } from './relay-logins.ts';
 import { requestRelays, type RelaySets } from './relay-sets.ts';
 import { publishToRelays, queryRelays, requestFromRelays } from './several-relays.ts';
-import { noteStreamAuthAnswer } from './stream-auth.ts';
+import { noteStreamAuthAnswer, signNobodysLogin } from './stream-auth.ts';
 import type { AuthAccount } from './user-auth.ts';
+
+const loadGuests = lazyModule('page', () => import('./guest-relays.ts'));
 
 export interface RelayPoolSetup {
   readonly relaySets: RelaySets;
@@ -32,20 +38,18 @@ const JUMP_MS = 90_000;
 /** Relays take logins that are dated some minutes off, and not all say when they take none. */
 const LOGIN_TOLERANCE_MS = 60_000;
 
-const openListeners = new Set<(url: string) => void>();
+const openSockets = new Listeners<[url: string]>();
 
 /** Hears of every socket that a pool opens, once events underway have been sent on it again. */
-export function onRelaySocketOpen(listener: (url: string) => void): Release {
-  openListeners.add(listener);
-  return () => void openListeners.delete(listener);
-}
+export const onRelaySocketOpen = (listener: (url: string) => void): Release => openSockets.subscribe(listener);
 
 /** The relays of the program: one connection each, and for requests that name none, those of the account's choice. */
 export class RoutedRelayPool implements RelayPool {
   readonly relays = new Map<RelayUrl, RelayConnection>();
   readonly asGuest = { relay: (address: string) => this.#visit(address) };
-  /** Connections on which nobody logs in. */
+  /** Connections on which nobody logs in as somebody. */
   readonly #visited = new Set<RelayConnection>();
+  #guests: Promise<GuestRelays> | undefined;
   readonly #openSocket: OpenSocket | undefined;
   readonly #logins: RelayLogins;
   #setup: RelayPoolSetup;
@@ -68,7 +72,7 @@ export class RoutedRelayPool implements RelayPool {
     if (before === now) return;
     this.#logins.forgetAccount();
     if (before && now) this.reconnect('account switched');
-    else if (now) this.#logins.answerOpenChallenges();
+    else if (now) for (const connection of this.relays.values()) this.#logInAnew(connection);
   }
 
   /** Keeps the connections working. They close once nobody has asked for that any more. */
@@ -115,10 +119,24 @@ export class RoutedRelayPool implements RelayPool {
     }
   }
 
+  routeOf(filters: readonly NostrFilter[]): readonly RelayUrl[] {
+    return requestRelays(this.#setup.relaySets, filters);
+  }
+
   relay(address: string): RelayConnection {
     const connection = this.#connect(address);
-    if (this.#visited.delete(connection)) this.#logins.answerOpenChallenge(connection);
+    if (this.#visited.delete(connection)) {
+      void this.#guests?.then((guests) => guests.forget(connection.url));
+      this.#logInAnew(connection);
+    }
     return connection;
+  }
+
+  #logInAnew(connection: RelayConnection): void {
+    if (this.#visited.has(connection)) return;
+    // Many relays take one login a socket.
+    if (connection.isNobodys) connection.reconnect();
+    else this.#logins.answerOpenChallenge(connection);
   }
 
   group(urls: readonly string[]): RelayClient {
@@ -148,17 +166,49 @@ export class RoutedRelayPool implements RelayPool {
   async close(): Promise<void> {
     const connections = [...this.relays.values()];
     this.relays.clear();
+    void this.#guests?.then((guests) => guests.clear());
     await Promise.all(connections.map((connection) => connection.close()));
   }
 
-  #visit(address: string): RelayConnection {
+  #visit(address: string): RelayClient {
     const url = parseAddress(address);
     const isChosen = Object.values(this.#setup.relaySets).some((urls: readonly RelayUrl[]) => urls.includes(url));
-    if (isChosen || this.relays.has(url)) return this.#connect(address);
+    const known = this.relays.get(url);
+    if (isChosen || (known && !this.#visited.has(known))) return this.#connect(address);
     if (isPrivateHost(url)) throw new Error(`Refusing to open a private address: ${JSON.stringify(address)}`);
-    const connection = this.#connect(address);
-    this.#visited.add(connection);
-    return connection;
+    const relay = async () => (await this.#openGuests()).relay(url);
+    return {
+      query: async (filters, options) => (await relay()).query(filters, options),
+      queryStrict: async (filters, options) => (await relay()).queryStrict(filters, options),
+      event: async (event, options) => (await relay()).event(event, options),
+      async *req(filters, options) {
+        yield* (await relay()).req(filters, options);
+      },
+    };
+  }
+
+  #openGuests(): Promise<GuestRelays> {
+    const open = (url: string) => {
+      const known = this.relays.get(url as RelayUrl);
+      if (known) return known;
+      const connection = this.#connect(url);
+      this.#visited.add(connection);
+      return connection;
+    };
+    return (this.#guests ??= loadGuests().then(
+      ({ GuestRelays: Guests }) => new Guests(open, (url) => this.#leave(url as RelayUrl)),
+      (error: unknown) => {
+        this.#guests = undefined;
+        throw error;
+      },
+    ));
+  }
+
+  #leave(url: RelayUrl): void {
+    const connection = this.relays.get(url);
+    if (!connection || !this.#visited.delete(connection)) return;
+    this.relays.delete(url);
+    void connection.close();
   }
 
   #connect(address: string): RelayConnection {
@@ -169,7 +219,7 @@ export class RoutedRelayPool implements RelayPool {
   }
 
   #route(filters: readonly NostrFilter[]): RelayConnection[] {
-    const urls = requestRelays(this.#setup.relaySets, filters);
+    const urls = this.routeOf(filters);
     logRelayReq(urls, filters, filters.some((filter) => 'search' in filter) ? 'search' : 'pool');
     return this.#relaysOf(urls);
   }
@@ -183,9 +233,10 @@ export class RoutedRelayPool implements RelayPool {
     const connection: RelayConnection = new RelayConnection(url, {
       openSocket: this.#openSocket,
       skipVerify: (event) => GIFT_WRAP_KINDS.has(event.kind),
-      answerChallenge: async (challenge) => {
-        if (!this.#visited.has(connection)) await this.#logins.answer(connection, challenge);
-      },
+      answerChallenge: async (challenge) =>
+        this.#visited.has(connection) ? relayTimeSettled() : this.#logins.answer(connection, challenge),
+      signAsNobody: (challenge) =>
+        this.#setup.account && !this.#visited.has(connection) ? undefined : signNobodysLogin(challenge, url),
       holdRequest: (filters) =>
         this.#visited.has(connection) ? undefined : this.#logins.holdRequest(connection, filters),
       onOpen: () => {
@@ -195,15 +246,7 @@ export class RoutedRelayPool implements RelayPool {
         const count = connection.unansweredCount;
         syncLog('auth', `socket reopened for ${url} — retransmitting ${count} pending EVENT(s)`);
       },
-      onReady: () => {
-        for (const listener of openListeners) {
-          try {
-            listener(url);
-          } catch {
-            // The others must hear of it too.
-          }
-        }
-      },
+      onReady: () => openSockets.notify(url),
       onClose: () => noteRelayClosed(url),
       onLoginAnswer: (eventId, accepted, message) => {
         noteAccountLoginAnswer(url, eventId);

@@ -19,7 +19,7 @@ export interface MultiRelayQueryResult {
   readonly failed: readonly RelayUrl[];
 }
 
-export interface RelaySetQueryOptions {
+export interface RelaySetQueryOptions extends Pick<RequestOptions, 'timeoutMs' | 'turn'> {
   /** How long the others may take once the first relay is done. Without it, as long as the signal allows. */
   readonly graceMs?: number;
 }
@@ -30,7 +30,7 @@ export async function queryRelaySet(
   relays: readonly string[],
   filters: readonly NostrFilter[],
   signal?: AbortSignal,
-  options: RelaySetQueryOptions = {},
+  { graceMs, ...options }: RelaySetQueryOptions = {},
 ): Promise<MultiRelayQueryResult> {
   const urls = normalizeRelayList(relays);
   if (urls.length === 0) {
@@ -38,8 +38,8 @@ export async function queryRelaySet(
     return { events: await onlyValid(events), answered: [], failed: [] };
   }
   const runs = await settleWithGrace(
-    urls.map(async (url) => collectUntilEose(pool.relay(url), filters, { signal })),
-    options.graceMs,
+    urls.map(async (url) => collectUntilEose(pool.relay(url), filters, { ...options, signal })),
+    graceMs,
   );
   const byId = new Map<string, NostrEvent>();
   for (const event of await onlyValid(runs.flatMap((run) => (run.status === 'fulfilled' ? run.value : [])))) {

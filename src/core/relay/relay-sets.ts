@@ -46,7 +46,7 @@ export function requestRelays(sets: RelaySets, filters: readonly NostrFilter[]):
 }
 
 /** The account's group list may lie on the servers that it names, so requests that can match it ask them all. */
-export function groupListRequestRelays<Relays extends readonly string[]>(
+function groupListRequestRelays<Relays extends readonly string[]>(
   filters: readonly NostrFilter[],
   narrowed: Relays,
   full: Relays,

@@ -18,7 +18,7 @@ const MERGED_ID = 'merged';
 export async function queryRelays(
   relays: readonly RelayClient[],
   filters: readonly NostrFilter[],
-  { signal, eoseTimeout = EOSE_TIMEOUT_MS }: RequestOptions = {},
+  { signal, turn, eoseTimeout = EOSE_TIMEOUT_MS }: RequestOptions = {},
   isHalfEnough = true,
 ): Promise<NostrEvent[]> {
   signal?.throwIfAborted();
@@ -31,7 +31,7 @@ export async function queryRelays(
   const stop = AbortSignal.any([done.signal, AbortSignal.timeout(QUERY_TIMEOUT_MS), ...(signal ? [signal] : [])]);
 
   const answers = relays.map(async (relay) => {
-    for await (const message of relay.req(filters, { signal: stop })) {
+    for await (const message of relay.req(filters, { signal: stop, turn })) {
       if (message[0] === 'CLOSED') throw new Error(message[2] || 'The relay closed the request');
       if (message[0] === 'EVENT') events.set(message[2].id, message[2]);
       if (message[0] === 'EOSE' || events.size >= complete) return;
@@ -68,7 +68,7 @@ export async function queryRelays(
 export async function* requestFromRelays(
   relays: readonly RelayClient[],
   filters: readonly NostrFilter[],
-  { signal, eoseTimeout = EOSE_TIMEOUT_MS }: RequestOptions = {},
+  { signal, turn, eoseTimeout = EOSE_TIMEOUT_MS }: RequestOptions = {},
 ): AsyncGenerator<RelayMessage, void> {
   const messages = new MessageQueue<RelayMessage>();
   const handedOn = new BoundedSet<string>(MAX_HANDED_ON);
@@ -94,7 +94,7 @@ export async function* requestFromRelays(
   const read = async (relay: RelayClient): Promise<void> => {
     while (!stop.aborted) {
       try {
-        for await (const message of relay.req(filters, { signal: stop })) {
+        for await (const message of relay.req(filters, { signal: stop, turn })) {
           if (message[0] === 'CLOSED') return;
           if (message[0] === 'EVENT' && handedOn.addNew(message[2].id)) messages.push(['EVENT', MERGED_ID, message[2]]);
           if (message[0] !== 'EOSE') continue;

@@ -1,12 +1,13 @@
 // The keys of encrypted streams log in beside the account's own (NIP-42): a relay hands a stream's events only to a
 // socket on which the stream's key has logged in. Here stand the keys, and what each relay has said to them. Signing
 // and sending is the pool's part.
-import { finalizeEvent, getEventHash } from 'nostr-tools/pure';
+import { finalizeEvent, generateSecretKey, getEventHash } from 'nostr-tools/pure';
 import { steadyMs, nowSeconds } from '../clock.ts';
 import { normalizeRelayList, normalizeRelayUrl } from '../config/relay-url.ts';
 import type { EventTemplate, NostrEvent } from '../contracts/events.ts';
 import type { Release } from '../contracts/release.ts';
 import { registerExitReset } from '../exit-resets.ts';
+import { Listeners } from '../listeners.ts';
 import { workerSignBatch } from './crypto-workers.ts';
 
 const AUTH_KIND = 22_242;
@@ -49,15 +50,15 @@ const states = new Map<string, StreamAuthState>();
 const blockedUntilMs = new Map<string, number>();
 /** Somebody is looking at what these streams hold. */
 const shownStreams = new Set<readonly string[]>();
-const addedListeners = new Set<(pubkeys: readonly string[]) => void>();
-const staleListeners = new Set<(relay: string) => void>();
+const addedKeys = new Listeners<[pubkeys: readonly string[]]>();
+const staleLogins = new Listeners<[relay: string]>();
 
 /** Without relays, or with none that is an address, the keys are good everywhere. Returns the keys that changed. */
 export function registerStreamAuthKeys(added: readonly StreamAuthKey[], relays: readonly string[] = []): string[] {
   registerExitReset('stream-auth', clearStreamAuthState);
   const urls = normalizeRelayList(relays);
   const changed = added.filter((key) => registerKey(key, urls)).map(({ pk }) => pk);
-  if (changed.length > 0) for (const listener of addedListeners) listener(changed);
+  if (changed.length > 0) addedKeys.notify(changed);
   return changed;
 }
 
@@ -87,8 +88,6 @@ export function showStreams(pubkeys: readonly string[]): Release {
 }
 
 export const isShownStream = (pubkey: string): boolean => [...shownStreams].some((pubkeys) => pubkeys.includes(pubkey));
-
-export const hasStreamAuthKey = (pubkey: string): boolean => keys.has(pubkey);
 
 export const streamAuthKeysFor = (relay: string): string[] => {
   const url = relayKey(relay);
@@ -128,16 +127,11 @@ export function pickStreamKeysToSign(
 }
 
 /** Hears of the keys that are new or good for more than before. */
-export function onStreamKeysAdded(listener: (pubkeys: readonly string[]) => void): Release {
-  addedListeners.add(listener);
-  return () => void addedListeners.delete(listener);
-}
+export const onStreamKeysAdded = (listener: (pubkeys: readonly string[]) => void): Release =>
+  addedKeys.subscribe(listener);
 
 /** Hears of a relay, by its normalised address, that has left logins unanswered for too long. */
-export function onStreamAuthStale(listener: (relay: string) => void): Release {
-  staleListeners.add(listener);
-  return () => void staleListeners.delete(listener);
-}
+export const onStreamAuthStale = (listener: (relay: string) => void): Release => staleLogins.subscribe(listener);
 
 export const streamAuthTemplate = (challenge: string, relay: string, createdAt: number): EventTemplate => ({
   kind: AUTH_KIND,
@@ -148,6 +142,10 @@ export const streamAuthTemplate = (challenge: string, relay: string, createdAt: 
   ],
   created_at: createdAt,
 });
+
+/** With a key that is forgotten at once. */
+export const signNobodysLogin = (challenge: string, relay: string): NostrEvent =>
+  finalizeEvent(streamAuthTemplate(challenge, relay, nowSeconds()), generateSecretKey());
 
 /** Signs here and now; for a few keys. */
 export const signStreamAuthNow = (
@@ -182,7 +180,7 @@ export async function* signStreamAuthBatches(
   }
 }
 
-export function streamAuthStateFor(relay: string): StreamAuthState {
+function streamAuthStateFor(relay: string): StreamAuthState {
   const key = relayKey(relay);
   let state = states.get(key);
   if (!state) {
@@ -256,12 +254,15 @@ export function isStreamAuthBlocked(relay: string): boolean {
 export function streamAuthSettled(relay: string, pubkeys: readonly string[]): boolean {
   const state = states.get(relayKey(relay));
   if (!state?.challenged || isStreamAuthBlocked(relay)) return true;
-  if (pubkeys.every((pubkey) => state.acked.has(pubkey) || (keys.has(pubkey) && !canSign(pubkey)))) return true;
+  const { acked, rejected } = state;
+  // Many relays take one login a socket and refuse the others.
+  const isAnswered = (pubkey: string) => acked.has(pubkey) || rejected.has(pubkey);
+  if (pubkeys.every((pubkey) => isAnswered(pubkey) || (keys.has(pubkey) && !canSign(pubkey)))) return true;
   const waitMs = Math.min(LONGEST_WAVE_MS, FIRST_WAVE_MS * 2 ** state.waves);
   if (steadyMs() - Math.max(state.challengedAtMs, state.answeredAtMs) < waitMs) return false;
   state.waves++;
   state.challengedAtMs = steadyMs();
-  for (const listener of staleListeners) listener(relayKey(relay));
+  staleLogins.notify(relayKey(relay));
   return true;
 }
 

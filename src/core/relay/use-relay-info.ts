@@ -1,7 +1,9 @@
 import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { relayInfoKey } from '../names/later-query-keys.ts';
 import { fetchRelayInfo, parseRelayInfo, relayInfoHttpUrl, relayInfos } from './relay-info.ts';
+
+/** The `RelayInfo` of a relay. */
+const relayInfoKey = (relayUrl: string) => ['relay-info', relayUrl] as const;
 
 const HOUR_MS = 3_600_000;
 const FRESH_MS = 12 * HOUR_MS;

@@ -29,7 +29,7 @@ const LONGEST_HOLD_MS = 60_000;
 const COUNT_WINDOW_MS = 900_000;
 
 /** How long after the n-th login on a relay the next may be signed. A remote signer may ask a person each time. */
-export const userAuthHoldMs = (count: number, isLocalKey: boolean): number =>
+const userAuthHoldMs = (count: number, isLocalKey: boolean): number =>
   isLocalKey ? LOCAL_HOLD_MS : Math.min(LOCAL_HOLD_MS * 4 ** (count - 1), LONGEST_HOLD_MS);
 
 /** Signs the account's logins to relays (NIP-42): one at a time for each relay, and not too often. */

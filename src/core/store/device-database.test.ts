@@ -75,6 +75,21 @@ describe.each<[string, () => SarvikDB]>([
     expect(await kv.get('k')).toBeNull();
   });
 
+  test('builds a value on the one before, and keeps its turn', async () => {
+    const { kv } = open();
+    const add = (text: string) => (value: unknown) => `${value as string}${text}`;
+    const done = [kv.set('k', 'a'), kv.update('k', add('b')), kv.update('k', add('c')), kv.get('k')];
+    expect(await Promise.all(done)).toEqual([undefined, 'ab', 'abc', 'abc']);
+    await Promise.all([kv.update('k', add('d')), kv.set('k', 'e')]);
+    expect(await kv.get('k')).toBe('e');
+    await kv.update('k', () => undefined);
+    expect(await kv.list({})).toEqual([]);
+    const fail = () => {
+      throw new Error('can’t be changed');
+    };
+    await expect(kv.update('k', fail)).rejects.toThrow('can’t be changed');
+  });
+
   test('what was removed can be written again, also when it was just being written', async () => {
     const store = open().tenant('main');
     for (let turns = 0; turns < 10; turns++) {
@@ -134,6 +149,22 @@ describe('the browser', () => {
     await expect.poll(() => store.query([{}])).toEqual([rumor('kept')]);
     await store.event(rumor('x'));
     expect(await store.query([{}])).toEqual([rumor('kept')]);
+    for (const db of [here, there]) db.close();
+  });
+
+  test('tabs that change a value at once lose nothing, and hear what the other has stored', async () => {
+    const [here, there] = [new IndexedDBSarvikDB(), new IndexedDBSarvikDB()];
+    const heard: string[] = [];
+    const release = there.kv.watch('list:', (keys) => heard.push(...keys));
+    const add = (item: number) => (list: unknown) => [...((list as number[] | undefined) ?? []), item];
+    const items = Array.from({ length: 20 }, (_, item) => item);
+    await Promise.all(items.map((item) => (item % 2 ? here : there).kv.update('list:a', add(item))));
+    expect(((await here.kv.get('list:a')) as number[]).toSorted((a, b) => a - b)).toEqual(items);
+    heard.length = 0;
+    await Promise.all([here.kv.set('list:b', 1), here.kv.set('other', 1), there.kv.set('list:own', 1)]);
+    await here.kv.delete('list:b');
+    await expect.poll(() => heard).toEqual(['list:b', 'list:b']);
+    release();
     for (const db of [here, there]) db.close();
   });
 

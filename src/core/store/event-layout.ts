@@ -31,8 +31,7 @@ export const openEventDatabase = (name: string): Promise<IDBDatabase> =>
 export const isIndexedTag = (name: string | undefined, value: string | undefined): boolean =>
   !!name && name !== TERM_TAG && name.length <= 20 && !!value && value.length < 200;
 
-export const defaultIndexTags = ({ tags }: Rumor): string[][] =>
-  tags.filter(([name, value]) => isIndexedTag(name, value));
+const defaultIndexTags = ({ tags }: Rumor): string[][] => tags.filter(([name, value]) => isIndexedTag(name, value));
 
 export function toEventRecord(event: Rumor, terms: readonly string[] = []): EventRecord {
   const { id, pubkey, created_at, kind, tags, content } = event;

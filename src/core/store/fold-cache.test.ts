@@ -1,5 +1,6 @@
 import 'fake-indexeddb/auto';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { KV_DATABASE } from '../names/databases.ts';
 import {
   clearFoldCache,
   deleteFolded,
@@ -10,6 +11,7 @@ import {
   writeFolded,
 } from './fold-cache.ts';
 import { encodeFolded, parseFoldedJson } from './folded-json.ts';
+import { IndexedDBKvStore } from './indexed-db-kv-store.ts';
 import { getLocalDb } from './local-db.ts';
 
 const { kv } = getLocalDb();
@@ -85,4 +87,23 @@ test('a deleted value does not come back through a read that began before', asyn
   expect(await readFoldedCached(key)).toBeUndefined();
   await writeFolded(key, 'again');
   expect(await readFoldedCached(key)).toBe('again');
+});
+
+test('what another tab writes or deletes is read again, and told', async () => {
+  const otherTab = new IndexedDBKvStore(KV_DATABASE);
+  const heard: string[] = [];
+  const release = subscribeFolded((changed) => heard.push(changed));
+  await writeFolded(key, { n: 1 });
+  const first = await readFoldedCached(key);
+  expect(await readFoldedCached(`${key}:none`)).toBeUndefined();
+  await Promise.all([otherTab.set(`folded:${key}`, '{"n":2}'), otherTab.set(`folded:${key}:none`, '3')]);
+  await expect.poll(() => heard).toEqual([key, key, `${key}:none`]);
+  expect([await readFoldedCached(key), await readFoldedCached(`${key}:none`)]).toEqual([{ n: 2 }, 3]);
+  // What stands here once more is written once more.
+  await writeFolded(key, first);
+  expect(await otherTab.get(`folded:${key}`)).toBe('{"n":1}');
+  await otherTab.delete(`folded:${key}`);
+  await expect.poll(() => readFoldedCached(key)).toBeUndefined();
+  release();
+  otherTab.close();
 });

@@ -5,7 +5,7 @@ import type { Release } from '../contracts/release.ts';
 import { perfSample } from '../debug/performance-timeline.ts';
 import { FOLDED_PREFIX, foldedKey } from '../names/kv-prefixes.ts';
 import { encodeFolded, parseFoldedJson } from './folded-json.ts';
-import { Listeners } from './listeners.ts';
+import { Listeners } from '../listeners.ts';
 import { getLocalDb } from './local-db.ts';
 
 /** The last known text of each key, least recently used first. */
@@ -17,9 +17,13 @@ const missing = new Set<string>();
 const listeners = new Listeners<[key: string]>();
 /** Counts what was forgotten on purpose, so that a read begun before doesn't bring it back. */
 let removals = 0;
+/** Stands in `texts` for what another tab has replaced. No value has this text. */
+const REPLACED = '';
+let stopWatching: Release | undefined;
 
 /** Stores a value and tells the listeners. It never fails: what is not stored comes back with the next write. */
 export async function writeFolded(key: string, value: unknown, json?: string): Promise<void> {
+  watchOtherTabs();
   const text = json ?? encodeFolded(value);
   if (texts.get(key) === text) return;
   texts.renew(key, text);
@@ -38,19 +42,7 @@ export async function writeFolded(key: string, value: unknown, json?: string): P
 
 /** Always reads the store. The caller says which type it has written under the key. */
 export async function readFolded<T>(key: string): Promise<T | undefined> {
-  const [known, removalsBefore] = [texts.get(key), removals];
-  try {
-    const text = await getLocalDb().kv.get(foldedKey(key));
-    if (typeof text !== 'string') return undefined;
-    // What was written or deleted meanwhile is newer than what was read.
-    if (texts.get(key) === known && removals === removalsBefore) texts.renew(key, text);
-    const start = performance.now();
-    const value = parseFoldedJson(text);
-    perfSample('fold.decode', performance.now() - start, text.length, 'chars');
-    return value as T | undefined;
-  } catch {
-    return undefined;
-  }
+  return decode(await readText(key)) as T | undefined;
 }
 
 /** From memory when it can. The value is shared: callers must not change it. */
@@ -89,11 +81,13 @@ export async function listFoldedKeys(prefix: string): Promise<string[]> {
   return entries.map(({ key }) => key.slice(FOLDED_PREFIX.length));
 }
 
-/** Calls `listener` with the key after each write that changed a value. */
+/** Calls `listener` with the key after each write that changed a value, in whichever tab. */
 export const subscribeFolded = (listener: (key: string) => void): Release => listeners.subscribe(listener);
 
 /** Empties the memory; the store keeps its values. */
 export function clearFoldCache(): void {
+  stopWatching?.();
+  stopWatching = undefined;
   removals++;
   texts.clear();
   decoded.clear();
@@ -101,13 +95,53 @@ export function clearFoldCache(): void {
   missing.clear();
 }
 
+/** They are read when somebody asks for them. */
+function watchOtherTabs(): void {
+  stopWatching ??= getLocalDb().kv.watch(FOLDED_PREFIX, (stored) => {
+    const keys = stored.map((key) => key.slice(FOLDED_PREFIX.length));
+    removals++;
+    for (const key of keys) {
+      missing.delete(key);
+      loads.delete(key);
+      if (texts.has(key)) texts.set(key, REPLACED);
+    }
+    for (const key of keys) listeners.notify(key);
+  });
+}
+
+async function readText(key: string): Promise<string | undefined> {
+  watchOtherTabs();
+  const [known, removalsBefore] = [texts.get(key), removals];
+  try {
+    const stored = await getLocalDb().kv.get(foldedKey(key));
+    const text = typeof stored === 'string' ? stored : undefined;
+    // What was written or deleted meanwhile is newer than what was read.
+    if (texts.get(key) !== known || removals !== removalsBefore) return text;
+    if (text !== undefined) texts.renew(key, text);
+    else if (known === REPLACED) forget(key);
+    return text;
+  } catch {
+    return undefined;
+  }
+}
+
+function decode(text: string | undefined): unknown {
+  if (text === undefined) return undefined;
+  const start = performance.now();
+  const value = parseFoldedJson(text);
+  perfSample('fold.decode', performance.now() - start, text.length, 'chars');
+  return value;
+}
+
 async function loadDecoded(key: string): Promise<unknown> {
-  const value = await readFolded(key);
+  const text = await readText(key);
   const written = fresh(key);
   if (written) return written.value;
-  const text = texts.get(key);
-  if (value !== undefined && text !== undefined) decoded.set(key, { text, value });
-  else if (value === undefined && text === undefined) missing.add(key);
+  // Two tabs often come to the same value.
+  const before = decoded.get(key);
+  const value = text !== undefined && before?.text === text ? before.value : decode(text);
+  if (text !== undefined && value !== undefined && texts.get(key) === text) decoded.set(key, { text, value });
+  else if (value === undefined && texts.get(key) === undefined) missing.add(key);
   return value;
 }
 

@@ -1,6 +1,7 @@
 // Which events were forgotten for good. Every write asks, and few events are ever forgotten, so that their ids stay in
 // memory; the tabs tell each other of further ones.
 import { FORGOTTEN_IDS_CHANNEL } from '../names/databases.ts';
+import { openTabChannel } from './tab-channel.ts';
 
 interface ForgottenIdsSetup {
   readonly readStored: () => Promise<readonly string[]>;
@@ -18,7 +19,7 @@ export class ForgottenIds {
 
   constructor(setup: ForgottenIdsSetup) {
     this.#setup = setup;
-    this.#channel = openChannel((ids) => {
+    this.#channel = openTabChannel<readonly string[]>(FORGOTTEN_IDS_CHANNEL, (ids) => {
       this.#note(ids);
       setup.onForgottenElsewhere(ids);
     });
@@ -57,15 +58,5 @@ export class ForgottenIds {
       // Nobody tells this tab what others forget.
       if (!this.#channel) this.#stored = undefined;
     }
-  }
-}
-
-function openChannel(onIds: (ids: readonly string[]) => void): BroadcastChannel | undefined {
-  try {
-    const channel = new BroadcastChannel(FORGOTTEN_IDS_CHANNEL);
-    channel.addEventListener('message', ({ data }: MessageEvent<readonly string[]>) => onIds(data));
-    return channel;
-  } catch {
-    return undefined; // an old browser, or a page without storage rights
   }
 }

@@ -50,6 +50,19 @@ test('what is known stays known beside a write that fails', async () => {
   expect(await Promise.all(reading)).toEqual([1, [{ key: 'a', value: 1 }]]);
 });
 
+test('an update builds on what found no room, and replaces it', async () => {
+  await db.kv.set('a', 1);
+  isFull = true;
+  const [setting, updating] = [db.kv.set('a', 2), db.kv.update('a', (value) => Number(value) * 10)];
+  await expect(setting).rejects.toThrow();
+  await expect(updating).rejects.toThrow();
+  isFull = false;
+  expect(await db.kv.update('a', (value) => Number(value) * 10)).toBe(20);
+  const next = reopened();
+  expect([await db.kv.get('a'), await next.kv.get('a')]).toEqual([20, 20]);
+  next.close();
+});
+
 test('what finds no room can be read all the same, and is stored when there is some', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
   const onFull = vi.fn<() => void>();

@@ -1,8 +1,10 @@
 // The key-value store of the browser build, with the device database's own notes: which tenants exist,
 // whose search terms are indexed, and which events were forgotten for good.
-import type { KvEntry, KvSelector, KvStore, KvUsage } from '../contracts/store.ts';
+import type { Release } from '../contracts/release.ts';
+import type { KvEntry, KvSelector, KvUsage, SharedKvStore } from '../contracts/store.ts';
 import { perfTimed } from '../debug/performance-timeline.ts';
 import { committed, openDatabase, requested, SharedConnection } from './idb.ts';
+import { KvChanges } from './kv-changes.ts';
 import { inKvRange, type KvRange, resolveKvSelector } from './kv-selector.ts';
 import { kvUsage } from './kv-usage.ts';
 import { nextTask } from './next-task.ts';
@@ -15,7 +17,7 @@ export const TENANTS = 'tenants';
 export const TERMED = 'termed';
 
 const REMOVED = '\0removed:';
-export const removedMarkerKey = (eventId: string) => REMOVED + eventId;
+const removedMarkerKey = (eventId: string) => REMOVED + eventId;
 const removedMarkers = () => IDBKeyRange.bound(REMOVED, `${REMOVED}\uffff`);
 
 /** What becomes of a key: its value, or nothing. */
@@ -40,13 +42,14 @@ interface Operation {
   readonly fail: (error: unknown) => void;
 }
 
-export class IndexedDBKvStore implements KvStore {
+export class IndexedDBKvStore implements SharedKvStore {
   readonly #connection: SharedConnection;
   readonly #tenants = new Set<string>();
   #pending: Operation[] = [];
   /** The last write of each key that is on its way. */
   readonly #latest = new Map<string, Write>();
   readonly #unstored = new UnstoredItems<Write>((_, write) => this.#storeAlone(write));
+  readonly #changes = new KvChanges();
 
   /** `onCreated` gets the empty store before anybody else. */
   constructor(name: string, onCreated?: (kv: IDBObjectStore) => void) {
@@ -97,6 +100,15 @@ export class IndexedDBKvStore implements KvStore {
     };
     return perfTimed('kv.list', listed, ({ length }) => length, 'entries');
   }
+
+  update(key: string, change: (value: unknown) => unknown): Promise<unknown> {
+    // What was asked for before it comes first.
+    void this.#flush();
+    return perfTimed('kv.update', () => this.#updateAlone(key, change));
+  }
+
+  watch = (prefix: string, listener: (keys: readonly string[]) => void): Release =>
+    this.#changes.watch(prefix, listener);
 
   /** Notes that a tenant exists. Once a page is enough. */
   async rememberTenant(id: string): Promise<void> {
@@ -159,6 +171,7 @@ export class IndexedDBKvStore implements KvStore {
 
   close(): void {
     this.#unstored.end();
+    this.#changes.close();
     this.#connection.close();
   }
 
@@ -215,6 +228,25 @@ export class IndexedDBKvStore implements KvStore {
     const done = committed(transaction);
     apply(transaction.objectStore(KV), write);
     await done;
+    this.#changes.tell([write.key]);
+  }
+
+  async #updateAlone(key: string, change: (value: unknown) => unknown): Promise<unknown> {
+    const db = await this.#connection.get();
+    const transaction = db.transaction(KV, 'readwrite');
+    const store = transaction.objectStore(KV);
+    const done = committed(transaction);
+    const stored = await requested<unknown>(store.get(key));
+    const unstored = this.#unstored.get(key);
+    const before = unstored ? unstored.change?.value : stored;
+    const value = change(before);
+    if (value === before) return value;
+    apply(store, { key, change: value === undefined ? undefined : { value } });
+    transaction.commit?.();
+    await done;
+    if (this.#unstored.get(key) === unstored) this.#unstored.drop(key);
+    this.#changes.tell([key]);
+    return value;
   }
 
   #add(operation: Operation): void {
@@ -225,6 +257,7 @@ export class IndexedDBKvStore implements KvStore {
   /** Everything that was asked for within one task shares a transaction, in the order it was asked. */
   async #flush(): Promise<void> {
     const operations = this.#pending;
+    if (operations.length === 0) return;
     this.#pending = [];
     const writes = operations.flatMap(({ write }) => write ?? []);
     let db: IDBDatabase;
@@ -251,7 +284,10 @@ export class IndexedDBKvStore implements KvStore {
   /** Settles with the transaction, once everybody can read what it could not store. */
   #kept(transaction: Promise<void>, writes: readonly Write[]): Promise<void> {
     const kept = transaction.then(
-      () => void this.#settle(writes),
+      () => {
+        this.#settle(writes);
+        this.#changes.tell(writes.map(({ key }) => key));
+      },
       (error: unknown) => {
         const unstored = this.#settle(writes).map((write) => [write.key, write] as const);
         this.#unstored.hold(unstored, error);

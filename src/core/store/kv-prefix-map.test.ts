@@ -1,5 +1,7 @@
 import 'fake-indexeddb/auto';
-import { expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { KV_DATABASE } from '../names/databases.ts';
+import { IndexedDBKvStore } from './indexed-db-kv-store.ts';
 import { KvPrefixMap, resetKvPrefixMaps } from './kv-prefix-map.ts';
 import { getLocalDb } from './local-db.ts';
 
@@ -39,6 +41,56 @@ test('clearing deletes what was stored, not what is set afterwards', async () =>
   expect(await kv.list({ prefix })).toEqual([{ key: `${prefix}b`, value: 2 }]);
 });
 
+describe('beside another tab', () => {
+  let otherTab: IndexedDBKvStore;
+  beforeEach(() => {
+    otherTab = new IndexedDBKvStore(KV_DATABASE);
+    return () => otherTab.close();
+  });
+
+  test('takes over what that one sets and deletes, unless this page has changed it since', async () => {
+    const { map, prefix } = await storedMap({ a: 1, b: 1, c: 1 });
+    await map.ready();
+    await Promise.all([otherTab.set(`${prefix}a`, 2), otherTab.delete(`${prefix}b`), otherTab.set(`${prefix}d`, 2)]);
+    await expect.poll(() => [map.get('a'), map.get('b'), map.get('c'), map.get('d')]).toEqual([2, undefined, 1, 2]);
+    const reading = map.latest('a');
+    map.set('a', 3);
+    expect([await reading, map.get('a')]).toEqual([3, 3]);
+    map.reset();
+    await otherTab.set(`${prefix}a`, 4);
+    expect(await map.latest('a')).toBe(4);
+  });
+
+  test('what is true of one page stays as it is there', async () => {
+    const map = new KvPrefixMap<number>({ prefix: 'own:', hearsOtherTabs: false });
+    await map.ready();
+    map.set('a', 1);
+    await otherTab.set('own:a', 2);
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    expect(map.get('a')).toBe(1);
+  });
+
+  test('a list that both add to keeps what each has added', async () => {
+    const prefix = `map${++maps}:`;
+    const map = new KvPrefixMap<readonly number[]>({ prefix });
+    const add =
+      (item: number) =>
+      (list: readonly number[] = []) => [...list, item];
+    await otherTab.update(`${prefix}a`, add(1) as (value: unknown) => unknown);
+    const updates = [map.update('a', add(2)), map.update('a', add(3))];
+    expect(map.get('a')).toEqual([2, 3]);
+    await Promise.all(updates);
+    expect(map.get('a')).toEqual([1, 2, 3]);
+    const update = vi.spyOn(kv, 'update').mockRejectedValue(new Error('The device is full'));
+    await map.update('a', add(4));
+    update.mockRestore();
+    expect([map.get('a'), await kv.get(`${prefix}a`)]).toEqual([
+      [1, 2, 3, 4],
+      [1, 2, 3, 4],
+    ]);
+  });
+});
+
 test('tells what another tab has deleted from what no store could keep', async () => {
   const { map, prefix } = await storedMap({ a: 1, b: 1 });
   await map.ready();
@@ -47,10 +99,10 @@ test('tells what another tab has deleted from what no store could keep', async (
   map.set('d', 1);
   set.mockRestore();
   await kv.delete(`${prefix}b`);
-  expect(await Promise.all(['a', 'b', 'c', 'd'].map((id) => map.isStored(id)))).toEqual([true, false, true, true]);
+  expect(await Promise.all(['a', 'b', 'c', 'd'].map((id) => map.latest(id)))).toEqual([1, undefined, 1, 1]);
   // Without a usable database reads find nothing.
   const get = vi.spyOn(kv, 'get').mockResolvedValue(undefined);
-  expect(await map.isStored('a')).toBe(true);
+  expect(await map.latest('a')).toBe(1);
   get.mockRestore();
 });
 

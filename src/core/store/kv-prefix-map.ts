@@ -1,6 +1,8 @@
+import { replaceEqualDeep } from '@tanstack/react-query';
 import type { Release } from '../contracts/release.ts';
+import type { SharedKvStore } from '../contracts/store.ts';
 import { SCHEMA_VERSION_KEY } from '../names/kv-prefixes.ts';
-import { Listeners } from './listeners.ts';
+import { Listeners } from '../listeners.ts';
 import { getLocalDb } from './local-db.ts';
 
 const maps = new Set<{ reset(): void }>();
@@ -10,25 +12,37 @@ export function resetKvPrefixMaps(): void {
   for (const map of maps) map.reset();
 }
 
+interface KvPrefixMapSetup {
+  readonly prefix: string;
+  /** False for what is true of this page alone, such as what it reads live. */
+  readonly hearsOtherTabs?: boolean;
+}
+
 /**
  * Small bookkeeping that outlives the page: a map in memory, written through to the key-value store under one prefix.
- * Memory is the truth for this page, so a failing store is never reported. Await `ready` before you rely on a gap.
+ * Memory is the truth for this page, so a failing store is never reported. Once the stored entries have been read, it
+ * takes over what other tabs store. Await `ready` before you rely on a gap.
  */
 export class KvPrefixMap<Value> {
   readonly #prefix: string;
+  readonly #hearsOtherTabs: boolean;
   #entries = new Map<string, Value>();
   readonly #listeners = new Listeners();
   #warming: Promise<void> | undefined;
   #warmed = false;
+  #stopWatching: Release | undefined;
   /** Raised by each reset, so that a read begun before brings nothing back. */
   #generation = 0;
   /** Deleted while the store was still being read. */
   #deleted = new Set<string>();
   /** Not taken by the store, as on a full device: only this page has them. */
   readonly #refused = new Set<string>();
+  /** The ids that each read under way is about. What changes here meanwhile is newer, and leaves them. */
+  readonly #readings = new Set<Set<string>>();
 
-  constructor({ prefix }: { prefix: string }) {
+  constructor({ prefix, hearsOtherTabs = true }: KvPrefixMapSetup) {
     this.#prefix = prefix;
+    this.#hearsOtherTabs = hearsOtherTabs;
     maps.add(this);
   }
 
@@ -46,9 +60,7 @@ export class KvPrefixMap<Value> {
   }
 
   set(id: string, value: Value): void {
-    this.#entries.set(id, value);
-    this.#deleted.delete(id);
-    this.#listeners.notify();
+    this.#change(id, value);
     getLocalDb()
       .kv.set(this.#prefix + id, value)
       .then(
@@ -58,20 +70,31 @@ export class KvPrefixMap<Value> {
   }
 
   delete(id: string): void {
-    this.#entries.delete(id);
-    if (!this.#warmed) this.#deleted.add(id);
-    this.#listeners.notify();
+    this.#change(id, undefined);
     getLocalDb()
       .kv.delete(this.#prefix + id)
       .catch(() => {});
   }
 
-  /** False when another tab has deleted the entry since this one has read the store. It can't have what was never kept. */
-  async isStored(id: string): Promise<boolean> {
-    const { kv } = getLocalDb();
-    const reads = [this.#prefix + id, SCHEMA_VERSION_KEY].map((key) => kv.get(key));
-    const [value, version] = await Promise.all(reads).catch(() => []);
-    return value !== undefined || version === undefined || this.#refused.has(id);
+  /**
+   * For a value that builds on the old one. `change` gets what is here and, once more, what is stored, which another tab
+   * may have changed; nothing deletes the entry. Resolves when the device has it.
+   */
+  async update(id: string, change: (value: Value | undefined) => Value | undefined): Promise<void> {
+    this.#change(id, change(this.#entries.get(id)));
+    const changeStored = (stored: unknown) => change((stored ?? undefined) as Value | undefined);
+    try {
+      await this.#read([id], async (kv) => [await kv.update(this.#prefix + id, changeStored)]);
+    } catch {
+      const value = this.#entries.get(id);
+      if (value !== undefined) this.set(id, value);
+    }
+  }
+
+  /** The entry as the device has it now, for whoever has waited for another tab. */
+  async latest(id: string): Promise<Value | undefined> {
+    await this.#readAgain([id]);
+    return this.#entries.get(id);
   }
 
   /** Resolves once the stored entries are in memory. After a failure the next call tries again. */
@@ -88,6 +111,7 @@ export class KvPrefixMap<Value> {
     this.#empty();
     this.#warmed = true;
     this.#warming = Promise.resolve();
+    this.#watch();
     this.#listeners.notify();
     const { kv } = getLocalDb();
     try {
@@ -112,12 +136,70 @@ export class KvPrefixMap<Value> {
     this.#entries = new Map();
     this.#deleted = new Set();
     this.#refused.clear();
+    for (const ids of this.#readings) ids.clear();
+    this.#stopWatching?.();
+    this.#stopWatching = undefined;
     this.#generation++;
+  }
+
+  #change(id: string, value: Value | undefined): void {
+    for (const ids of this.#readings) ids.delete(id);
+    this.#put(id, value);
+    this.#listeners.notify();
+  }
+
+  #put(id: string, value: Value | undefined): void {
+    if (value === undefined) {
+      this.#entries.delete(id);
+      if (!this.#warmed) this.#deleted.add(id);
+    } else {
+      this.#entries.set(id, value);
+      this.#deleted.delete(id);
+    }
+  }
+
+  #watch(): void {
+    if (!this.#hearsOtherTabs) return;
+    const idOf = (key: string) => key.slice(this.#prefix.length);
+    this.#stopWatching ??= getLocalDb().kv.watch(this.#prefix, (keys) => void this.#readAgain(keys.map(idOf)));
+  }
+
+  #readAgain(ids: readonly string[]): Promise<void> {
+    return this.#read(ids, async (kv) => {
+      const keys = [SCHEMA_VERSION_KEY, ...ids.map((id) => this.#prefix + id)];
+      const [version, ...values] = await Promise.all(keys.map((key) => kv.get(key)));
+      // Without a usable database reads find nothing, and the device can't have what it has refused.
+      const isKept = (id: string) => version === undefined || this.#refused.has(id);
+      return ids.map((id, at) => values[at] ?? (isKept(id) ? this.#entries.get(id) : undefined));
+    });
+  }
+
+  /** Takes over the values that `read` resolves to, one for each id. */
+  async #read(ids: readonly string[], read: (kv: SharedKvStore) => Promise<readonly unknown[]>): Promise<void> {
+    const current = new Set(ids);
+    this.#readings.add(current);
+    try {
+      const values = await read(getLocalDb().kv);
+      let isChanged = false;
+      for (const [at, id] of ids.entries()) {
+        const before = this.#entries.get(id);
+        // Two tabs often come to the same value, and what has not changed need not be drawn again.
+        const value = replaceEqualDeep(before, values[at] ?? undefined) as Value | undefined;
+        if (!current.has(id) || value === before) continue;
+        this.#put(id, value);
+        isChanged = true;
+      }
+      if (isChanged) this.#listeners.notify();
+    } finally {
+      this.#readings.delete(current);
+    }
   }
 
   async #warm(): Promise<void> {
     const generation = this.#generation;
     try {
+      // Before they are read, so that no change is missed.
+      this.#watch();
       const stored = await getLocalDb().kv.list({ prefix: this.#prefix });
       if (generation !== this.#generation) return;
       for (const { key, value } of stored) {

@@ -48,7 +48,7 @@ export function mergeAuthorLookups(query: (filters: readonly NostrFilter[]) => P
 }
 
 /** Everything but the author. Nothing for filters whose answers depend on more than the author's own events. */
-export function eventStoreBatchKey(filter: NostrFilter): string | undefined {
+function eventStoreBatchKey(filter: NostrFilter): string | undefined {
   const { authors, kinds, limit, since, until, ids, search, ...tags } = filter;
   const bounded = [limit, since, until, ids, search].some((field) => field !== undefined);
   if (authors?.length !== 1 || !kinds?.length || bounded) return undefined;

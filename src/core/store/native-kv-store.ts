@@ -1,4 +1,5 @@
-import type { KvEntry, KvSelector, KvStore } from '../contracts/store.ts';
+import type { Release } from '../contracts/release.ts';
+import type { KvEntry, KvSelector, SharedKvStore } from '../contracts/store.ts';
 import { perfTimed } from '../debug/performance-timeline.ts';
 import { resolveKvSelector } from './kv-selector.ts';
 import type { SarvikDbBridge } from './sarvik-db-bridge.ts';
@@ -10,14 +11,16 @@ type WireOperation =
 
 interface Operation {
   readonly wire: WireOperation;
+  /** What was asked for after it must wait for what it writes. */
+  readonly isUpdate?: boolean;
   answer(slot: unknown): void;
   fail(error: unknown): void;
 }
 
 /** The key-value store of a shell. Everything asked for in one moment crosses together. */
-export class NativeKvStore implements KvStore {
+export class NativeKvStore implements SharedKvStore {
   readonly #bridge: SarvikDbBridge;
-  #pending: Operation[] = [];
+  readonly #pending: Operation[] = [];
   #draining = false;
 
   constructor(bridge: SarvikDbBridge) {
@@ -29,11 +32,11 @@ export class NativeKvStore implements KvStore {
   }
 
   set(key: string, value: unknown): Promise<void> {
-    return perfTimed('kv.set', () => this.#write({ op: 'set', key, value: JSON.stringify(value) ?? 'null' }));
+    return perfTimed('kv.set', () => this.#write(writeOf(key, value ?? null)));
   }
 
   delete(key: string): Promise<void> {
-    return perfTimed('kv.delete', () => this.#write({ op: 'delete', key }));
+    return perfTimed('kv.delete', () => this.#write(writeOf(key, undefined)));
   }
 
   async list(selector: KvSelector, options: { limit?: number; reverse?: boolean } = {}): Promise<KvEntry[]> {
@@ -41,6 +44,22 @@ export class NativeKvStore implements KvStore {
     const listed = () => this.#read({ op: 'list', ...selector, ...options }, parseEntries, []);
     return perfTimed('kv.list', listed, ({ length }) => length, 'entries');
   }
+
+  update(key: string, change: (value: unknown) => unknown): Promise<unknown> {
+    const update = (resolve: (value: unknown) => void, fail: (error: unknown) => void) => {
+      const answer = (slot: unknown) => {
+        const before = parseValue(slot);
+        const value = change(before);
+        if (value === before) return resolve(value);
+        this.#pending.unshift({ wire: writeOf(key, value), answer: () => resolve(value), fail });
+      };
+      this.#add({ wire: { op: 'get', key }, isUpdate: true, answer, fail });
+    };
+    return perfTimed('kv.update', () => new Promise(update));
+  }
+
+  /** A shell has one page. */
+  watch = (): Release => () => {};
 
   #read<T>(wire: WireOperation, parse: (slot: unknown) => T, none: T): Promise<T> {
     return new Promise((resolve) => {
@@ -63,8 +82,8 @@ export class NativeKvStore implements KvStore {
 
   async #drain(): Promise<void> {
     while (this.#pending.length > 0) {
-      const operations = this.#pending;
-      this.#pending = [];
+      const update = this.#pending.findIndex(({ isUpdate }) => isUpdate);
+      const operations = this.#pending.splice(0, update < 0 ? this.#pending.length : update + 1);
       const { wires, slots } = shareReads(operations);
       try {
         const { results } = await perfTimed(
@@ -82,6 +101,9 @@ export class NativeKvStore implements KvStore {
     this.#draining = false;
   }
 }
+
+const writeOf = (key: string, value: unknown): WireOperation =>
+  value === undefined ? { op: 'delete', key } : { op: 'set', key, value: JSON.stringify(value) ?? 'null' };
 
 /** Reads of one key share a slot until the key is written. */
 function shareReads(operations: readonly Operation[]): { wires: WireOperation[]; slots: number[] } {

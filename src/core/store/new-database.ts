@@ -1,7 +1,7 @@
 // Browsers may empty their databases and leave the login. Then everything has to be fetched as on a new device.
 import type { Release } from '../contracts/release.ts';
 import { LOCAL_SCHEMA_VERSION, SCHEMA_VERSION_KEY } from '../names/kv-prefixes.ts';
-import { Listeners } from './listeners.ts';
+import { Listeners } from '../listeners.ts';
 
 let isNew = false;
 const changes = new Listeners();

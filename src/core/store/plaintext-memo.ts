@@ -5,7 +5,6 @@ const plaintexts = new Map<string, string>();
 const underway = new Map<string, Promise<string>>();
 
 export const getDecryptedPlaintext = (eventId: string): string | undefined => plaintexts.get(eventId);
-export const hasDecryptedPlaintext = (eventId: string): boolean => plaintexts.has(eventId);
 
 export function setDecryptedPlaintext(eventId: string, plaintext: string): void {
   if (plaintexts.size === 0) registerExitReset('decrypted plaintexts', clearDecryptedPlaintexts);
@@ -41,7 +40,7 @@ export function forgetDecryptedPlaintext(eventId: string): void {
   underway.delete(eventId);
 }
 
-export function clearDecryptedPlaintexts(): void {
+function clearDecryptedPlaintexts(): void {
   plaintexts.clear();
   underway.clear();
 }

@@ -2,9 +2,9 @@
 import { getActivePubkey } from '../config/active-account.ts';
 import type { EventId, Pubkey } from '../contracts/ids.ts';
 import type { Release } from '../contracts/release.ts';
-import { readLocal, writeLocal } from '../local-storage.ts';
+import { readLocal, watchOtherTabsLocal, writeLocal } from '../local-storage.ts';
 import { removedMessagesKey } from '../names/storage-keys.ts';
-import { Listeners } from './listeners.ts';
+import { Listeners } from '../listeners.ts';
 
 const MAX_REMOVED = 5000;
 
@@ -30,7 +30,17 @@ export function markRemovedMessage(viewer: Pubkey, rumorId: EventId): void {
   changes.notify();
 }
 
-export const subscribeRemovedMessages = (listener: () => void): Release => changes.subscribe(listener);
+/** Also hears of other tabs. */
+export function subscribeRemovedMessages(listener: () => void): Release {
+  const readAgain = () => {
+    known = undefined;
+    listener();
+  };
+  const releases = [changes.subscribe(listener), watchOtherTabsLocal(removedMessagesKey(''), readAgain)];
+  return () => {
+    for (const release of releases) release();
+  };
+}
 
 export function forgetRemovedMessages(): void {
   known = undefined;

@@ -2,7 +2,7 @@
 import { getLocalDb } from './local-db.ts';
 import { countOrZero, STORE_TENANTS } from './tenants.ts';
 
-export const DB_CENSUS_KINDS = [
+const DB_CENSUS_KINDS = [
   [3308, 'Tavrine control edition'],
   [3303, 'Tavrine rekey round'],
   [3309, 'Tavrine guestbook'],
@@ -20,7 +20,7 @@ export interface TenantCensus {
 }
 
 /** The largest tenant first. It never fails: what can't be counted counts as nothing. */
-export async function storageCensus(): Promise<TenantCensus[]> {
+async function storageCensus(): Promise<TenantCensus[]> {
   const db = getLocalDb();
   const known = await db.tenantIds().catch(() => []);
   const census: TenantCensus[] = [];

@@ -1,7 +1,7 @@
 // What the device could not store, most often because it is full. It stays in memory, where reads find it, and is tried
 // again until there is room.
 import type { Release } from '../contracts/release.ts';
-import { Listeners } from './listeners.ts';
+import { Listeners } from '../listeners.ts';
 import { nextTask } from './next-task.ts';
 
 const RETRY_MS = 2_000;

@@ -3,7 +3,8 @@
 import type { Release } from '../contracts/release.ts';
 import { WIRE_BUS_CHANNEL } from '../names/databases.ts';
 import { isTabLocalScope } from '../names/wire-scopes.ts';
-import { Listeners } from './listeners.ts';
+import { Listeners } from '../listeners.ts';
+import { openTabChannel } from './tab-channel.ts';
 
 /** One burst of writes becomes one notice. */
 const BATCH_MS = 50;
@@ -63,17 +64,9 @@ function post(scopes: string[]): void {
   }
 }
 
-function openChannel(): BroadcastChannel | undefined {
-  if (channel || typeof BroadcastChannel === 'undefined') return channel;
-  try {
-    channel = new BroadcastChannel(WIRE_BUS_CHANNEL);
-    channel.addEventListener('message', ({ data }: MessageEvent<unknown>) => {
-      if (!Array.isArray(data)) return;
-      for (const scope of data) if (typeof scope === 'string') pending.add(scope);
-      schedule();
-    });
-  } catch {
-    // Pages without storage rights have no channels either: they run as a single tab.
-  }
-  return channel;
-}
+const openChannel = (): BroadcastChannel | undefined =>
+  (channel ??= openTabChannel<unknown>(WIRE_BUS_CHANNEL, (scopes) => {
+    if (!Array.isArray(scopes)) return;
+    for (const scope of scopes) if (typeof scope === 'string') pending.add(scope);
+    schedule();
+  }));

@@ -1,24 +1,18 @@
 // The first content of the page comes before everything that can wait.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '../contracts/release.ts';
+import { Listeners } from '../listeners.ts';
 
 const LATEST_MS = 5_000;
 
 let settled = false;
-const waiting = new Set<() => void>();
+const waiting = new Listeners();
 
 /** The first content is on the screen. */
 export function markBootSettled(): void {
   if (settled) return;
   settled = true;
-  for (const action of waiting) {
-    try {
-      action();
-    } catch (error) {
-      console.error(error);
-    }
-  }
-  waiting.clear();
+  waiting.notify();
 }
 
 export const isBootSettled = (): boolean => settled;
@@ -29,9 +23,7 @@ export function onBootSettled(action: () => void): Release {
     action();
     return () => {};
   }
-  const own = () => action();
-  waiting.add(own);
-  return () => void waiting.delete(own);
+  return waiting.subscribe(action);
 }
 
 export const useBootSettled = (): boolean => useSyncExternalStore(onBootSettled, isBootSettled, () => false);

@@ -1,6 +1,6 @@
 // The phone app behind other apps. After a moment it rests, when the phone's own service watches the relays for it.
 import type { Release } from '../contracts/release.ts';
-import { Listeners } from '../store/listeners.ts';
+import { Listeners } from '../listeners.ts';
 import { onAppStateChange } from './app-state.ts';
 
 const IDLE_DELAY_MS = 15_000;

@@ -1,6 +1,6 @@
 // A first sign-in covers the page until that shows what it was opened for. Meanwhile nothing else asks for attention.
 import { useEffect, useSyncExternalStore } from 'react';
-import { Listeners } from '../store/listeners.ts';
+import { Listeners } from '../listeners.ts';
 
 let isCovered = false;
 const changes = new Listeners();

@@ -1,6 +1,6 @@
 // What is being read in the background, for the indicator that says so.
 import type { Release } from '../contracts/release.ts';
-import { Listeners } from '../store/listeners.ts';
+import { Listeners } from '../listeners.ts';
 
 export interface SyncActivity {
   readonly id: number;

@@ -8,7 +8,7 @@ import type { Release } from '../contracts/release.ts';
 import { syncLog } from '../debug/sync-log.ts';
 import { SYNC_FRESH_PREFIX } from '../names/kv-prefixes.ts';
 import { KvPrefixMap } from '../store/kv-prefix-map.ts';
-import { Listeners } from '../store/listeners.ts';
+import { Listeners } from '../listeners.ts';
 import { isBootSettled, limitBootTime, onBootSettled } from './boot-settled.ts';
 import { isIdle, onIdleChange, watchIdle } from './idle.ts';
 import { isMeteredConnection, onConnectionChange } from './metered-connection.ts';

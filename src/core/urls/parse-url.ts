@@ -6,3 +6,6 @@ export function parseUrl(text: string): URL | undefined {
     return undefined;
   }
 }
+
+/** What stands behind "#" is for the reader's browser alone, and often a key: no service may be sent it. */
+export const withoutFragment = (address: string): string => address.replace(/#.*/s, '');

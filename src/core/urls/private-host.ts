@@ -5,7 +5,7 @@ import { parseUrl } from './parse-url.ts';
 const LOCAL_HOSTS: ReadonlySet<string> = new Set(getBuildList('LOCAL_HOSTS'));
 
 const PRIVATE_HOST_SUFFIXES = ['.localhost', '.local', '.localdomain', '.internal', '.lan', '.home.arpa'];
-const PRIVATE_HOSTS = ['localhost', '::1', '::', '0.0.0.0'];
+const PRIVATE_HOSTS = ['::1', '::', '0.0.0.0'];
 
 /** Of a network on this machine, as the build's settings name it. */
 export const isConfiguredLocalHost = (address: string): boolean => LOCAL_HOSTS.has(parseUrl(address)?.host ?? '');
@@ -21,6 +21,8 @@ export function isPrivateHost(address: string | null | undefined): boolean {
     .toLowerCase()
     .replace(/^\[|\]$/g, '')
     .replace(/\.$/, '');
+  // One word is a name that only the reader's own network knows, such as "nas".
+  if (/^[^.:]+$/.test(host)) return true;
   if (PRIVATE_HOSTS.includes(host) || PRIVATE_HOST_SUFFIXES.some((suffix) => host.endsWith(suffix))) return true;
   const ipv4 = embeddedIpv4(host) ?? parseIpv4(host);
   return ipv4 ? isPrivateIpv4(ipv4) : isPrivateIpv6(host);

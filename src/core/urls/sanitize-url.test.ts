@@ -19,6 +19,7 @@ test.each([
 
 test.each([
   ['localhost'],
+  ['nas'],
   ['LOCALHOST.:8080'],
   ['a.localhost'],
   ['printer.local'],

@@ -53,7 +53,7 @@ export function splitTrailingPunctuation(text: string): { url: string; trailing:
   return { url: text.slice(0, end), trailing: text.slice(end) };
 }
 
-export function isTrackingParam(name: string, rule?: TrackingRule): boolean {
+function isTrackingParam(name: string, rule?: TrackingRule): boolean {
   const lower = name.toLowerCase();
   const startsLower = (prefix: string) => lower.startsWith(prefix);
   return (
@@ -64,7 +64,7 @@ export function isTrackingParam(name: string, rule?: TrackingRule): boolean {
   );
 }
 
-export function trackingRuleForHost(host: string): TrackingRule | undefined {
+function trackingRuleForHost(host: string): TrackingRule | undefined {
   const lower = host.toLowerCase();
   return TRACKING_PARAM_RULES.find(
     (rule) => rule.matchHost?.(lower) || rule.hosts.some((domain) => hostMatchesDomain(lower, domain)),
@@ -72,8 +72,7 @@ export function trackingRuleForHost(host: string): TrackingRule | undefined {
 }
 
 /** The domain itself or a name under it. */
-export const hostMatchesDomain = (host: string, domain: string): boolean =>
-  host === domain || host.endsWith(`.${domain}`);
+const hostMatchesDomain = (host: string, domain: string): boolean => host === domain || host.endsWith(`.${domain}`);
 
 /** The text up to the first `mark`, and the rest with the mark. */
 function splitBefore(text: string, mark: string): [string, string] {

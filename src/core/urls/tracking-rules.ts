@@ -103,7 +103,7 @@ export const TRACKING_PARAM_RULES: readonly TrackingRule[] = [
 ];
 
 /** The search service under any of its national endings. */
-export function isGoogleHost(host: string): boolean {
+function isGoogleHost(host: string): boolean {
   return /(^|\.)google(\.[a-z]{2,3})+$/.test(host);
 }
 

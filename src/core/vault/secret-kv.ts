@@ -1,9 +1,10 @@
 import type { KvEntry, KvStore } from '../contracts/store.ts';
+import { SerialTasks } from '../run-serial-by-key.ts';
 import { isSealed, openSecret, sealSecret } from './vault.ts';
 import { VaultError } from './vault-error.ts';
 
 /** What is under way for each key of a store. */
-const turnsOf = new WeakMap<KvStore, Map<string, Promise<unknown>>>();
+const tasksOf = new WeakMap<KvStore, SerialTasks>();
 
 /**
  * The same store, with every value sealed as a whole; its keys stay readable. Plain values of older builds are read as
@@ -12,24 +13,14 @@ const turnsOf = new WeakMap<KvStore, Map<string, Promise<unknown>>>();
  */
 export function secretKv(kv: KvStore): KvStore {
   // Sealing takes longer for some values than for others; without turns an older value could be stored last.
-  const turns = turnsOf.get(kv) ?? new Map<string, Promise<unknown>>();
-  turnsOf.set(kv, turns);
-  function inTurn<Result>(key: string, action: () => Promise<Result>): Promise<Result> {
-    const turn = Promise.resolve(turns.get(key)).then(action, action);
-    turns.set(key, turn);
-    const leave = () => {
-      if (turns.get(key) === turn) turns.delete(key);
-    };
-    turn.then(leave, leave);
-    return turn;
-  }
-
+  const tasks = tasksOf.get(kv) ?? new SerialTasks();
+  tasksOf.set(kv, tasks);
   return {
-    get: (key) => inTurn(key, async () => openValue(await kv.get(key))),
-    set: (key, value) => inTurn(key, async () => kv.set(key, await sealSecret(JSON.stringify(value ?? null)))),
-    delete: (key) => inTurn(key, () => kv.delete(key)),
+    get: (key) => tasks.run(key, async () => openValue(await kv.get(key))),
+    set: (key, value) => tasks.run(key, async () => kv.set(key, await sealSecret(JSON.stringify(value ?? null)))),
+    delete: (key) => tasks.run(key, () => kv.delete(key)),
     async list(selector, options) {
-      await Promise.allSettled(turns.values());
+      await tasks.ended();
       const entries = await kv.list(selector, options);
       const opened = await Promise.all(
         entries.map(async ({ key, value }): Promise<KvEntry> => ({ key, value: await openValue(value) })),

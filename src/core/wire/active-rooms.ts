@@ -1,6 +1,6 @@
 // The rooms on screen. What arrives in one of them is seen already, so it is no notification.
 import type { Release } from '../contracts/release.ts';
-import { Listeners } from '../store/listeners.ts';
+import { Listeners } from '../listeners.ts';
 
 const open: string[] = [];
 const changes = new Listeners();

@@ -40,7 +40,7 @@ export const withoutAhead = (record: BootRecord | undefined, nowSecs: number): B
   Object.fromEntries(Object.entries(record).filter(([secs]) => Number(secs) <= nowSecs + CLOCK_TOLERANCE_SECS));
 
 /** Since when each tag key needs no reading from the beginning, in unix seconds. */
-export function readBootRecord(record: BootRecord | undefined): Map<string, number> {
+function readBootRecord(record: BootRecord | undefined): Map<string, number> {
   const times = new Map<string, number>();
   for (const [text, keys] of Object.entries(record ?? {})) {
     const secs = Number(text);

@@ -1,7 +1,7 @@
 // Kinds of the issues, patches and builds of git repositories (NIP-34). They mean something only to those who follow
 // the repository.
 
-export const GIT_ROOT_KINDS = [1618, 1621] as const;
+const GIT_ROOT_KINDS = [1618, 1621] as const;
 export const GIT_COMMENT_KIND = 1111;
 export const GIT_STATUS_KINDS = [1630, 1631, 1632, 1633] as const;
 export const GIT_CI_KINDS = [9841, 9842, 39842] as const;

@@ -12,6 +12,8 @@ export interface NotifyCandidate {
   readonly createdAt: number;
   /** The same moment in milliseconds, where it is known. */
   readonly ms?: number;
+  /** As its author says, where it stands at the time when it came. */
+  readonly datedSecs?: number;
   /** It is meant for this person: it names them or a role of theirs, reacts to them, or was sent to them alone. */
   readonly mention: boolean;
   /** It is meant for all members of its community. */
@@ -33,6 +35,10 @@ export interface NotifyCandidate {
   /** It answers a message, and may name this person for that alone. */
   readonly reply?: true;
   readonly reaction?: true;
+  /** It takes the place of a message of the same author and date. */
+  readonly edited?: true;
+  /** It is no message: its author takes these back. */
+  readonly deletes?: readonly string[];
   readonly reactionEmoji?: string;
 
   readonly channelIdHex?: string;
@@ -99,6 +105,20 @@ export function markWrapsRouted(ids: Iterable<string>): void {
 export const wasWrapRouted = (id: string): boolean => routedWraps.has(id);
 export const resetRoutedWraps = (): void => routedWraps.clear();
 
+/** What a message says beside its files: their addresses are nothing to read. */
+export function textBesideFiles(content: string, tags: Tags): string {
+  const urls = tags.flatMap(([name, ...fields]) =>
+    name === 'imeta' ? fields.flatMap((field) => (/^url \S/.test(field) ? [field.slice(4)] : [])) : [],
+  );
+  return urls.length === 0
+    ? content
+    : content
+        .split(/(\s+)/)
+        .filter((word) => !urls.includes(word))
+        .join('')
+        .trim();
+}
+
 /** Nothing for a text without words. */
 export function notifyBody(content: string): string | undefined {
   return truncateNotificationText(content.replace(/\s+/g, ' ').trim()) || undefined;
@@ -112,14 +132,16 @@ export function truncateNotificationText(text: string, max = MAX_BODY): string {
 
 type Tags = readonly (readonly string[])[];
 
-/** The type of the first attachment that has one (NIP-92). */
+/** The type of the first attachment that has one (NIP-92), or of a message that is a file (NIP-17). */
 export function imetaMimeOf(tags: Tags): string | undefined {
   const fields = tags.filter(([name]) => name === 'imeta').flatMap((tag) => tag.slice(1));
   return (
     fields
       .find((field) => field.startsWith('m '))
       ?.slice(2)
-      .trim() || undefined
+      .trim() ||
+    tags.find(([name]) => name === 'file-type')?.[1] ||
+    undefined
   );
 }
 

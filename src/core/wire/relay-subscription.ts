@@ -45,7 +45,7 @@ export class WireMemory {
 interface SubscriptionSetup {
   readonly relay: RelayUrl;
   readonly filters: readonly NostrFilter[];
-  readonly nostr: Pick<RelayPool, 'relay'>;
+  readonly nostr: Pick<RelayPool, 'relay' | 'relays'>;
   readonly memory: WireMemory;
   /** Resolves to whether everything was kept. */
   readonly route: (events: readonly NostrEvent[], source: WireSource) => Promise<boolean>;
@@ -83,9 +83,8 @@ export class RelaySubscription {
   /** For when the network may have changed: a connection on which nobody answers is replaced. */
   checkConnection(): void {
     const { relay, nostr } = this.#setup;
-    const signal = AbortSignal.timeout(QUICK_PROBE_MS);
     // The pool's own queries are shared, and go on for half a minute whoever leaves them.
-    collectUntilEose(nostr.relay(relay), PROBE_FILTERS, { signal }).catch(() => {}); // The connection has heard it too.
+    collectUntilEose(nostr.relay(relay), PROBE_FILTERS, { timeoutMs: QUICK_PROBE_MS }).catch(() => {}); // The connection has heard it too.
   }
 
   /** The relay has a new socket. What nobody has answered yet is sent on it by itself. */
@@ -159,7 +158,8 @@ class Round {
     const { filters, onceFilters, bootFilters } = this.#planRequest(isFirst);
     const stopChecking = every(TICK_MS, () => this.#check());
     try {
-      for await (const message of nostr.relay(relay).req(filters, { signal: this.#signal, cache: false })) {
+      const options = { signal: this.#signal, turn: 'first', cache: false } as const;
+      for await (const message of nostr.relay(relay).req(filters, options)) {
         this.#heardMs = steadyMs();
         this.isAnswered = true;
         if (message[0] === 'EVENT') await this.#take(message[2]);
@@ -260,11 +260,11 @@ class Round {
   }
 
   #check(): void {
-    const { relay } = this.#setup;
+    const { nostr, relay } = this.#setup;
     const nowMs = steadyMs();
     const verdict = wireLivenessVerdict(nowMs, {
       startMs: this.#startMs,
-      heardMs: this.#heardMs,
+      heardMs: this.isAnswered ? Math.max(this.#heardMs, nostr.relays.get(relay)?.heardMs ?? 0) : this.#heardMs,
       isAnswered: this.isAnswered,
       isProbing: this.#isProbing,
     });

@@ -20,7 +20,7 @@ import type { WireSource, WireSpec } from './types.ts';
 import { getWireSpec, onWireSpecChange } from './wire-inputs.ts';
 
 interface WireSetup {
-  readonly nostr: Pick<RelayPool, 'relay'>;
+  readonly nostr: Pick<RelayPool, 'relay' | 'relays'>;
   readonly eventStore: Promise<EventStore>;
 }
 

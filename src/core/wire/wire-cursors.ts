@@ -1,4 +1,5 @@
-// How far each relay has been read. It belongs to the device, whoever is signed in, and outlives the page.
+// How far each relay has been read. It belongs to the device, whoever is signed in, and outlives the page. Each tab goes by
+// what it has read itself, since another one may follow other communities.
 import { nowSeconds } from '../clock.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
 import { WIRE_BOOT_PREFIX, WIRE_CURSOR_PREFIX } from '../names/kv-prefixes.ts';
@@ -10,8 +11,8 @@ const CLOCK_TOLERANCE_SECS = 5;
 /** For a relay that was read while the clock ran ahead: nobody knows when that was. */
 const LONG_AGO_SECS = 1;
 
-const cursors = new KvPrefixMap<unknown>({ prefix: WIRE_CURSOR_PREFIX });
-export const wireBootRecords = new KvPrefixMap<BootRecord>({ prefix: WIRE_BOOT_PREFIX });
+const cursors = new KvPrefixMap<unknown>({ prefix: WIRE_CURSOR_PREFIX, hearsOtherTabs: false });
+export const wireBootRecords = new KvPrefixMap<BootRecord>({ prefix: WIRE_BOOT_PREFIX, hearsOtherTabs: false });
 
 /** Resolves when the stored values are known; before that every relay looks like a new one. */
 export async function wireCursorsReady(): Promise<void> {

@@ -4,7 +4,7 @@ import { nowSeconds } from '../clock.ts';
 import type { Release } from '../contracts/release.ts';
 import { WIRE_DEFERRED_PREFIX } from '../names/kv-prefixes.ts';
 import { KvPrefixMap } from '../store/kv-prefix-map.ts';
-import { Listeners } from '../store/listeners.ts';
+import { Listeners } from '../listeners.ts';
 
 const focused = new Set<string>();
 const lastOfKind = new Map<string, string>();
@@ -12,7 +12,7 @@ const changes = new Listeners();
 let changeCount = 0;
 
 /** Since when each key is off the wire, in unix seconds. It tells, after a restart too, who has something to catch up. */
-const deferrals = new KvPrefixMap<unknown>({ prefix: WIRE_DEFERRED_PREFIX });
+const deferrals = new KvPrefixMap<unknown>({ prefix: WIRE_DEFERRED_PREFIX, hearsOtherTabs: false });
 
 /** A person has opened it. From then on it stays on the wire until the page is left. */
 export function markWireFocused(key: string): void {

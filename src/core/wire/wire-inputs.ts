@@ -1,6 +1,6 @@
 // What the features want from relays at the moment.
 import type { Release } from '../contracts/release.ts';
-import { Listeners } from '../store/listeners.ts';
+import { Listeners } from '../listeners.ts';
 import type { WireInput, WireSpec } from './types.ts';
 import { compileWireSpec } from './wire-spec.ts';
 

@@ -13,7 +13,7 @@ import { setMemberRoles } from '#src/community/admin/roles/edits/member-roles.ts
 import { createRole, setOverwrite } from '#src/community/admin/roles/edits/ranked-edits.ts';
 import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
 import { buildBanListEdition } from '#src/community/protocol/editions/kind-editions.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { banListEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';

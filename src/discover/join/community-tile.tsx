@@ -1,4 +1,5 @@
 import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
+import { communityMark } from '#src/community/view/community-mark.ts';
 import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { communityGradient, communityHue } from './community-hue.ts';
@@ -10,9 +11,9 @@ export interface CommunityTileProps {
   readonly className?: string;
 }
 
-/** A community as a square: its icon, or its first letter on its own colour. */
+/** A community as a square: its icon or mark, or its first letter on its own colour. */
 export function CommunityTile({ className, communityId, icon, name }: CommunityTileProps) {
-  const picture = useDecryptedImage(icon);
+  const picture = useDecryptedImage(icon) ?? communityMark(communityId);
   const [initial = '·'] = Array.from(name.trim().toUpperCase());
   return (
     <span

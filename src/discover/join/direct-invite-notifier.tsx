@@ -53,7 +53,7 @@ function useIncomingInvites(): void {
   const { nostr: pool } = useNostr();
   const { consent } = useDecryptConsent();
   const mayOpen = user !== undefined && (!needsDecryptConsent(user.method) || consent === 'allowed');
-  useEffect(() => (user && mayOpen ? watchDirectInvites({ pool, user }) : undefined), [pool, user, mayOpen]);
+  useEffect(() => user && watchDirectInvites({ pool, user }, mayOpen), [pool, user, mayOpen]);
 }
 
 function useAnnouncements(items: readonly InviteInboxItem[]): void {

@@ -3,8 +3,8 @@ import { MailX } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
-import { invitePreviewKey } from '#src/core/names/later-query-keys.ts';
 import { useUncoverPage } from '#src/core/sync/page-cover.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
@@ -20,9 +20,10 @@ import {
   BlockedCommunityError,
   DissolvedCommunityError,
   InviteNotFoundError,
+  isTerminalJoinError,
 } from '#src/community/admin/join/join-errors.ts';
 import type { InvitePreview } from '#src/community/admin/join/preview-invite.ts';
-import { useCreateAndJoin } from '#src/community/admin/join/use-create-and-join.ts';
+import { invitePreviewKey, useCreateAndJoin } from '#src/community/admin/join/use-create-and-join.ts';
 import { InviteError } from '#src/community/protocol/invites/invite-error.ts';
 import { parseInviteParts } from '#src/community/protocol/invites/invite-link.ts';
 import type { ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
@@ -49,6 +50,7 @@ const MESSAGES = messageDescriptorMap({
   bannedTitle: { id: 'invitePage.bannedTitle', defaultMessage: 'You’re banned' },
   dissolvedTitle: { id: 'invitePage.dissolvedTitle', defaultMessage: 'Community dissolved' },
   failedTitle: { id: 'invitePage.failedTitle', defaultMessage: 'Invite link didn’t work' },
+  unopenedTitle: { id: 'invitePage.unopenedTitle', defaultMessage: 'Couldn’t open the invite' },
   hiddenTitle: { id: 'invitePage.hiddenTitle', defaultMessage: 'Invite not found yet' },
   hiddenText: {
     id: 'invitePage.hiddenText',
@@ -93,9 +95,10 @@ function OpenedInvite({ invite, secret }: { readonly invite: ParsedInviteLink; r
   const isSigningUp = useIsSigningUp(user?.pubkey);
   const [isAccepted, rememberAnswer] = useAcceptedInvite(invite.naddr);
   const [joinFailure, setJoinFailure] = useState<{ readonly error: unknown }>();
-  const { data, error } = useQuery({
+  const { data, error, isFetching, refetch } = useQuery({
     queryKey: invitePreviewKey(invite.naddr, secret, isTrusted),
     queryFn: () => preview({ invite, isTrusted }),
+    networkMode: 'always',
     retry: false,
     staleTime: Infinity,
     gcTime: 0,
@@ -121,9 +124,19 @@ function OpenedInvite({ invite, secret }: { readonly invite: ParsedInviteLink; r
   }, [data, isReady]);
 
   if (data && !isConfiguredCommunity(data.communityId)) return <Navigate to="/" replace />;
-  if (joinFailure) return <FailedInvite error={joinFailure.error} text={MESSAGES.joinFailed} />;
+  if (joinFailure) {
+    const acceptAgain = () => {
+      setJoinFailure(undefined);
+      if (data) void accept(data);
+    };
+    return <FailedInvite error={joinFailure.error} text={MESSAGES.joinFailed} onRetry={acceptAgain} />;
+  }
   if (error instanceof InviteNotFoundError && !isTrusted) return <HiddenInvite onTrust={() => setIsTrusted(true)} />;
-  if (error) return <FailedInvite error={error} text={MESSAGES.loadFailed} />;
+  if (error) {
+    return (
+      <FailedInvite error={error} text={MESSAGES.loadFailed} isRetrying={isFetching} onRetry={() => void refetch()} />
+    );
+  }
   // Who has answered already is only waiting for the chat.
   if (!data || (user && isAccepted)) {
     return (
@@ -184,9 +197,12 @@ interface FailedInviteProps {
   readonly error?: unknown;
   /** For an error that brings no text of its own. */
   readonly text: MessageDescriptor;
+  /** Offered when another attempt can end better. */
+  readonly onRetry?: () => void;
+  readonly isRetrying?: boolean;
 }
 
-function FailedInvite({ error, text }: FailedInviteProps) {
+function FailedInvite({ error, isRetrying = false, onRetry, text }: FailedInviteProps) {
   const { formatMessage } = useAppIntl();
   const errorText = () => {
     const code = error instanceof InviteError ? error.code : undefined;
@@ -196,12 +212,21 @@ function FailedInvite({ error, text }: FailedInviteProps) {
   if (error instanceof BlockedCommunityError) return <CommunityBlocked />;
   const isBanned = error instanceof BannedFromCommunityError;
   const isDissolved = error instanceof DissolvedCommunityError;
-  const title = isBanned ? MESSAGES.bannedTitle : isDissolved ? MESSAGES.dissolvedTitle : MESSAGES.failedTitle;
+  const mayRetry = onRetry !== undefined && !isTerminalJoinError(error);
+  const finalTitle = isBanned ? MESSAGES.bannedTitle : isDissolved ? MESSAGES.dissolvedTitle : MESSAGES.failedTitle;
+  const title = mayRetry ? MESSAGES.unopenedTitle : finalTitle;
   return (
     <NoticePage icon={<MailX />} title={formatMessage(title)} text={errorText() ?? formatMessage(text)}>
-      <Link to="/" className={buttonClass()}>
-        {formatMessage(MESSAGES.backToBase)}
-      </Link>
+      <div className="flex flex-wrap justify-center gap-2.5">
+        <Link to="/" className={buttonClass()}>
+          {formatMessage(MESSAGES.backToBase)}
+        </Link>
+        {mayRetry && (
+          <Button variant="primary" busy={isRetrying} onClick={onRetry}>
+            {formatMessage(COMMON_MESSAGES.retry)}
+          </Button>
+        )}
+      </div>
     </NoticePage>
   );
 }

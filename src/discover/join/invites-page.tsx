@@ -1,16 +1,19 @@
 import { ChevronRight, Inbox } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { requestDecryptConsent, useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
+import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
 import { tavrineInviteReadKey } from '#src/core/names/room-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { SwipeRailPane } from '#src/shell/gestures/swipe-rail-pane.tsx';
 import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { RailSlot } from '#src/shell/ui/panes/rail-slot.tsx';
 import type { InviteInbox } from '#src/community/admin/invites/received/direct-invites.ts';
+import { useClosedInviteCount } from '#src/community/admin/invites/received/closed-invites.ts';
 import { useInviteInbox } from '#src/community/admin/invites/received/use-invite-inbox.ts';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
 import { DirectInviteDetail } from './direct-invite-detail.tsx';
@@ -22,6 +25,12 @@ const MESSAGES = messageDescriptorMap({
     id: 'invitesPage.empty',
     defaultMessage: 'No invites. When someone hands you the keys to an encrypted community, it’ll show up here.',
   },
+  closed: {
+    id: 'invitesPage.closed',
+    defaultMessage:
+      '{count, plural, one {An invite is waiting for your signer.} other {# invites are waiting for your signer.}}',
+  },
+  open: { id: 'invitesPage.open', defaultMessage: 'Open' },
   requests: { id: 'invitesPage.requests', defaultMessage: 'Requests ({count})' },
   noPending: { id: 'invitesPage.noPending', defaultMessage: 'You have no pending invites.' },
   selectInvite: { id: 'invitesPage.selectInvite', defaultMessage: 'Select an invite to review it.' },
@@ -40,6 +49,7 @@ export const InvitesPage = () => (
 function ReceivedInvites() {
   const { formatMessage } = useAppIntl();
   const inbox = useInviteInbox();
+  const closedCount = useClosedInviteCount();
   const [selectedId, setSelectedId] = useState<string>();
   useMarkRead(inbox);
   const all = [...inbox.items, ...inbox.requests];
@@ -64,7 +74,7 @@ function ReceivedInvites() {
           <DirectInviteDetail key={selected.invite.wrapId} invite={selected.invite} onDone={leave} onBack={leave} />
         ) : (
           <EmptyState icon={<Inbox />}>
-            {formatMessage(all.length > 0 ? MESSAGES.selectInvite : MESSAGES.noPending)}
+            {formatMessage(all.length + closedCount > 0 ? MESSAGES.selectInvite : MESSAGES.noPending)}
           </EmptyState>
         )}
       </main>
@@ -90,7 +100,9 @@ interface InviteListProps {
 
 function InviteList({ inbox: { items, requests, unreadCount }, onSelect, selectedId }: InviteListProps) {
   const { formatMessage, formatNumber } = useAppIntl();
-  const [isExpanded, setExpanded] = useState(false);
+  const closedCount = useClosedInviteCount();
+  // Whoever has nothing else to look at has come for these.
+  const [isExpanded = items.length === 0, setExpanded] = useState<boolean>();
   const rowProps = ({ invite: { wrapId } }: InviteInbox['items'][number]) => ({
     key: wrapId,
     selected: wrapId === selectedId,
@@ -104,7 +116,8 @@ function InviteList({ inbox: { items, requests, unreadCount }, onSelect, selecte
         {unreadCount > 0 && <span className="num text-sm text-ring">{formatNumber(unreadCount)}</span>}
       </header>
       <div className="flex min-h-0 flex-1 touch-pan-y flex-col overflow-y-auto overscroll-contain px-2 pb-2">
-        {items.length + requests.length === 0 && (
+        {closedCount > 0 && <ClosedInvites count={closedCount} />}
+        {items.length + requests.length + closedCount === 0 && (
           <EmptyState icon={<Inbox />}>{formatMessage(MESSAGES.empty)}</EmptyState>
         )}
         {items.map((item) => {
@@ -129,5 +142,20 @@ function InviteList({ inbox: { items, requests, unreadCount }, onSelect, selecte
           })}
       </div>
     </aside>
+  );
+}
+
+/** Whoever comes here wants to see them, so they are asked. Whoever has said no before finds a button. */
+function ClosedInvites({ count }: { readonly count: number }) {
+  const { formatMessage } = useAppIntl();
+  const { allow } = useDecryptConsent();
+  useEffect(() => void requestDecryptConsent(), []);
+  return (
+    <p role="status" className="flex items-center gap-2 px-2 py-2 text-sm text-muted-foreground">
+      <span className="min-w-0 flex-1">{formatMessage(MESSAGES.closed, { count })}</span>
+      <Button size="small" onClick={allow}>
+        {formatMessage(MESSAGES.open)}
+      </Button>
+    </p>
   );
 }

@@ -3,7 +3,6 @@ import { useFollowList } from '#src/accounts/lists/follows/use-follow-list.ts';
 import { nowMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
-import { joinedMembersKey } from '#src/core/names/upkeep-query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
 import { loadStoredGuestbook } from '#src/community/admin/guestbook/guestbook-rumors-query.ts';
@@ -11,6 +10,10 @@ import { entryFromInviteBundle } from '#src/community/admin/join/invite-entry.ts
 import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
 import { readGuestbookPlane } from '#src/community/sync/control/planes/read-planes.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
+
+/** Who has joined a community, as these relays know it. */
+const joinedMembersKey = (communityId: string, rootEpoch: number, relays: readonly string[]) =>
+  ['tavrine', 'joined-members', communityId, rootEpoch, relays.join()] as const;
 
 /** Whom the account follows of those who are in the community already; who joined first stands first. */
 export function useFriendsThere(bundle: InviteBundle): readonly Pubkey[] {

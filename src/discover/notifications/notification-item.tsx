@@ -1,7 +1,6 @@
 import { AtSign, Mail } from 'lucide-react';
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useMediaPolicy } from '#src/core/media/use-media-policy.ts';
-import { mentionNamesKey } from '#src/core/names/later-query-keys.ts';
 import { visibleName } from '#src/core/profiles/visible-name.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { truncateNotificationText } from '#src/core/wire/notify-candidates.ts';
@@ -16,6 +15,9 @@ import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { mentionNames } from '#src/notify/identities/author-identity.ts';
 import { extractNostrMentions, notificationPreviewText } from '#src/notify/text/notification-text.ts';
 import type { NotificationRow } from './notification-rows.ts';
+
+/** The names of the people whom a text mentions. */
+const mentionNamesKey = (pubkeys: readonly string[]) => ['mention-names', pubkeys.join()] as const;
 
 const MESSAGES = messageDescriptorMap({
   unread: { id: 'notificationsPage.unread', defaultMessage: 'Unread' },

@@ -1,6 +1,7 @@
 // What the page of notifications lists: where the account was mentioned, and the invites that it has received.
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { tavrineInviteReadKey, tavrineMentionReadKey } from '#src/core/names/room-keys.ts';
+import { textBesideFiles } from '#src/core/wire/notify-candidates.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { InviteInboxItem } from '#src/community/admin/invites/received/direct-invites.ts';
@@ -70,7 +71,7 @@ export function mentionRow(
       ...(threadRoot && { threadRoot }),
     }),
     author: pubkey,
-    content,
+    content: textBesideFiles(content, tags),
     channelId,
   };
 }

@@ -1,6 +1,6 @@
 import { Bell, BellDot, CheckCheck, List } from 'lucide-react';
 import { useRef, useState } from 'react';
-import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
 import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import { tavrineMentionReadKey } from '#src/core/names/room-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -15,7 +15,7 @@ import { useInviteInbox } from '#src/community/admin/invites/received/use-invite
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
-import { useTavrineMentions } from '#src/community/view/unread/use-tavrine-mentions.ts';
+import { useTavrineMentions } from '#src/community/view/read-marks/use-tavrine-mentions.ts';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
 import { NotificationItem } from './notification-item.tsx';
 import { inviteRow, listNotificationRows, mentionRow, type NotificationRow } from './notification-rows.ts';

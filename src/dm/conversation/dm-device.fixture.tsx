@@ -11,7 +11,7 @@ import { startSync } from '#src/core/sync/sync-scheduler.ts';
 import { WireSync } from '#src/core/wire/wire-sync.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { NsecSigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { ReadStateProvider } from '#src/accounts/settings/read-state-provider.tsx';
+import { ReadStateProvider } from '#src/accounts/read-marks/read-state-provider.tsx';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { DmServices } from '../dm-services.tsx';
 import { StartedConversationsProvider } from '../index/started-conversations-provider.tsx';

@@ -46,11 +46,14 @@ test('two people talk, and a new device has all of it', async () => {
   await vi.waitFor(() => expect(textsOf(hers)).toEqual(['Ahoy', 'Hello', 'Oops']), SOON);
   expect(hers.screen.sendStatusFor(find(hers, 'Ahoy').rumorId)).toBeUndefined();
 
+  await his.screen.react(find(his, 'Ahoy').rumorId, 14, '⚓');
+  await vi.waitFor(() => expect(hers.screen.reactionsByTarget.size).toBe(1), SOON);
   await his.screen.deleteMessage(find(his, 'Oops').rumorId, 14);
   await hers.screen.editMessage(find(hers, 'Ahoy').rumorId, 'Ahoy there');
   await his.screen.react(find(his, 'Hello').rumorId, 14, ':wave:', 'https://emoji.example/wave.png');
   await his.screen.setTimer(3_600);
   await vi.waitFor(() => expect(textsOf(his)).toEqual(['Ahoy there', 'Hello']), SOON);
+  expect(his.screen.reactionsByTarget.get(find(his, 'Ahoy there').rumorId)).toHaveLength(1);
   await vi.waitFor(
     () => expect(hers.screen).toMatchObject({ timer: 3_600, timerChanges: [{ author: bo.pubkey }] }),
     SOON,

@@ -2,7 +2,6 @@ import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { nowMs } from '#src/core/clock.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
-import { dmFocusKey, dmThreadKey, dmTimerKey } from '#src/core/names/dm-query-keys.ts';
 import { dmThreadScope } from '#src/core/names/wire-scopes.ts';
 import { REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
@@ -14,8 +13,9 @@ import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useWakeAt } from '#src/core/use-wake-at.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
-import { recipientsOf, splitPeerKey } from '../conversation-key.ts';
+import { joinPeerKey, recipientsOf, splitPeerKey } from '../conversation-key.ts';
 import { useDm17Context } from '../inbox/use-dm17-context.ts';
 import { PRIVATE_MESSAGE_KIND } from '../protocol/kinds.ts';
 import { dm17RowOf } from '../protocol/rumor.ts';
@@ -31,7 +31,7 @@ import {
   writeReaction,
   writeTimer,
 } from '../send/write-in-conversation.ts';
-import { fetchDm17RowsByIds, readDm17Timer } from '../store/conversation-rows.ts';
+import { findDm17Message, readDm17Timer } from '../store/conversation-rows.ts';
 import { throttledExpiryPurge } from '../store/purge-rows.ts';
 import { subscribeOptimisticDmRows } from '../store/store-rows.ts';
 import type { Dm17Conversation, Dm17RumorRow, DmConversationKey } from '../types.ts';
@@ -39,7 +39,13 @@ import { foldConversation } from './fold-conversation.ts';
 import { type DmThread, joinThreads, readThread, withArrivals } from './thread.ts';
 import { useInboxScan } from './use-dm17-conversations.ts';
 import { threadSnapshot, useThreadSnapshot } from './thread-snapshot.ts';
-import { useOlderRows } from './use-older-rows.ts';
+import { dmThreadKey, useOlderRows } from './use-older-rows.ts';
+
+/** A message that an address names. */
+const dmFocusKey = (pubkey = '', conversation = '', messageId = '') =>
+  ['dm17', 'thread-focus', pubkey, conversation, messageId] as const;
+/** How long new messages stay. */
+const dmTimerKey = (pubkey = '', conversation = '') => ['dm17', 'timer', pubkey, conversation] as const;
 
 const MESSAGES = messageDescriptorMap({
   unreachable: {
@@ -61,6 +67,7 @@ export function useDm17Conversation(key: DmConversationKey | undefined, focusMes
   const context = useDm17Context();
   const delivery = useDmDelivery(context);
   const self = useCurrentUser().user?.pubkey;
+  const { emojis } = useCustomEmojis();
   const peers = key ? splitPeerKey(key) : [];
   const recipients = key && self ? recipientsOf(key, self) : [];
   const inboxes = usePeerDmRelays(recipients);
@@ -94,12 +101,12 @@ export function useDm17Conversation(key: DmConversationKey | undefined, focusMes
       ),
     );
   }, [queryClient, self, key]);
-  const { data: focused } = useQuery({
+  const { data: focused, isLoading: isFocusLoading } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: dmFocusKey(self, key, focusMessageId),
     queryFn:
       isReadable && focusMessageId
-        ? async ({ signal }) => (await fetchDm17RowsByIds(self, peers, [focusMessageId], { signal }))[0] ?? null
+        ? async ({ signal }) => (await findDm17Message(self, focusMessageId, { signal })) ?? null
         : skipToken,
     staleTime: STALE_MS,
   });
@@ -123,7 +130,8 @@ export function useDm17Conversation(key: DmConversationKey | undefined, focusMes
     entry.rumors.flatMap((rumor) => dm17RowOf(rumor, entry.viewer) ?? []),
   );
   const [foldedMs, setFoldedMs] = useState(nowMs);
-  const rows = [...unsentRows, ...(focused ? [focused] : []), ...(thread?.rows ?? NO_ROWS)];
+  const isFocusHere = focused && joinPeerKey(focused.peers) === key;
+  const rows = [...unsentRows, ...(isFocusHere ? [focused] : []), ...(thread?.rows ?? NO_ROWS)];
   const { messages, nextExpiry, reactionsByTarget, timerChanges } = foldConversation(rows, Math.floor(foldedMs / 1000));
   useWakeAt(nextExpiry && nextExpiry * 1000, () => {
     setFoldedMs(nowMs());
@@ -152,6 +160,7 @@ export function useDm17Conversation(key: DmConversationKey | undefined, focusMes
     messages,
     reactionsByTarget,
     timerChanges,
+    focus: { isLoading: isFocusLoading, message: focused ?? undefined },
     timer: timer ?? 0,
     resolveTimer,
     async setTimer(seconds) {
@@ -177,7 +186,7 @@ export function useDm17Conversation(key: DmConversationKey | undefined, focusMes
         throw new Error(translate(MESSAGES.onlyOwnEditable));
       }
       const content = text.trim();
-      if (content && content !== edited.content.trim()) writeEdit(able, edited, content);
+      if (content && content !== edited.content.trim()) writeEdit(able, edited, content, emojis);
     },
     async react(id, kind, content, emojiUrl) {
       const able = await writer();

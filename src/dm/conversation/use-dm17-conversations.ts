@@ -1,7 +1,6 @@
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { dmListKey } from '#src/core/names/dm-query-keys.ts';
 import { DM_SCOPE } from '#src/core/names/wire-scopes.ts';
 import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -13,11 +12,16 @@ import { useWakeAt } from '#src/core/use-wake-at.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import { dm17FirstPageStored, scanDm17Inbox } from '../inbox/scan-inbox.ts';
 import { useDm17Context } from '../inbox/use-dm17-context.ts';
+import { readInbox } from '../inbox/watch-inbox.ts';
 import { loadDmRows } from '../store/conversation-list.ts';
 import { mergeDm17ListRows } from '../store/merge-list-rows.ts';
 import { subscribeOptimisticDmRows } from '../store/store-rows.ts';
 import { isDmSynced } from '../store/synced-marks.ts';
 import type { Dm17Context, Dm17ConversationRow, Dm17Conversations } from '../types.ts';
+
+/** The private conversations of an account. */
+export const DM_LISTS_KEY = ['dm17', 'conversations'] as const;
+const dmListKey = (pubkey = '') => [...DM_LISTS_KEY, pubkey] as const;
 
 type List = readonly Dm17ConversationRow[];
 
@@ -93,5 +97,6 @@ export function useInboxScan(context: Dm17Context | undefined, interactive: bool
     void scanDm17Inbox(context, { interactive });
     void dm17FirstPageStored(self).then(() => setLooked({ self, interactive }));
   }, [context, interactive, consent]);
+  useEffect(() => (interactive ? readInbox() : undefined), [interactive]);
   return looked?.interactive === interactive ? looked.self : undefined;
 }

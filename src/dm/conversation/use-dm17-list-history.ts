@@ -1,11 +1,11 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useRef, useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { DM_LISTS_KEY } from '#src/core/names/dm-query-keys.ts';
 import { useDm17Context } from '../inbox/use-dm17-context.ts';
 import { dm17HistoryWalk } from '../inbox/walk-history.ts';
 import { loadDmRows } from '../store/conversation-list.ts';
 import type { Dm17Context, Dm17ListHistory, DmConversationKey } from '../types.ts';
+import { DM_LISTS_KEY } from './use-dm17-conversations.ts';
 import { useHistoryEnd } from './use-history-end.ts';
 
 /** For the end of the list of conversations: older ones may lie on the relays. */

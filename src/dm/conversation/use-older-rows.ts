@@ -1,10 +1,12 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useRef, useState } from 'react';
-import { dmThreadKey } from '#src/core/names/dm-query-keys.ts';
 import { splitPeerKey } from '../conversation-key.ts';
 import type { Dm17Context, Dm17Conversation, DmConversationKey } from '../types.ts';
 import { type DmThread, isWholeThread, joinThreads, readOlderRows, readThread } from './thread.ts';
 import { useHistoryEnd } from './use-history-end.ts';
+
+/** What has been read of a conversation. */
+export const dmThreadKey = (pubkey = '', conversation = '') => ['dm17', 'thread', pubkey, conversation] as const;
 
 /** What whoever scrolls up in a conversation gets. */
 export function useOlderRows(

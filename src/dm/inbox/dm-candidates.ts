@@ -1,34 +1,58 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { dmReadKey } from '#src/core/names/room-keys.ts';
-import { imetaMimeOf, isThreadReply, type NotifyCandidate, notifyBody } from '#src/core/wire/notify-candidates.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import {
+  imetaMimeOf,
+  isThreadReply,
+  type NotifyCandidate,
+  notifyBody,
+  textBesideFiles,
+} from '#src/core/wire/notify-candidates.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { joinPeerKey } from '../conversation-key.ts';
+import { changedMessages, editedAtOf } from '../protocol/changed-messages.ts';
 import { isMessageKind, PRIVATE_MESSAGE_KIND } from '../protocol/kinds.ts';
 import { arrivalTimeOf } from '../protocol/rumor.ts';
+import { withoutDeleted } from '../protocol/without-deleted.ts';
 import type { Dm17RumorRow } from '../types.ts';
 
-/** The messages of others. What is said of a file is for the presenter to word. */
-export const dm17NotifyCandidates = (rows: readonly Dm17RumorRow[], self: Pubkey): NotifyCandidate[] =>
-  rows
-    .filter(({ author, kind }) => author !== self && isMessageKind(kind))
-    .map((row) => {
-      const { author, content, kind, peers, rumorId, tags, wrapId } = row;
-      const peer = joinPeerKey(peers);
-      return {
-        plane: 'dm',
-        author,
-        createdAt: arrivalTimeOf(row),
-        mention: true,
-        kind,
-        eventId: rumorId,
-        wrapId,
-        roomKey: dmReadKey(peer),
-        readKey: dmReadKey(peer),
-        path: buildRoutePath({ kind: 'dm', peer, messageId: rumorId }),
-        ...(kind === PRIVATE_MESSAGE_KIND && { body: notifyBody(content) }),
-        content,
-        imetaMime: imetaMimeOf(tags),
-        threadReply: isThreadReply(kind, tags),
-        peer,
-      };
-    });
+/** The messages of others, and what they have changed or deleted. What is said of a file is for the presenter to word. */
+export function dm17NotifyCandidates(rows: readonly Dm17RumorRow[], self: Pubkey): NotifyCandidate[] {
+  // What comes together with its correction is told as it is now.
+  const known = new Set<string>(rows.map(({ rumorId }) => rumorId));
+  const corrected = new Set(changedMessages(rows).values());
+  return withoutDeleted(rows).flatMap((row) => {
+    if (row.author === self) return [];
+    if (row.kind === DELETION_KIND) {
+      const deletes = row.tags.flatMap(([name, id = '']) => (name === 'e' && !known.has(id) ? [id] : []));
+      return deletes.length > 0 ? [{ ...candidateOf(row), deletes }] : [];
+    }
+    if (!isMessageKind(row.kind)) return [];
+    const isEdited = editedAtOf(row) !== undefined && !corrected.has(row);
+    return [{ ...candidateOf(row), ...(isEdited && { edited: true }) }];
+  });
+}
+
+function candidateOf(row: Dm17RumorRow): NotifyCandidate {
+  const { author, content, kind, peers, rumorId, tags, wrapId } = row;
+  const peer = joinPeerKey(peers);
+  const text = textBesideFiles(content, tags);
+  return {
+    plane: 'dm',
+    author,
+    createdAt: arrivalTimeOf(row),
+    datedSecs: row.createdAt,
+    mention: true,
+    kind,
+    eventId: rumorId,
+    wrapId,
+    roomKey: dmReadKey(peer),
+    readKey: dmReadKey(peer),
+    path: buildRoutePath({ kind: 'dm', peer, messageId: rumorId }),
+    ...(kind === PRIVATE_MESSAGE_KIND && { body: notifyBody(text) }),
+    content: text,
+    imetaMime: imetaMimeOf(tags),
+    threadReply: isThreadReply(kind, tags),
+    peer,
+  };
+}

@@ -3,11 +3,16 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, tes
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { type NotifyCandidate, onNotifyCandidates } from '#src/core/wire/notify-candidates.ts';
+import { routeWireEvents } from '#src/core/wire/router.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { dmArrivalPrefix } from '#src/core/names/kv-prefixes.ts';
 import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
-import { resetDecryptConsent, setDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
+import {
+  registerDecryptConsentPrompt,
+  resetDecryptConsent,
+  setDecryptConsent,
+} from '#src/accounts/login/decrypt-consent.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { closeConnections, Person, withOwnId } from '../person.fixture.ts';
 import { arrivalTimeOf, byArrival } from '../protocol/rumor.ts';
@@ -19,7 +24,7 @@ import type { Dm17Context, Dm17ConversationRow, Dm17RumorRow } from '../types.ts
 import { scanDm17Inbox } from './scan-inbox.ts';
 import { noteArrivalOf, takeLetters } from './take-letters.ts';
 import { dm17HistoryWalk } from './walk-history.ts';
-import { watchDmInbox } from './watch-inbox.ts';
+import { readInbox, watchDmInbox } from './watch-inbox.ts';
 
 let relays: TestRelay[];
 let me: Person;
@@ -120,6 +125,24 @@ test('nobody is asked to open many messages before they have agreed', async () =
   setDecryptConsent('allowed');
   expect(await scanDm17Inbox(context)).toBe(true);
   expect(await received()).toEqual(names(1));
+});
+
+test('what comes while somebody reads is opened once they agree, without another look at the relays', async () => {
+  const context = me.context([], { method: 'bunker', openSecretKey: undefined });
+  let isAsked = false;
+  const releases = [watchDmInbox(context), registerDecryptConsentPrompt(() => (isAsked = true))];
+  onTestFinished(() => releases.forEach((release) => release()));
+  const [unread, read] = await lettersAt(nowSeconds(), nowSeconds());
+  const arrive = (letter: NostrEvent) =>
+    routeWireEvents(new Promise(() => {}), [letter], { relay: relays[0]!.url, live: true });
+  await arrive(unread!);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(isAsked).toBe(false);
+  releases.push(readInbox());
+  await arrive(read!);
+  await expect.poll(() => isAsked).toBe(true);
+  setDecryptConsent('allowed');
+  await expect.poll(received).toEqual(['1']);
 });
 
 test('whoever notifies hears of what others write now', async () => {

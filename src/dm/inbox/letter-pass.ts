@@ -1,5 +1,6 @@
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RequestOptions } from '#src/core/contracts/relay.ts';
 import { isAccountLoginPending } from '#src/core/relay/account-logins.ts';
 import { GIFT_WRAP_KIND } from '#src/core/nostr/kinds.ts';
 import type { Dm17Context } from '../types.ts';
@@ -15,10 +16,12 @@ export async function askForLetters(
   { nostr, self }: Pick<Dm17Context, 'nostr' | 'self'>,
   relay: RelayUrl,
   bounds: NostrFilter,
-  signal?: AbortSignal,
+  options: Pick<RequestOptions, 'signal' | 'turn'> = {},
 ): Promise<NostrEvent[]> {
-  const stop = AbortSignal.any([AbortSignal.timeout(QUERY_TIMEOUT_MS), ...(signal ? [signal] : [])]);
-  const wraps = await nostr.relay(relay).queryStrict([{ ...lettersFor(self), ...bounds }], { signal: stop });
+  const wraps = await nostr.relay(relay).queryStrict([{ ...lettersFor(self), ...bounds }], {
+    ...options,
+    timeoutMs: QUERY_TIMEOUT_MS,
+  });
   if (wraps.length === 0 && isAccountLoginPending(relay)) throw new Error(`${relay} waits for a login`);
   return wraps;
 }

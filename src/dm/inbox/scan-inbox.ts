@@ -119,7 +119,7 @@ async function runScan(
   };
   // A relay that fails is asked again next time, from where it was read before.
   const scans = await Promise.all(
-    plans.map((plan) => scanRelay(context, plan, (wraps) => void take(wraps)).catch(() => undefined)),
+    plans.map((plan) => scanRelay(context, plan, interactive, (wraps) => void take(wraps)).catch(() => undefined)),
   );
   const answered = scans.filter((scan) => scan !== undefined);
   logScan(plans.length, answered.length);
@@ -182,11 +182,13 @@ interface RelayScan extends RelayPlan {
 async function scanRelay(
   context: Dm17Context,
   plan: RelayPlan,
+  isAwaited: boolean,
   take: (wraps: readonly NostrEvent[]) => void,
 ): Promise<RelayScan> {
   const { relay: url, since } = plan;
   const bounds = { ...(since !== undefined && { since }), limit: PAGE_WRAPS };
-  const firstPage = await askForLetters(context, url, bounds);
+  const turn = isAwaited || since === undefined ? undefined : 'later';
+  const firstPage = await askForLetters(context, url, bounds, { turn });
   const dates = firstPage.map(({ created_at }) => created_at);
   const newest = Math.max(0, ...dates);
   if (since === undefined) {

@@ -3,7 +3,7 @@ import { BoundedMap } from '#src/core/bounded-map.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Release } from '#src/core/contracts/release.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { isSyncStopped } from '#src/core/sync/sync-scheduler.ts';
 import { dispatchNotifyCandidates, markWrapsRouted } from '#src/core/wire/notify-candidates.ts';
 import { gateBulkDecrypt, getDecryptConsent, needsDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
@@ -41,7 +41,7 @@ export const noteArrivalOf = (wraps: readonly NostrEvent[], atSecs: number): voi
   for (const { id } of wraps) seenComing.recall(id, () => atSecs);
 };
 
-/** Hears where the mini-apps of others can be reached. Nothing of it is stored. */
+/** Hears where the mini-apps of others can be reached. Nothing of it is stored. @later mini-apps */
 export const onAppPeerRow = (listener: (row: Dm17RumorRow) => void): Release => appPeers.subscribe(listener);
 
 /** Whether the account's signer may be asked without anybody looking. */

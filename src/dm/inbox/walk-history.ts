@@ -46,12 +46,13 @@ const unreadRelays = (relays: readonly RelayUrl[], { relayExhaustedAt }: DmSyncC
 export const dm17HistoryWalk = (context: Dm17Context, options: WalkOptions = {}): Promise<HistoryStep> =>
   runSerialByKey(`dm-history:${context.self}`, () => walkStep(context, options));
 
-async function walkStep(context: Dm17Context, { interactive, signal }: WalkOptions): Promise<HistoryStep> {
+async function walkStep(context: Dm17Context, options: WalkOptions): Promise<HistoryStep> {
+  const { interactive, signal } = options;
   const { relays, self } = context;
   const cursor = await readDmCursor(self);
   const pass = new LetterPass(context, { interactive, isHistory: true, signal });
   const walks = await Promise.all(
-    unreadRelays(relays, cursor).map((relay) => walkRelay(context, relay, cursor.relayOldest?.[relay], pass, signal)),
+    unreadRelays(relays, cursor).map((relay) => walkRelay(context, relay, cursor.relayOldest?.[relay], pass, options)),
   );
   const isIntact = await pass.end();
   const moved = walks.filter(({ hasMoved }) => hasMoved);
@@ -85,13 +86,14 @@ async function walkRelay(
   relay: RelayUrl,
   from: number | undefined,
   pass: LetterPass,
-  signal: AbortSignal | undefined,
+  { interactive, signal }: WalkOptions,
 ): Promise<RelayWalk> {
+  const turn = interactive ? undefined : 'bulk';
   let until = from;
   let hasMoved = false;
   try {
     for (let page = 0; page < pagesPerStep(context) && !signal?.aborted; page++) {
-      const ask = (bounds: NostrFilter) => askForLetters(context, relay, bounds, signal);
+      const ask = (bounds: NostrFilter) => askForLetters(context, relay, bounds, { signal, turn });
       const older = await readOlderPage(ask, until, wrapsPerPage(context));
       hasMoved = true;
       until = older.until;

@@ -17,7 +17,17 @@ const SCAN_EVERY_MS = 60_000;
 const AWAY_MS = 30_000;
 const MAX_SEEN = 4_096;
 
-/** Takes in private messages as they arrive, and looks now and then for what was missed. Nobody is asked anything. */
+let readers = 0;
+
+/** While somebody reads private messages, the person may be asked whether a new one shall be opened. */
+export function readInbox(): Release {
+  readers++;
+  return () => {
+    readers--;
+  };
+}
+
+/** Takes in private messages as they arrive, and looks now and then for what was missed. */
 export function watchDmInbox(context: Dm17Context): Release {
   const scan = () => void scanDm17Inbox(context);
   const scanAll = () => void scanDm17Inbox(context, { force: true, full: true });
@@ -54,7 +64,7 @@ const isLetterFor = ({ kind, tags }: NostrEvent, self: string): boolean =>
 /** A signer elsewhere may take minutes, and the relay has other things to say. So nobody waits for these. */
 function acceptLiveDmWraps(context: Dm17Context, wraps: readonly NostrEvent[], { live }: WireSource): void {
   if (live) noteArrivalOf(wraps, nowSeconds());
-  void takeLetters(context, wraps).then(({ isDone }) => {
+  void takeLetters(context, wraps, { interactive: readers > 0 }).then(({ isDone }) => {
     // The next scan brings them again.
     if (!isDone) oweDmScan(context.self);
   });

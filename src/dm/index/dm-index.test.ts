@@ -50,7 +50,10 @@ test('a document holds its own bucket, as much of it as fits, and is refused who
   );
   const { records } = buildDmIndexBucket(3, [...long, ...inBucket(3, 400)]);
   expect(records.length).toBeLessThanOrEqual(400);
-  expect(new TextEncoder().encode(JSON.stringify(buildDmIndexBucket(3, long))).length).toBeLessThanOrEqual(65_536);
+  expect(JSON.stringify(buildDmIndexBucket(3, long)).length).toBeLessThanOrEqual(40_960);
+  const larger = { version: 2, bucket: 3, records: mergeDmIndexEntries([inBucket(3, 400)], 300) };
+  expect(JSON.stringify(larger).length).toBeGreaterThan(40_960);
+  expect(parseDmIndexBucket(JSON.stringify(larger), 3)).toEqual(larger);
   const text = (changes: object) => JSON.stringify({ ...buildDmIndexBucket(3, inBucket(3, 5)), ...changes });
   expect(parseDmIndexBucket(text({}), 3)).toEqual(buildDmIndexBucket(3, inBucket(3, 5)));
   for (const changes of [{ version: 1 }, { bucket: 4 }, { records: inBucket(4, 5) }, { records: [{}] }]) {

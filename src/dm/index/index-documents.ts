@@ -3,6 +3,7 @@ import { APP_ID } from '#src/core/config/build-config.ts';
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
 import { list, number, object, parseJsonObject, text, valueOf, where } from '#src/core/shapes.ts';
+import { jsonBytes, MAX_DOCUMENT_BYTES } from '#src/accounts/settings/documents/document-size.ts';
 import { APP_DATA_KIND, dTagOf } from '#src/accounts/settings/keys/settings-root.ts';
 import {
   DM_INDEX_BUCKETS,
@@ -26,7 +27,8 @@ export interface LegacyDmIndexDoc {
 }
 
 const MAX_RECORDS = 400;
-const MAX_BYTES = 65_536;
+/** Older builds wrote more into one. */
+const MAX_READ_BYTES = 65_536;
 /** Of an encrypted document. */
 export const MAX_CONTENT_LENGTH = 98_304;
 
@@ -52,18 +54,18 @@ const LEGACY_DOC = object({
 export function buildDmIndexBucket(bucket: number, entries: readonly DmIndexEntry[]): DmIndexBucketDoc {
   if (!isBucket(bucket)) throw new Error('Invalid DM index bucket');
   const records = mergeDmIndexEntries([entries.filter(({ key }) => dmIndexBucketOf(key) === bucket)], MAX_RECORDS);
-  while (records.length > 0 && bytesOf(JSON.stringify({ version: 2, bucket, records })) > MAX_BYTES) records.pop();
+  while (records.length > 0 && jsonBytes({ version: 2, bucket, records }) > MAX_DOCUMENT_BYTES) records.pop();
   return { version: 2, bucket, records };
 }
 
 export function parseDmIndexBucket(json: string, bucket: number): DmIndexBucketDoc | undefined {
-  const doc = bytesOf(json) <= MAX_BYTES ? valueOf(BUCKET_DOC, parseJsonObject(json)) : undefined;
+  const doc = bytesOf(json) <= MAX_READ_BYTES ? valueOf(BUCKET_DOC, parseJsonObject(json)) : undefined;
   const isSound = doc?.bucket === bucket && areIn(bucket, doc.records);
-  return isSound ? buildDmIndexBucket(bucket, doc.records) : undefined;
+  return isSound ? { version: 2, bucket, records: mergeDmIndexEntries([doc.records], MAX_RECORDS) } : undefined;
 }
 
 export function parseLegacyDmIndexDocument(json: string): LegacyDmIndexDoc | undefined {
-  const doc = bytesOf(json) <= MAX_BYTES ? valueOf(LEGACY_DOC, parseJsonObject(json)) : undefined;
+  const doc = bytesOf(json) <= MAX_READ_BYTES ? valueOf(LEGACY_DOC, parseJsonObject(json)) : undefined;
   if (!doc || !areIn(doc.bucket, doc.records)) return undefined;
   return { deviceId: doc.deviceId, bucket: doc.bucket, records: mergeDmIndexEntries([doc.records], MAX_RECORDS) };
 }

@@ -4,7 +4,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { DM_INDEX_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { buildDmIndexBucket, type DmIndexBucketDoc } from './index-documents.ts';
 import { DM_INDEX_BUCKETS, type DmIndexEntry, mergeDmIndexEntries } from './index-entries.ts';
@@ -31,9 +31,12 @@ export async function ingestDmConversationIndex(pubkey: Pubkey, entries: Entries
 /** What other devices have told. */
 export async function mergeDmConversationIndex(pubkey: Pubkey, lists: readonly Entries[]): Promise<void> {
   await indexes.ready();
+  const merge = (known: Entries = NONE) => {
+    const merged = mergeDmIndexEntries([known, ...lists]);
+    return isSame(merged, known) ? known : merged;
+  };
   const known = indexes.get(pubkey) ?? NONE;
-  const merged = mergeDmIndexEntries([known, ...lists]);
-  if (!isSame(merged, known)) indexes.set(pubkey, merged);
+  if (merge(known) !== known) await indexes.update(pubkey, merge);
 }
 
 /** What each document should hold. */

@@ -1,10 +1,16 @@
 import type { ReactNode } from 'react';
 import { StartedConversationsContext } from '#src/accounts/lists/follows/started-conversations.ts';
+import { useFellowMembers } from '../side/use-fellow-members.ts';
 import { useDmIndexEntries, useDmIndexWarmed } from './merged-index.ts';
 
 /** Tells the program with whom the account talks, so that these people are no strangers. */
 export function StartedConversationsProvider({ children }: { readonly children: ReactNode }) {
   const entries = useDmIndexEntries();
-  const ready = useDmIndexWarmed();
-  return <StartedConversationsContext value={{ entries, ready }}>{children}</StartedConversationsContext>;
+  const isWarmed = useDmIndexWarmed();
+  const { fellows, isLoading } = useFellowMembers();
+  return (
+    <StartedConversationsContext value={{ entries, fellows, ready: isWarmed && !isLoading }}>
+      {children}
+    </StartedConversationsContext>
+  );
 }

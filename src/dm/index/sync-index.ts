@@ -14,6 +14,7 @@ import type { SettingsDocAccess } from '#src/accounts/settings/documents/write-s
 import { allKeyrings, type SettingsDocKey, type SettingsKeys } from '#src/accounts/settings/keys/settings-keyring.ts';
 import { APP_DATA_KIND, dTagOf } from '#src/accounts/settings/keys/settings-root.ts';
 import {
+  buildDmIndexBucket,
   type DmIndexBucketDoc,
   dmIndexFilter,
   legacyDmIndexDTag,
@@ -76,7 +77,10 @@ export const syncDmIndex = (access: SettingsDocAccess): Promise<void> =>
 const changedBuckets = (docs: readonly DmIndexBucketDoc[], heads: DmIndexDocuments['heads']): DmIndexBucketDoc[] =>
   docs.filter(({ bucket, records }) => {
     const head = heads.get(bucket);
-    return records.length > 0 && (!head || (head.doc && !isSame(records, head.doc.records)));
+    return (
+      records.length > 0 &&
+      (!head || (head.doc && !isSame(records, buildDmIndexBucket(bucket, head.doc.records).records)))
+    );
   });
 
 async function signBucket({ d, pubkey, signer }: SettingsDocKey, doc: DmIndexBucketDoc, createdAt: number) {

@@ -2,7 +2,7 @@ import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { RELAY_SETTINGS, selfStateRelays } from '#src/core/config/account-relays.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
-import { DM_CONVERSATIONS_SYNC_KEY } from '#src/core/names/later-query-keys.ts';
+import { DM_CONVERSATIONS_SYNC_KEY } from '#src/core/names/query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';

@@ -1,4 +1,5 @@
 // What has been written the old way and not arrived. It shows at once and outlives the page.
+import { randomId } from '#src/accounts/signers/random-id.ts';
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -60,7 +61,7 @@ export function sendLegacyLetter(
   store: Promise<EventStore>,
   letter: Pick<LegacyLetter, 'peer' | 'text' | 'createdAt'>,
 ): void {
-  const id = `pending:${crypto.randomUUID()}`;
+  const id = `pending:${randomId()}`;
   letters.set(id, { id, viewer: delivery.self, ...letter, state: 'sending' });
   void withTabLock(deliveryLock(id), () => deliver(delivery, store, id));
 }
@@ -87,10 +88,10 @@ export const watchLegacyOutbox = (delivery: DmDelivery, store: Promise<EventStor
   });
 
 async function resume(delivery: DmDelivery, store: Promise<EventStore>, id: string): Promise<void> {
-  // Another tab has sent it since this one has read the store.
-  if (!(await letters.isStored(id))) letters.delete(id);
+  // Another tab may just have sent it.
+  const letter = await letters.latest(id);
   // Nobody is asked for a signature at a moment that they have not chosen.
-  else if (letters.get(id)?.event || delivery.method === 'nsec') await deliver(delivery, store, id);
+  if (letter?.event || delivery.method === 'nsec') await deliver(delivery, store, id);
   else patch(id, () => ({ state: 'failed' }));
 }
 
@@ -98,8 +99,7 @@ const unsentLetters = (): LegacyLetter[] => letters.ids().flatMap((id) => letter
 
 /** Does nothing once the letter is gone: it has arrived, or was taken back. */
 function patch(id: string, change: (letter: LegacyLetter) => Partial<LegacyLetter>): void {
-  const letter = letters.get(id);
-  if (letter) letters.set(id, { ...letter, ...change(letter) });
+  if (letters.get(id)) void letters.update(id, (letter) => letter && { ...letter, ...change(letter) });
 }
 
 /** It never fails; the letter says what became of it. */

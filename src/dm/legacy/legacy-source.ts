@@ -2,6 +2,7 @@
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RequestTurn } from '#src/core/contracts/relay.ts';
 import type { EventStore, QueryOptions } from '#src/core/contracts/store.ts';
 import { readOlderPage } from '../inbox/read-older-page.ts';
 import type { Dm17Context } from '../types.ts';
@@ -97,7 +98,7 @@ export class LegacySource {
   }
 
   async #fetchSince(lane: Lane, since: number, signal: AbortSignal): Promise<void> {
-    const ask = async (bounds: NostrFilter) => this.#ask(lane, { since, ...bounds }, signal);
+    const ask = async (bounds: NostrFilter) => this.#ask(lane, { since, ...bounds }, signal, 'later');
     let until: number | undefined;
     do {
       const page = await readOlderPage(ask, until, PAGE_MESSAGES);
@@ -106,10 +107,14 @@ export class LegacySource {
     } while (until !== undefined && until >= since);
   }
 
-  async #ask({ filter, relay }: Lane, bounds: NostrFilter, signal?: AbortSignal): Promise<NostrEvent[]> {
-    const timeout = AbortSignal.timeout(RELAY_TIMEOUT_MS);
-    const end = signal ? AbortSignal.any([signal, timeout]) : timeout;
-    const events = await this.#pool.relay(relay).queryStrict([{ ...filter, ...bounds }], { signal: end });
+  async #ask(
+    { filter, relay }: Lane,
+    bounds: NostrFilter,
+    signal?: AbortSignal,
+    turn?: RequestTurn,
+  ): Promise<NostrEvent[]> {
+    const options = { signal, turn, timeoutMs: RELAY_TIMEOUT_MS };
+    const events = await this.#pool.relay(relay).queryStrict([{ ...filter, ...bounds }], options);
     return events.filter(({ kind }) => kind === LEGACY_MESSAGE_KIND);
   }
 

@@ -3,7 +3,6 @@ import { useMemo, useRef, useState } from 'react';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { fnv1a32 } from '#src/core/fnv1a.ts';
-import { legacyMessagesKey, legacyPullKey } from '#src/core/names/dm-query-keys.ts';
 import { DM_SCOPE } from '#src/core/names/wire-scopes.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { shareRowsById } from '#src/chat/timeline/fold/share-rows.ts';
@@ -12,6 +11,12 @@ import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import type { Dm17Context } from '../types.ts';
 import { legacyFilters, type StoredMessages } from './legacy-messages.ts';
 import { LegacySource, PAGE_MESSAGES, type PullFloors } from './legacy-source.ts';
+
+/** Old-style messages between an account and others, as this device has them. */
+const legacyMessagesKey = (pubkey = '', subject = '') => ['dm', 'messages', pubkey, subject] as const;
+/** What relays have of them beside that. */
+const legacyPullKey = (pubkey = '', subject = '', relays: readonly string[] = []) =>
+  ['dm', 'pull', pubkey, subject, relays.join(',')] as const;
 
 interface LegacySubject {
   /** Whose messages to the account are wanted. */

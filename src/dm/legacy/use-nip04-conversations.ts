@@ -1,7 +1,6 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
 import { useEffect, useMemo } from 'react';
 import type { Rumor } from '#src/core/contracts/events.ts';
-import { legacyPreviewsKey } from '#src/core/names/dm-query-keys.ts';
 import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
 import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import { useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
@@ -14,6 +13,10 @@ import { legacyConversations } from './legacy-messages.ts';
 import type { PullFloors } from './legacy-source.ts';
 import type { Nip04Conversations, Nip04ConversationSummary } from './types.ts';
 import { useLegacyMessages } from './use-legacy-messages.ts';
+
+/** What the newest old-style messages say. */
+const legacyPreviewsKey = (pubkey = '', ids: readonly string[] = [], consent: string | null = null) =>
+  ['dm', 'previews', pubkey, ids.join(','), consent] as const;
 
 const PREVIEWS_STALE_MS = 60_000;
 const NO_PREVIEWS: ReadonlyMap<string, string> = new Map();

@@ -1,7 +1,10 @@
 import { nowSeconds } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import { editedEmojiTags } from '#src/chat/composer/edited-emoji-tags.ts';
+import type { CustomEmoji } from '#src/personal/emoji/custom-emojis.ts';
 import type { Dm17RumorRow } from '../types.ts';
+import { editedAtOf } from './changed-messages.ts';
 import { PRIVATE_MESSAGE_KIND } from './kinds.ts';
 import { buildDmRumor } from './rumor.ts';
 import { dm17DeletionTags } from './rumor-tags.ts';
@@ -14,17 +17,20 @@ export function editDm17Message(
   edited: Dm17RumorRow,
   peers: readonly string[],
   newContent: string,
+  /** Those that the writer can use. */
+  emojis: readonly CustomEmoji[] = [],
   nowSecs = nowSeconds(),
 ): { readonly replacement: Rumor; readonly deletion: Rumor } {
   const { author: pubkey, createdAt, kind, rumorId, tags } = edited;
   if (kind !== PRIVATE_MESSAGE_KIND) throw new Error('Only NIP-17 chat messages can be edited');
-  const editedAt = Math.floor(nowSecs);
-  const kept = tags.filter(([name]) => name !== 'edited');
+  // By this time readers know which message took the place of which, so two changes never share it.
+  const editedAt = Math.max(Math.floor(nowSecs), (editedAtOf(edited) || 0) + 1);
+  const kept = tags.filter(([name]) => name !== 'edited' && name !== 'emoji');
   return {
     replacement: buildDmRumor({
       kind,
       content: newContent,
-      tags: [...kept, ['edited', String(editedAt)]],
+      tags: [...kept, ...editedEmojiTags(newContent, tags, emojis), ['edited', String(editedAt)]],
       createdAt,
       pubkey,
     }),

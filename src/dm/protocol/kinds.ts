@@ -5,7 +5,7 @@ import { DELETION_KIND, REACTION_KIND, TIMER_NOTICE_KIND } from '#src/core/nostr
 export const EPHEMERAL_WRAP_KIND = 21_059;
 
 export const PRIVATE_MESSAGE_KIND = 14;
-export const FILE_MESSAGE_KIND = 15;
+const FILE_MESSAGE_KIND = 15;
 /** What a mini-app in a conversation tells its copies on other devices. It is no message to anybody. */
 export const APP_UPDATE_KIND = 3310;
 /** Where the mini-apps of others can be reached at the moment. */

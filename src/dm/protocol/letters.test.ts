@@ -132,14 +132,16 @@ test('an edit takes the place of the message, and only chat messages can be edit
     ['edited', '5'],
     ['expiration', `${NOW + 9}`],
   ];
+  const emojis = [{ shortcode: 'boat', url: 'https://emoji.example/boat' }];
   const row = dm17RowOf(ana.rumor([bo], { createdAt: NOW - 50, tags }), ana.pubkey)!;
-  const { deletion, replacement } = editDm17Message(row, [bo.pubkey], 'better', NOW + 0.5);
+  const { deletion, replacement } = editDm17Message(row, [bo.pubkey], 'better :boat:', emojis, NOW + 0.5);
   expect(replacement).toMatchObject({
-    content: 'better',
+    content: 'better :boat:',
     created_at: NOW - 50,
     tags: [
       ['p', bo.pubkey],
       ['expiration', `${NOW + 9}`],
+      ['emoji', 'boat', 'https://emoji.example/boat'],
       ['edited', `${NOW}`],
     ],
   });

@@ -69,9 +69,15 @@ export const arrivalTimeOf = ({ arrivedAt, createdAt }: Pick<Dm17RumorRow, 'arri
     ? createdAt
     : Math.min(Math.max(createdAt, arrivedAt - USUAL_DELAY_SECS), arrivedAt + USUAL_LEAD_SECS);
 
+/** Of messages that are dated alike, which one comes after which. */
+export const placeInSecond = ({ tags }: Pick<Rumor, 'tags'>): number | undefined => {
+  const place = tags.find(([name]) => name === 'ms')?.[1];
+  return place && /^\d{1,3}$/.test(place) ? Number(place) : undefined;
+};
+
 /** What came in one moment stands as it was written. */
 const byTime = (a: Dm17RumorRow, b: Dm17RumorRow): number =>
-  arrivalTimeOf(a) - arrivalTimeOf(b) || a.createdAt - b.createdAt;
+  arrivalTimeOf(a) - arrivalTimeOf(b) || a.createdAt - b.createdAt || (placeInSecond(a) ?? 0) - (placeInSecond(b) ?? 0);
 
 /** Oldest first, the same on every device. */
 export const byArrival = (a: Dm17RumorRow, b: Dm17RumorRow): number =>

@@ -1,11 +1,11 @@
-// What has been written in private conversations and not arrived. It shows at once and outlives the page.
+// What has been written in private conversations and not arrived. It shows at once in all tabs and outlives the page.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { DM_OUTBOX_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { Deliveries } from '#src/core/publish/deliveries.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
 import { isOnline } from '#src/shell/routes/online.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import type { DmConversationKey, DmSendStatus } from '../types.ts';
@@ -15,9 +15,7 @@ import type { DmOutboxEntry } from './types.ts';
 const GRACE_MS = 500;
 
 const entries = new KvPrefixMap<DmOutboxEntry>({ prefix: DM_OUTBOX_PREFIX });
-/** Being sent by this page, with the timer that ends their grace. */
-const underway = new Map<EventId, ReturnType<typeof setTimeout> | undefined>();
-const statusChanges = new Listeners();
+export const dmDeliveries = new Deliveries({ graceMs: GRACE_MS, stored: (id) => entries.latest(id) });
 /** What each conversation got last: the same list while nothing in it changes. */
 const known = new BoundedMap<string, readonly UnsentLetter[]>(16);
 const NONE: readonly UnsentLetter[] = [];
@@ -31,20 +29,22 @@ export const getDmOutboxEntry = (id: EventId): DmOutboxEntry | undefined => entr
 
 export const putDmOutboxEntry = (entry: DmOutboxEntry): void => entries.set(entry.id, entry);
 
-/** Does nothing once the entry is gone: the message has arrived, or was taken back. */
+/** Does nothing once the entry is gone: the message has arrived, or was taken back, be it in another tab. */
 export function patchDmOutboxEntry(id: EventId, change: (entry: DmOutboxEntry) => Partial<DmOutboxEntry>): void {
-  const entry = entries.get(id);
-  if (entry) entries.set(id, { ...entry, ...change(entry) });
+  if (entries.get(id)) void entries.update(id, (entry) => entry && { ...entry, ...change(entry) });
 }
 
 export function removeDmOutboxEntry(id: EventId): void {
   if (entries.get(id)) entries.delete(id);
 }
 
-/** Also has the stored entries read. */
+/** Hears when something is written, changed or gone, in whichever tab. */
+export const onDmOutboxEntries = (listener: () => void): Release => entries.subscribe(listener);
+
+/** The same, and what becomes of it on its way. Also has the stored entries read. */
 export function subscribeDmOutbox(listener: () => void): Release {
   void dmOutboxReady();
-  const releases = [entries.subscribe(listener), statusChanges.subscribe(listener)];
+  const releases = [entries.subscribe(listener), dmDeliveries.subscribe(listener)];
   return () => {
     for (const release of releases) release();
   };
@@ -81,28 +81,8 @@ export function unsentLettersOf(
   return unsent;
 }
 
-/** Another tab may have sent it since this one has read the store. */
-export async function isStillOwed(id: EventId): Promise<boolean> {
-  if (await entries.isStored(id)) return true;
-  removeDmOutboxEntry(id);
-  return false;
-}
-
-export const isDmUnderway = (id: EventId): boolean => underway.has(id);
-
-/** Until the release, the entry counts as being sent. */
-export function noteDmUnderway(id: EventId): Release {
-  const endGrace = () => {
-    underway.set(id, undefined);
-    statusChanges.notify();
-  };
-  underway.set(id, setTimeout(endGrace, GRACE_MS));
-  return () => {
-    clearTimeout(underway.get(id));
-    underway.delete(id);
-    statusChanges.notify();
-  };
-}
+/** As the device has it now: another tab may just have sent it or taken it back. */
+export const latestDmOutboxEntry = (id: EventId): Promise<DmOutboxEntry | undefined> => entries.latest(id);
 
 /** Nobody is asked for a signature at a moment that they have not chosen. A key of this device asks nobody. */
 export const leavesByItself = ({ method, peers, rumors, seals, viewer }: DmOutboxEntry): boolean =>
@@ -112,13 +92,12 @@ export const leavesByItself = ({ method, peers, rumors, seals, viewer }: DmOutbo
 function statusOf(entry: DmOutboxEntry): DmSendStatus {
   const { id, state } = entry;
   if (state === 'arrived') return undefined;
-  if (state === 'sending' && underway.has(id)) return underway.get(id) === undefined ? 'pending' : undefined;
+  if (state === 'sending' && dmDeliveries.has(id)) return dmDeliveries.isSlow(id) ? 'pending' : undefined;
   const waits = leavesByItself(entry) && (state === 'sending' || !isOnline());
   return waits ? 'pending' : 'failed';
 }
 
 function reset(): void {
-  for (const timer of underway.values()) clearTimeout(timer);
-  underway.clear();
+  dmDeliveries.reset();
   known.clear();
 }

@@ -1,13 +1,11 @@
 // What people do with what they write in a conversation: send it, send it again, take it back. What a closed page has
 // left undone is done here too.
 import { BoundedSet } from '#src/core/bounded-set.ts';
-import { deviceMs } from '#src/core/clock.ts';
+import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Release } from '#src/core/contracts/release.ts';
-import { deliveryLock } from '#src/core/names/locks.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
-import { holdTabLock, ifTabLockIsFree } from '#src/core/publish/tab-locks.ts';
 import { watchUnsent } from '#src/core/publish/watch-unsent.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
@@ -16,13 +14,14 @@ import { buildDmRumor } from '../protocol/rumor.ts';
 import { dm17DeletionTags } from '../protocol/rumor-tags.ts';
 import { deliverLetters } from './deliver-letters.ts';
 import {
+  dmDeliveries,
   dmOutboxOf,
   dmOutboxReady,
   getDmOutboxEntry,
-  isDmUnderway,
-  isStillOwed,
+  latestDmOutboxEntry,
   leavesByItself,
-  noteDmUnderway,
+  onDmOutboxEntries,
+  patchDmOutboxEntry,
   putDmOutboxEntry,
   removeDmOutboxEntry,
 } from './dm-outbox.ts';
@@ -40,8 +39,11 @@ const isDeletion = ({ kind }: Rumor): boolean => kind === DELETION_KIND;
 
 /** Shows at once. It leaves now, and later again until it has arrived. */
 export function sendLetters(delivery: DmDelivery, { firstContact = false, peers, replaces, rumors }: Letters): void {
-  // What the replaced message was to replace in its turn has to go all the same.
-  const formerDeletions = (replaces && getDmOutboxEntry(replaces)?.rumors.filter(isDeletion)) || [];
+  // What the replaced message was to replace in its turn has to go all the same, and is replaced by this one.
+  const createdAt = rumors.find(isDeletion)?.created_at;
+  const formerDeletions = ((replaces && getDmOutboxEntry(replaces)?.rumors.filter(isDeletion)) || []).map((deletion) =>
+    buildDmRumor({ ...deletion, createdAt }),
+  );
   const entry: DmOutboxEntry = {
     id: rumors[0].id as EventId,
     viewer: delivery.self,
@@ -63,7 +65,7 @@ export function sendLetters(delivery: DmDelivery, { firstContact = false, peers,
 /** For a message that the person saw fail. */
 export function retryLetters(delivery: DmDelivery, id: EventId): void {
   const entry = getDmOutboxEntry(id);
-  if (!entry || isDmUnderway(id)) return;
+  if (!entry || dmDeliveries.has(id)) return;
   start(delivery, { ...entry, state: entry.state === 'arrived' ? 'arrived' : 'sending', firstContact: false });
 }
 
@@ -71,9 +73,10 @@ export function retryLetters(delivery: DmDelivery, id: EventId): void {
 export function discardLetters(delivery: DmDelivery, id: EventId): void {
   const entry = getDmOutboxEntry(id);
   if (!entry) return;
+  const isSending = dmDeliveries.has(id);
   removeDmOutboxEntry(id);
   const { peers, rumors, taken } = entry;
-  const hasLeft = (rumor: Rumor) => isDmUnderway(id) || taken.some((name) => name.startsWith(rumor.id));
+  const hasLeft = (rumor: Rumor) => isSending || taken.some((name) => name.startsWith(rumor.id));
   const deletions = rumors
     .filter((rumor) => !isDeletion(rumor) && hasLeft(rumor))
     .map((rumor) =>
@@ -88,18 +91,34 @@ export function discardLetters(delivery: DmDelivery, id: EventId): void {
   if (first) sendLetters(delivery, { peers, rumors: [first, ...others] });
 }
 
-/** Sends what earlier pages have left, and what no relay has taken yet, whenever there is hope. */
-export const watchDmOutbox = (delivery: DmDelivery): Release =>
-  watchUnsent({
-    ready: dmOutboxReady,
-    isWaiting: () => dmOutboxOf(delivery.self).length > 0,
-    send: () => {
-      for (const entry of dmOutboxOf(delivery.self)) {
-        // Another tab may be at it.
-        void ifTabLockIsFree(deliveryLock(entry.id), () => resume(delivery, entry.id));
-      }
-    },
-  });
+/**
+ * Sends what earlier pages have left, and what no relay has taken yet, whenever there is hope; what another tab was sending
+ * as soon as that one is closed.
+ */
+export function watchDmOutbox(delivery: DmDelivery): Release {
+  const takeOver = async (id: EventId) => {
+    if ((await latestDmOutboxEntry(id))?.state === 'sending') await resume(delivery, id);
+  };
+  const followOtherTabs = () => {
+    for (const { id, state } of dmOutboxOf(delivery.self)) {
+      if (state === 'sending' && !dmDeliveries.isHere(id)) void dmDeliveries.whenFree(id, () => takeOver(id));
+    }
+  };
+  const releases = [
+    watchUnsent({
+      ready: dmOutboxReady,
+      isWaiting: () => dmOutboxOf(delivery.self).length > 0,
+      send: () => {
+        for (const { id } of dmOutboxOf(delivery.self)) void dmDeliveries.ifFree(id, () => resume(delivery, id));
+      },
+    }),
+    onDmOutboxEntries(followOtherTabs),
+  ];
+  followOtherTabs();
+  return () => {
+    for (const release of releases) release();
+  };
+}
 
 /** By entry, each once a page: the person may have said no to it. */
 const sentAlong = new BoundedSet<string>(1_000);
@@ -111,33 +130,31 @@ const sentAlong = new BoundedSet<string>(1_000);
 function sendAlong(delivery: DmDelivery): void {
   for (const entry of dmOutboxOf(delivery.self)) {
     const isSilent = entry.state === 'arrived' || !entry.rumors.some(({ kind }) => isMessageKind(kind));
-    if (!isSilent || leavesByItself(entry) || isDmUnderway(entry.id) || !sentAlong.addNew(entry.id)) continue;
-    void ifTabLockIsFree(deliveryLock(entry.id), () => resume(delivery, entry.id, true));
+    if (!isSilent || leavesByItself(entry) || dmDeliveries.has(entry.id) || !sentAlong.addNew(entry.id)) continue;
+    void dmDeliveries.ifFree(entry.id, () => resume(delivery, entry.id, true));
   }
 }
 
 async function resume(delivery: DmDelivery, id: EventId, mayAsk = false): Promise<void> {
   // A clock that is ahead would give up what has time left.
   await relayTimeSettled();
-  if (isDmUnderway(id) || !(await isStillOwed(id))) return;
-  const entry = getDmOutboxEntry(id);
+  const entry = await latestDmOutboxEntry(id);
   if (!entry) return;
-  if (entry.state !== 'arrived' && isExpired(entry.rumors[0]!.tags)) return removeDmOutboxEntry(id);
+  if (entry.state !== 'arrived' && isExpired(entry.rumors[0]!.tags, nowSeconds())) return removeDmOutboxEntry(id);
   if (mayAsk || leavesByItself(entry)) await deliver(delivery, entry);
+  else if (entry.state === 'sending') patchDmOutboxEntry(id, () => ({ state: 'failed' }));
 }
 
 function start(delivery: DmDelivery, entry: DmOutboxEntry): void {
   putDmOutboxEntry(entry);
-  const sending = deliver(delivery, entry);
-  holdTabLock(deliveryLock(entry.id), sending);
-  void sending.then(() => getDmOutboxEntry(entry.id) || sendAlong(delivery));
+  void deliver(delivery, entry).then(() => getDmOutboxEntry(entry.id) || sendAlong(delivery));
 }
 
 async function deliver(delivery: DmDelivery, entry: DmOutboxEntry): Promise<void> {
-  const end = noteDmUnderway(entry.id);
+  dmDeliveries.begin(entry.id);
   try {
     await deliverLetters(delivery, entry);
   } finally {
-    end();
+    dmDeliveries.end(entry.id);
   }
 }

@@ -13,11 +13,12 @@ import { sendLegacyLetter, watchLegacyOutbox } from '../legacy/legacy-outbox.ts'
 import { scanDm17Inbox } from '../inbox/scan-inbox.ts';
 import { closeConnections, Person } from '../person.fixture.ts';
 import { openGiftWrap } from '../protocol/open-gift-wrap.ts';
+import { loadDmRows } from '../store/conversation-list.ts';
 import { queryDm17Conversation } from '../store/conversation-rows.ts';
-import { countUnsentLetters } from './count-unsent.ts';
 import { dmOutboxReady, unsentLettersOf } from './dm-outbox.ts';
 import { discardLetters, retryLetters, watchDmOutbox } from './send-letters.ts';
 import type { DmDelivery } from './types.ts';
+import { countUnsentLetters, discardUnsentLetters } from './unsent-letters.ts';
 import { type DmWriter, writeDeletion, writeEdit, writeMessage, writeReaction } from './write-in-conversation.ts';
 
 let home: TestRelay;
@@ -76,11 +77,20 @@ test('a message arrives where the reader looks, then on the own devices', async 
   expect(addressedTo(home, me)).toHaveLength(2);
 });
 
-test('messages that leave in one moment keep their order', async () => {
-  const texts = ['one', 'two', 'three', 'four'];
+test('messages keep their order, however fast they are written', async () => {
+  const texts = Array.from({ length: 20 }, (_, at) => `${at}`);
   for (const text of texts) writeMessage(writerTo([ana]), text);
   await expect.poll(() => unsentTo(ana)).toEqual([]);
-  expect(await readBy(ana, me)).toEqual(texts);
+  // This one has not been drawn with the others yet.
+  writeMessage(writerTo([ana]), 'last');
+  await expect.poll(() => unsentTo(ana)).toEqual([]);
+  for (const [reader, other] of [
+    [ana, me],
+    [me, ana],
+  ] as const) {
+    expect(await readBy(reader, other)).toEqual([...texts, 'last']);
+    expect(await loadDmRows(reader.pubkey)).toMatchObject([{ latest: { content: 'last' } }]);
+  }
 });
 
 test('a message has not arrived while only the own relay has it, and is sent when the other is back', async () => {
@@ -114,6 +124,18 @@ test('messages that would be lost with the account are counted', async () => {
   const releases = [watchDmOutbox(writer.delivery), watchLegacyOutbox(writer.delivery, getEventStore())];
   await expect.poll(() => countUnsentLetters(me.pubkey)).toBe(0);
   for (const release of releases) release();
+});
+
+test('what was given up with a logout does not go out when the account comes back', async () => {
+  away.script({ down: true });
+  writeMessage(writerTo([ana]), 'better not');
+  sendLegacyLetter(me.delivery([ana]), getEventStore(), { peer: ana.pubkey, text: 'nor this', createdAt: 1 });
+  await expect.poll(() => statusTo(ana)).toEqual(['failed']);
+  await discardUnsentLetters(ana.pubkey);
+  expect(await countUnsentLetters(me.pubkey)).toBe(2);
+  await discardUnsentLetters(me.pubkey);
+  await reload();
+  expect(await countUnsentLetters(me.pubkey)).toBe(0);
 });
 
 test('a page that is closed while it sends loses and doubles nothing', async () => {

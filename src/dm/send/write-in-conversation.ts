@@ -1,14 +1,16 @@
 // What people write in a conversation. Each of these stands there at once, and is kept on the device until it has arrived.
+import { BoundedMap } from '#src/core/bounded-map.ts';
 import { BoundedSet } from '#src/core/bounded-set.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { DELETION_KIND, REACTION_KIND, TIMER_NOTICE_KIND } from '#src/core/nostr/kinds.ts';
+import type { CustomEmoji } from '#src/personal/emoji/custom-emojis.ts';
 import { expiresAtFor } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import { editDm17Message } from '../protocol/edit-message.ts';
 import { APP_UPDATE_KIND, PRIVATE_MESSAGE_KIND } from '../protocol/kinds.ts';
-import { arrivalTimeOf, buildDmRumor, dm17RowOf } from '../protocol/rumor.ts';
+import { arrivalTimeOf, buildDmRumor, dm17RowOf, placeInSecond } from '../protocol/rumor.ts';
 import {
   dm17DeletionTags,
   dm17ExternalContentTags,
@@ -17,7 +19,7 @@ import {
   dm17TimerTags,
 } from '../protocol/rumor-tags.ts';
 import { storeDm17Rows } from '../store/store-rows.ts';
-import type { AppUpdateInfo, Dm17RumorRow } from '../types.ts';
+import type { AppUpdateInfo, Dm17RumorRow, DmConversationKey } from '../types.ts';
 import { getDmOutboxEntry, unsentLettersOf } from './dm-outbox.ts';
 import { discardLetters, sendLetters } from './send-letters.ts';
 import type { DmDelivery } from './types.ts';
@@ -34,6 +36,8 @@ export interface DmWriter {
 /** Within this, the order of messages is worth more than their date. */
 const MAX_AHEAD_SECS = 5;
 const written = new BoundedSet<string>(100);
+/** The last message of each conversation: it may have arrived already, and not stand on the screen yet. */
+const lastWritten = new BoundedMap<DmConversationKey, Rumor>(100);
 
 export const writeMessage = (writer: DmWriter, content: string, extraTags: readonly string[][] = []): void =>
   write(writer, PRIVATE_MESSAGE_KIND, content, (peers, expiresAt) => dm17MessageTags(peers, { extraTags, expiresAt }));
@@ -69,8 +73,13 @@ export async function writeDeletion(writer: DmWriter, id: string, kind: number):
 export const writeTimer = (writer: DmWriter, seconds: number, lastSecs = 0): Promise<void> =>
   writeAtOnce(writer, TIMER_NOTICE_KIND, dm17TimerTags(writer.peers, seconds), Math.max(nowSeconds(), lastSecs + 1));
 
-export function writeEdit({ delivery, peers }: DmWriter, edited: Dm17RumorRow, content: string): void {
-  const { deletion, replacement } = editDm17Message(edited, peers, content);
+export function writeEdit(
+  { delivery, peers }: DmWriter,
+  edited: Dm17RumorRow,
+  content: string,
+  emojis: readonly CustomEmoji[] = [],
+): void {
+  const { deletion, replacement } = editDm17Message(edited, peers, content, emojis);
   sendLetters(delivery, { peers, rumors: [replacement, deletion], replaces: edited.rumorId });
 }
 
@@ -80,12 +89,25 @@ function write(
   content: string,
   tagsFor: (peers: readonly Pubkey[], expiresAt: number | undefined) => string[][],
 ): void {
+  const key = joinPeerKey(peers);
+  const last = lastWritten.get(key);
   // What leaves in the same moment as another message has not seen that one.
-  const unsent = unsentLettersOf(delivery.self, joinPeerKey(peers)).map(({ entry }) => entry.rumors[0]!.created_at);
-  const createdAt = dateAfter(Math.max(latest ? arrivalTimeOf(latest) : 0, ...unsent));
-  const tags = tagsFor(peers, expiresAtFor(kind, createdAt * 1000, lifetimeSecs));
+  const unsent = unsentLettersOf(delivery.self, key).map(({ entry }) => entry.rumors[0]!);
+  const own = last?.pubkey === delivery.self ? [...unsent, last] : unsent;
+  const createdAt = dateAfter(Math.max(latest ? arrivalTimeOf(latest) : 0, ...own.map(({ created_at: at }) => at)));
+  const tags = [
+    ...tagsFor(peers, expiresAtFor(kind, createdAt * 1000, lifetimeSecs)),
+    ...(createdAt >= nowSeconds() + MAX_AHEAD_SECS ? [['ms', `${placeAfter(own, createdAt)}`]] : []),
+  ];
   const rumor = newRumor({ kind, content, tags, createdAt, pubkey: delivery.self });
+  lastWritten.renew(key, rumor);
   sendLetters(delivery, { peers, rumors: [rumor], firstContact: !latest });
+}
+
+/** Whoever writes faster than messages can be dated apart has several of one second. */
+function placeAfter(others: readonly Rumor[], createdAt: number): number {
+  const places = others.flatMap((rumor) => (rumor.created_at === createdAt ? (placeInSecond(rumor) ?? 0) : []));
+  return Math.min(999, Math.max(-1, ...places) + 1);
 }
 
 /** What somebody writes twice in one second would have one id, and be one message. */

@@ -2,7 +2,6 @@ import { skipToken, useQuery } from '@tanstack/react-query';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
-import { dmPeerFollowsKey, dmPeerWroteKey } from '#src/core/names/dm-query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { FOLLOW_LIST_KIND, followListPubkeys } from '#src/accounts/lists/follows/follow-list.ts';
@@ -10,8 +9,13 @@ import { pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { LEGACY_MESSAGE_KIND } from '../legacy/legacy-messages.ts';
-import { countDm17Unread } from '../store/count-unread.ts';
+import { countDm17Unread } from '../read-marks/count-unread.ts';
 import { isDmSynced } from '../store/synced-marks.ts';
+
+/** Whether somebody follows an account. */
+const dmPeerFollowsKey = (pubkey = '', peer = '') => ['dm-call-peer-follows', pubkey, peer] as const;
+/** Whether they have ever written to it. */
+const dmPeerWroteKey = (pubkey = '', peer = '') => ['dm-call-peer-wrote', pubkey, peer] as const;
 
 export type CallLikelihood = 'likely' | 'unlikely' | 'unknown';
 

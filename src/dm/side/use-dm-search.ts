@@ -1,6 +1,5 @@
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import type { Rumor } from '#src/core/contracts/events.ts';
-import { dmSearchKey } from '#src/core/names/dm-query-keys.ts';
 import { DM_SCOPE } from '#src/core/names/wire-scopes.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
@@ -11,7 +10,11 @@ import { dmPeerOf } from '../legacy/legacy-messages.ts';
 import { searchDm17Messages } from '../store/search-messages.ts';
 import type { DmConversationKey } from '../types.ts';
 
+/** The messages that hold a text. */
+const dmSearchKey = (pubkey = '', text = '') => ['dm17', 'search', pubkey, text] as const;
+
 export interface DmSearchHit {
+  readonly id: string;
   readonly peer: DmConversationKey;
   readonly text: string;
   /** As its author says, in unix seconds. */
@@ -44,9 +47,11 @@ export function useDmSearch(query: string, nip04Events: readonly Rumor[]): Reado
     const peer = dmPeerOf(event, self);
     const plain = getDecryptedPlaintext(event.id);
     if (!peer || !plain?.toLowerCase().includes(wanted)) return [];
-    return [{ peer: joinPeerKey([peer]), text: plain, createdAt: event.created_at }];
+    return [{ id: event.id, peer: joinPeerKey([peer]), text: plain, createdAt: event.created_at }];
   });
-  const dm17 = found.map(({ content, createdAt, peers }) => ({ peer: joinPeerKey(peers), text: content, createdAt }));
+  const dm17 = found.map(({ content: text, createdAt, peers, rumorId: id }) => {
+    return { id, peer: joinPeerKey(peers), text, createdAt };
+  });
   const newest = new Map<DmConversationKey, DmSearchHit>();
   for (const hit of [...legacy, ...dm17]) {
     if (hit.createdAt > (newest.get(hit.peer)?.createdAt ?? -1)) newest.set(hit.peer, hit);

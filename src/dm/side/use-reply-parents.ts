@@ -1,13 +1,16 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
-import { dmReplyParentsKey } from '#src/core/names/dm-query-keys.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { unseenKeys } from '#src/chat/timeline/room/unseen-keys.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { splitPeerKey } from '../conversation-key.ts';
-import { fetchDm17RowsByIds } from '../store/conversation-rows.ts';
+import { findDm17Messages } from '../store/conversation-rows.ts';
 import { dm17Message } from '../transport/display-messages.ts';
 import type { DmConversationKey } from '../types.ts';
+
+/** Messages that others in a conversation answer. */
+const dmReplyParentsKey = (pubkey = '', conversation = '', ids: readonly string[] = []) =>
+  ['dm17', 'reply-parents', pubkey, conversation, ids.join(',')] as const;
 
 const STALE_MS = 30_000;
 const NONE: ReadonlyMap<string, TimelineMessage> = new Map();
@@ -25,11 +28,12 @@ export function useDm17ReplyParents(
     queryKey: dmReplyParentsKey(self, conversation, ids),
     queryFn:
       self && ids.length > 0
-        ? ({ signal }) => fetchDm17RowsByIds(self, splitPeerKey(conversation), ids, { signal })
+        ? async ({ signal }) => [...(await findDm17Messages(self, splitPeerKey(conversation), ids, { signal }))]
         : skipToken,
     staleTime: STALE_MS,
     placeholderData: (before, last) =>
       last?.queryKey[2] === self && last?.queryKey[3] === conversation ? before : undefined,
   });
-  return data?.length ? new Map(data.map((row) => [row.rumorId, dm17Message(row)])) : NONE;
+  // An answer names the message as it was then.
+  return data?.length ? new Map(data.map(([id, row]) => [id, { ...dm17Message(row), id }])) : NONE;
 }

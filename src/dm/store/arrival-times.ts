@@ -5,6 +5,7 @@ import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { dmArrivalPrefix } from '#src/core/names/kv-prefixes.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 import { joinPeerKey } from '../conversation-key.ts';
+import { editedAtOf } from '../protocol/changed-messages.ts';
 import { isMessageKind } from '../protocol/kinds.ts';
 import { arrivalTimeOf } from '../protocol/rumor.ts';
 import type { Dm17RumorRow } from '../types.ts';
@@ -64,12 +65,11 @@ export async function withArrivalTimes(
 
 /** `at` is when the row came. A changed message stands where the one stood that it replaces. */
 function attachArrivalTime(row: Dm17RumorRow, at: number | undefined): Dm17RumorRow {
-  if (at === undefined || row.arrivedAt !== undefined || !isMessageKind(row.kind) || isEdited(row)) return row;
+  if (at === undefined || row.arrivedAt !== undefined || !isMessageKind(row.kind) || editedAtOf(row) !== undefined)
+    return row;
   const arrived = { ...row, arrivedAt: at };
   return arrivalTimeOf(arrived) === row.createdAt ? row : arrived;
 }
-
-const isEdited = ({ tags }: Dm17RumorRow): boolean => tags.some(([name]) => name === 'edited');
 
 export async function attachStoredArrivalTimes(pubkey: Pubkey, rows: readonly Dm17RumorRow[]): Promise<Dm17RumorRow[]> {
   const known = mapOf(pubkey);

@@ -1,10 +1,11 @@
 // The list of conversations: one read for the newest message of each, whatever their number.
+import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrFilter } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import { DM17_MESSAGE_KINDS, isMessageKind } from '../protocol/kinds.ts';
-import { arrivalTimeOf, dm17RowOf, isLatest } from '../protocol/rumor.ts';
+import { arrivalTimeOf, dm17RowOf, isLatest, placeInSecond } from '../protocol/rumor.ts';
 import type { Dm17ConversationRow, Dm17RumorRow, DmConversationKey } from '../types.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { attachStoredArrivalTimes, loadArrivalTimes } from './arrival-times.ts';
@@ -47,9 +48,9 @@ async function readList(pubkey: Pubkey, { limit, signal }: ListOptions): Promise
   }
   const newest = [...latest.values()];
   const deleted = await deletedRumorIds(pubkey, newest, { signal });
-  const isGone = (row: Dm17RumorRow) => deleted.has(row.rumorId) || isExpired(row.tags);
+  const isGone = (row: Dm17RumorRow) => deleted.has(row.rumorId) || isExpired(row.tags, nowSeconds());
   // Behind one can lie any number of others, which hide what was written before them.
-  if (newest.some(({ tags }) => isExpired(tags))) throttledExpiryPurge(pubkey);
+  if (newest.some(({ tags }) => isExpired(tags, nowSeconds()))) throttledExpiryPurge(pubkey);
   const live = await Promise.all(newest.map(async (row) => (isGone(row) ? newestLive(pubkey, row, signal) : row)));
   const arrived = await attachStoredArrivalTimes(
     pubkey,
@@ -92,7 +93,9 @@ async function withLateMessages(
   signal: AbortSignal | undefined,
 ): Promise<readonly Dm17RumorRow[]> {
   const arrivals = await loadArrivalTimes(pubkey);
-  if (arrivals.size === 0) return newest;
+  // The store knows nothing of the order within a second.
+  const hidesOthers = (row: Dm17RumorRow) => arrivalTimeOf(row) < row.createdAt || placeInSecond(row) !== undefined;
+  if (arrivals.size === 0 && !newest.some(hidesOthers)) return newest;
   const byConversation = new Map<string, { readonly id: EventId; readonly at: number }[]>();
   for (const [id, { at, conv }] of arrivals) {
     const entries = byConversation.get(conv);
@@ -104,7 +107,7 @@ async function withLateMessages(
       const since = arrivalTimeOf(row);
       const late = (byConversation.get(joinPeerKey(row.peers)) ?? []).filter(({ at }) => at >= since);
       const filter = { kinds: DM17_MESSAGE_KINDS, since };
-      const hidden = since < row.createdAt ? await queryConversation(pubkey, row.peers, [filter], { signal }) : [];
+      const hidden = hidesOthers(row) ? await queryConversation(pubkey, row.peers, [filter], { signal }) : [];
       const ids = [...late.map(({ id }) => id), ...hidden.map(({ rumorId }) => rumorId)];
       const others = ids.filter((id) => id !== row.rumorId);
       const rows = await fetchDm17RowsByIds(pubkey, row.peers, others, { signal });

@@ -1,13 +1,16 @@
 // Reading one conversation from the device.
+import type { NostrFilter } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
-import { TIMER_NOTICE_KIND } from '#src/core/nostr/kinds.ts';
+import { DELETION_KIND, TIMER_NOTICE_KIND } from '#src/core/nostr/kinds.ts';
 import { disappearTimerOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { joinPeerKey } from '../conversation-key.ts';
+import { changedMessages } from '../protocol/changed-messages.ts';
 import { APP_UPDATE_KIND, DM17_MESSAGE_KINDS, DM17_ROW_KINDS } from '../protocol/kinds.ts';
+import { withoutDeleted } from '../protocol/without-deleted.ts';
 import type { Dm17RumorRow } from '../types.ts';
 import { attachStoredArrivalTimes, loadArrivalTimes } from './arrival-times.ts';
-import { deletedRumorIds, queryConversation } from './dm-store.ts';
+import { deletedRumorIds, dm17Store, liveRows, queryConversation } from './dm-store.ts';
 
 type Peers = readonly string[];
 
@@ -58,6 +61,50 @@ export async function fetchDm17RowsByIds(
   return attachStoredArrivalTimes(pubkey, live);
 }
 
+/** One message, in whichever conversation it was written, or what its author has changed it to. */
+export async function findDm17Message(
+  pubkey: Pubkey,
+  id: string,
+  options: QueryOptions = {},
+): Promise<Dm17RumorRow | undefined> {
+  const [row] = liveRows(await dm17Store(pubkey).query([{ kinds: DM17_MESSAGE_KINDS, ids: [id] }], options), pubkey);
+  return row && (await findDm17Messages(pubkey, row.peers, [id], options)).get(id);
+}
+
+/** By each id that still leads to a message: that message, or what its author has changed it to. */
+export async function findDm17Messages(
+  pubkey: Pubkey,
+  peers: Peers,
+  ids: readonly string[],
+  options: QueryOptions = {},
+): Promise<ReadonlyMap<string, Dm17RumorRow>> {
+  const read = (...filters: readonly NostrFilter[]) =>
+    filters.length > 0 ? queryConversation(pubkey, peers, filters, options) : [];
+  const wanted = [...new Set(ids)].filter(Boolean);
+  const named = wanted.length > 0 ? await read({ kinds: DM17_MESSAGE_KINDS, ids: wanted }) : [];
+  // What a message is changed to bears its date.
+  const messages = await read(
+    ...named.map(({ author, createdAt: at }) => ({
+      kinds: DM17_MESSAGE_KINDS,
+      authors: [author],
+      since: at,
+      until: at,
+    })),
+  );
+  const messageIds = messages.map(({ rumorId }) => rumorId);
+  const deletions = messageIds.length > 0 ? await read({ kinds: [DELETION_KIND], '#e': messageIds }) : [];
+  const rows = [...messages, ...deletions];
+  const changed = changedMessages(rows);
+  const live = await attachStoredArrivalTimes(pubkey, withoutDeleted(rows));
+  const byId = new Map<string, Dm17RumorRow>(live.map((row) => [row.rumorId, row]));
+  return new Map(
+    wanted.flatMap((id) => {
+      const row = byId.get(changed.get(id)?.rumorId ?? id);
+      return row ? [[id, row]] : [];
+    }),
+  );
+}
+
 /** How long messages stay, in seconds; nothing when nobody has said. */
 export async function readDm17Timer(
   pubkey: Pubkey,
@@ -68,7 +115,7 @@ export async function readDm17Timer(
   return newest && disappearTimerOf(newest);
 }
 
-/** What a mini-app's copies have told each other, oldest first. */
+/** What a mini-app's copies have told each other, oldest first. @later mini-apps */
 export async function queryDm17AppUpdates(
   pubkey: Pubkey,
   peers: Peers,

@@ -9,8 +9,8 @@ import { arrivalTimeOf, byArrival, dm17RowOf } from '../protocol/rumor.ts';
 import { Person } from '../person.fixture.ts';
 import type { Dm17ConversationRow, Dm17RumorRow } from '../types.ts';
 import { loadDmRows } from './conversation-list.ts';
-import { fetchDm17RowsByIds, queryDm17Conversation, readDm17Timer } from './conversation-rows.ts';
-import { countDm17Unread } from './count-unread.ts';
+import { fetchDm17RowsByIds, findDm17Message, queryDm17Conversation, readDm17Timer } from './conversation-rows.ts';
+import { countDm17Unread } from '../read-marks/count-unread.ts';
 import { mergeDm17ListRows } from './merge-list-rows.ts';
 import { purgeBlockedAuthorRows, purgeExpiredDmRows } from './purge-rows.ts';
 import { searchDm17Messages } from './search-messages.ts';
@@ -138,6 +138,18 @@ test('a conversation is found by its words, its ids and its timer', async () => 
   expect(contents(await searchDm17Messages(me.pubkey, 'boats', { allowedConversationKeys }))).toEqual(['boats again']);
   expect(await fetchDm17RowsByIds(me.pubkey, [bo.pubkey], [message.rumorId])).toEqual([]);
   expect(await readDm17Timer(me.pubkey, [ana.pubkey])).toBe(60);
+});
+
+test('an id leads to what its author has made of the message, in whichever conversation it stands', async () => {
+  const first = from(ana, [me, bo], { content: 'Boats leave at six', createdAt: NOW - 50 });
+  const second = from(ana, [me, bo], { content: 'At nine', createdAt: NOW - 50, tags: [['edited', `${NOW}`]] });
+  const other = from(ana, [me, bo], { content: 'Bring coats', createdAt: NOW - 50 });
+  await store(first, second, other);
+  expect(await findDm17Message(me.pubkey, first.rumorId)).toMatchObject({ content: 'Boats leave at six' });
+  await store(from(ana, [me, bo], { kind: 5, content: '', createdAt: NOW, tags: [['e', first.rumorId]] }));
+  expect(await findDm17Message(me.pubkey, first.rumorId)).toEqual(second);
+  await store(from(ana, [me, bo], { kind: 5, content: '', tags: [['e', second.rumorId]] }));
+  expect(await findDm17Message(me.pubkey, first.rumorId)).toBeUndefined();
 });
 
 test('what has expired is removed, and those who show it hear of it', async () => {

@@ -1,5 +1,6 @@
 // The private messages of an account, opened, in a part of the device database of their own. A message is stored once,
 // however many wraps have carried it.
+import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions, RumorStore } from '#src/core/contracts/store.ts';
@@ -45,7 +46,7 @@ export async function queryConversation(
 }
 
 export const liveRows = (rumors: readonly Rumor[], self: Pubkey): Dm17RumorRow[] =>
-  rumors.flatMap((rumor) => (isExpired(rumor.tags) ? [] : (dm17RowOf(rumor, self) ?? [])));
+  rumors.flatMap((rumor) => (isExpired(rumor.tags, nowSeconds()) ? [] : (dm17RowOf(rumor, self) ?? [])));
 
 /** Which of the rows their own authors have deleted. */
 export async function deletedRumorIds(

@@ -1,3 +1,4 @@
+import { nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { joinPeerKey } from '../conversation-key.ts';
@@ -15,7 +16,7 @@ export function mergeDm17ListRows(
   const byKey = new Map(list.map((entry) => [entry.key, entry]));
   let isChanged = false;
   for (const row of withoutDeleted(rows)) {
-    if (!isMessageKind(row.kind) || isExpired(row.tags)) continue;
+    if (!isMessageKind(row.kind) || isExpired(row.tags, nowSeconds())) continue;
     const key = joinPeerKey(row.peers);
     const known = byKey.get(key);
     const next = withMessage(known, row, pubkey);

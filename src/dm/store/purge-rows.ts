@@ -1,5 +1,5 @@
 // What leaves the store: because its time is over, or with a blocked author.
-import { steadyMs } from '#src/core/clock.ts';
+import { nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
@@ -31,7 +31,7 @@ export async function purgeExpiredDmRows(pubkey: Pubkey, options: QueryOptions =
   for (let page = 0; page < MAX_PAGES; page++) {
     const span = Number.isFinite(until) ? { until } : {};
     const rumors = await store.query([{ kinds: DM17_KINDS, ...span, limit: PAGE }], options);
-    expired.push(...rumors.filter(({ id, tags }) => !seen.has(id) && isExpired(tags)));
+    expired.push(...rumors.filter(({ id, tags }) => !seen.has(id) && isExpired(tags, nowSeconds())));
     for (const { id } of rumors) seen.add(id);
     const oldest = rumors.at(-1)?.created_at ?? until;
     if (rumors.length < PAGE || oldest >= until) break;

@@ -1,10 +1,11 @@
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import { redactEvent } from '#src/core/blocklist/redact-event.ts';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { DM_SCOPE, dmThreadScope } from '#src/core/names/wire-scopes.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
@@ -27,7 +28,7 @@ const arrivals = new Listeners<[pubkey: Pubkey, rows: readonly Dm17RumorRow[]]>(
  * that were not have to be fetched again.
  */
 export async function storeDm17Rows(pubkey: Pubkey, rows: readonly Dm17RumorRow[]): Promise<boolean> {
-  const kept = rows.filter(({ tags }) => !isExpired(tags)).flatMap(withoutBlocked);
+  const kept = rows.filter(({ tags }) => !isExpired(tags, nowSeconds())).flatMap(withoutBlocked);
   if (kept.length === 0) return true;
   const shown = kept.filter(({ rumorId }) => !isRemovedMessage(rumorId));
   for (const row of shown) writing.set(row.rumorId, { pubkey, row });

@@ -20,9 +20,12 @@ export function mergeProtocols(
   if (dm17.messages.length === 0) return legacy.messages;
   if (legacy.messages.length === 0) return dm17.messages;
   const floor = Math.max(readDownTo(legacy), readDownTo(dm17));
-  return [...legacy.messages, ...dm17.messages]
-    .filter(({ created_at, id }) => created_at >= floor || id === focusId)
-    .toSorted((a, b) => shownAt(a) - shownAt(b) || a.created_at - b.created_at || (a.id < b.id ? -1 : 1));
+  return (
+    [...legacy.messages, ...dm17.messages]
+      .filter(({ created_at, id }) => created_at >= floor || id === focusId)
+      // The sort is stable, and each side stands in its own order already.
+      .toSorted((a, b) => shownAt(a) - shownAt(b) || a.created_at - b.created_at)
+  );
 }
 
 const readDownTo = ({ hasMore, messages }: MergeSide): number =>

@@ -8,8 +8,8 @@ import type { Person } from '../person.fixture.ts';
 import { useDmCallPeerLikelihood } from '../side/use-call-likelihood.ts';
 import { useDmSearch } from '../side/use-dm-search.ts';
 import { useDm17ReplyParents } from '../side/use-reply-parents.ts';
-import { useHasUnreadDms } from '../side/use-has-unread-dms.ts';
-import { useDmTyping } from '../signals/use-typing.ts';
+import { useHasUnreadDms } from '../read-marks/use-has-unread-dms.ts';
+import { useDmTyping } from '../typing/use-typing.ts';
 import { useDmProtocolPref } from './use-dm-protocol-pref.ts';
 import { useDmTransport } from './use-dm-transport.ts';
 

@@ -1,4 +1,6 @@
-import type { TimelineEntry, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+import type { TimelineEntry } from '#src/chat/timeline/entries/types.ts';
+import type { TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+import type { DmFocus } from '../types.ts';
 
 export interface DmSendOptions {
   /** The person has agreed that messages of this conversation may go out the old way (NIP-04). */
@@ -10,6 +12,7 @@ export interface DmTransportControls {
   readonly transport: TimelineTransport;
   /** The messages, with notices of changes to how long messages stay. */
   readonly entries: readonly TimelineEntry[];
+  readonly focus: DmFocus;
   /** When the newest message came, in unix seconds; 0 when there is none. */
   readonly latestAt: number;
   /** Old-style messages are being fetched, and none is known yet. */

@@ -2,8 +2,8 @@ import { useState } from 'react';
 import { parseImetaTags } from '#src/core/profiles/imeta.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { disappearTimerOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
-import type { TimelineEntry, TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+import type { TimelineEntry } from '#src/chat/timeline/entries/types.ts';
+import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { splitPeerKey } from '../conversation-key.ts';
 import { useDm17Conversation } from '../conversation/use-dm17-conversation.ts';
 import { useNip04Thread } from '../legacy/use-nip04-thread.ts';
@@ -13,6 +13,7 @@ import type { Dm17RumorRow, DmConversationKey } from '../types.ts';
 import { DisplayMessages, dm17Message, nip04Message } from './display-messages.ts';
 import { LegacyFallbackRequired } from './legacy-fallback-required.ts';
 import { mergeProtocols } from './merge-protocols.ts';
+import { timerEntryOf } from './timer-entry.tsx';
 import type { DmTransportControls } from './types.ts';
 import { useDmProtocolPref } from './use-dm-protocol-pref.ts';
 import { useDmReactions } from './use-dm-reactions.ts';
@@ -60,7 +61,7 @@ export function useDmTransport(conversation: DmConversationKey, focusMessageId?:
     { messages: display.legacy.of(legacy.messages), hasMore: expected.legacy },
     { messages: display.dm17.of(dm17.messages), hasMore: expected.dm17 },
     shownAt,
-    focusMessageId,
+    dm17.focus.message?.rumorId ?? focusMessageId,
   );
   const latest = messages.at(-1);
   const statusOf = new Map(legacy.messages.map(({ id, status }) => [id, status]));
@@ -90,6 +91,7 @@ export function useDmTransport(conversation: DmConversationKey, focusMessageId?:
   return {
     transport,
     entries: entriesOf(messages, dm17.timerChanges, shownAt),
+    focus: dm17.focus,
     latestAt: latest ? shownAt(latest) : 0,
     syncing: legacy.syncing,
     disappearingTimer: dm17.timer,
@@ -131,11 +133,6 @@ function entriesOf(
     createdAt: shownAt(message),
     message,
   }));
-  const timers = timerChanges.flatMap((change): TimelineEntry[] => {
-    const seconds = disappearTimerOf(change);
-    if (seconds === undefined) return [];
-    const { author, rumorId } = change;
-    return [{ type: 'dm-timer', id: `dm-timer:${rumorId}`, createdAt: arrivalTimeOf(change), author, seconds }];
-  });
+  const timers = timerChanges.flatMap((change) => timerEntryOf(change) ?? []);
   return [...chat, ...timers].toSorted((a, b) => a.createdAt - b.createdAt);
 }

@@ -42,7 +42,7 @@ function pickTags({ title, artist, albumArtist, album, date, images = [] }: Meta
 const pictureBlob = ({ data, mimeType }: AttachedImage): Blob => new Blob([Uint8Array.from(data)], { type: mimeType });
 
 /** One line of text; nothing when it is empty. */
-export const cleanTagText = (text: string | undefined): string | undefined =>
+const cleanTagText = (text: string | undefined): string | undefined =>
   text
     // oxlint-disable-next-line no-control-regex
     ?.replace(/[\s\0-\x1f\x7f]+/g, ' ')

@@ -13,7 +13,7 @@ const CARD_EXTENSION_PREFIX = 'chara_ext-';
 /** The longest keyword of the format, with the zero behind it. */
 const PNG_KEYWORD_SCAN = 80;
 /** For cards of strangers. */
-export const MAX_CARD_CHUNK_BYTES = 4 * 2 ** 20;
+const MAX_CARD_CHUNK_BYTES = 4 * 2 ** 20;
 
 /** The card in a PNG, also in one that breaks off behind it. */
 export function readCharacterCard(
@@ -40,7 +40,7 @@ export const stripPngMetadataKeepCard = (bytes: Uint8Array): Bytes | undefined =
   });
 
 /** What a text in a PNG is about. */
-export function pngTextKeyword(bytes: Uint8Array, { type, dataStart, dataEnd }: PngChunk): string | undefined {
+function pngTextKeyword(bytes: Uint8Array, { type, dataStart, dataEnd }: PngChunk): string | undefined {
   if (type !== 'tEXt') return undefined;
   const length = bytes.subarray(dataStart, Math.min(dataEnd, dataStart + PNG_KEYWORD_SCAN)).indexOf(0);
   return length > 0 ? textAt(bytes, dataStart, length) : undefined;

@@ -92,7 +92,7 @@ export function parseCharacterCardJson(input: unknown): CharacterCard | undefine
   return describes.some((field) => field !== undefined) ? { spec: 'v1', ...named } : undefined;
 }
 
-export function parseCharacterBook(input: unknown): CharacterBook | undefined {
+function parseCharacterBook(input: unknown): CharacterBook | undefined {
   const book = valueOf(bookShape, input);
   return (
     book && {

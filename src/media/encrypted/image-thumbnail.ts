@@ -51,6 +51,7 @@ export async function encryptedImageThumbnail(
   }
 }
 
+/** @later calls */
 export async function thumbnailFromUrl(url: string | undefined): Promise<string | undefined> {
   if (!url) return undefined;
   try {

@@ -1,6 +1,7 @@
 'use no memo';
 
 import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
+import { useDrawableSrc } from '#src/core/media/use-opened-picture.ts';
 import { useMediaWithFallback } from '../sources/use-media-with-fallback.ts';
 
 /** What an image element can show; null until it is there. All who show it share one download. */
@@ -8,5 +9,5 @@ export function useDecryptedImage(image: EncryptedImageRef | undefined): string 
   const { url = '', key = '', nonce = '', hash } = image ?? {};
   const encryption = { algorithm: 'aes-gcm', key, nonce, ...(hash && { ox: hash }) };
   const { resolved } = useMediaWithFallback({ url, encryption });
-  return image && resolved.status === 'ready' ? resolved.src : null;
+  return useDrawableSrc(image && resolved.status === 'ready' ? resolved.src : undefined) ?? null;
 }

@@ -13,6 +13,7 @@ import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { lazyPart, wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
+import { PlainImage } from '../pictures/still-aware-image.tsx';
 import { downloadLocationText, saveBytesToDevice } from '../device/save-to-device.ts';
 import { TaskButton } from '../device/task-button.tsx';
 import { useMediaWithFallback } from '../sources/use-media-with-fallback.ts';
@@ -164,7 +165,9 @@ function ModelPicture({ url = '', file }: { readonly url: string | undefined; re
   if (!url || failed || resolved.status !== 'ready') {
     return <Box aria-hidden className="size-12 stroke-1 text-muted-foreground" />;
   }
-  return <img src={resolved.src} alt="" className="absolute inset-0 size-full object-contain" onError={onError} />;
+  return (
+    <PlainImage src={resolved.src} alt="" className="absolute inset-0 size-full object-contain" onError={onError} />
+  );
 }
 
 const keepInside = (event: SyntheticEvent): void => event.stopPropagation();

@@ -8,8 +8,8 @@ import { isMediaRevealed, subscribeMediaReveals } from './revealed-media.ts';
 export interface MediaHold {
   /** All media of this person waits. */
   media(pubkey: string): boolean;
-  /** This person's media at this address waits, because of the host. */
-  host(pubkey: string, url: string): boolean;
+  /** This person's media at this address waits, because of the host. No proxy stands before what is called directly. */
+  host(pubkey: string, url: string, isDirect?: boolean): boolean;
   /** Why media waits. */
   readonly mode: AppConfig['communityMediaAutoload'] | 'strangers';
 }
@@ -34,12 +34,15 @@ export const useIsMediaRevealed = (key: string | undefined): boolean =>
   );
 
 /** Answers for the addresses of one person's media, which the reader may have revealed under `key`. */
-export function useMediaHostHold(pubkey: string | undefined, key: string | undefined): (url: string) => boolean {
+export function useMediaHostHold(
+  pubkey: string | undefined,
+  key: string | undefined,
+): (url: string, isDirect?: boolean) => boolean {
   const hold = useContext(MediaHoldContext);
   const isHeld = useIsMediaHeld(pubkey);
   const isRevealed = useIsMediaRevealed(key);
   if (!pubkey || isRevealed) return holdsNone;
-  return isHeld ? holdsAll : (url) => !!hold?.host(pubkey, url);
+  return isHeld ? holdsAll : (url, isDirect) => !!hold?.host(pubkey, url, isDirect);
 }
 
 const holdsNone = () => false;

@@ -1,10 +1,11 @@
 // What the reader has asked to see although its author's media is held back. It lasts until the page closes.
 import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 
 /** Ids of messages. */
 const revealed = new Set<string>();
-const listeners = new Set<() => void>();
+const changes = new Listeners();
 
 export const isMediaRevealed = (key: string | undefined): boolean => !!key && revealed.has(key);
 
@@ -15,11 +16,7 @@ export function revealMedia(key: string): void {
   notify();
 }
 
-export function subscribeMediaReveals(listener: () => void): Release {
-  const own = () => listener();
-  listeners.add(own);
-  return () => void listeners.delete(own);
-}
+export const subscribeMediaReveals = (listener: () => void): Release => changes.subscribe(listener);
 
 export function clearRevealedMedia(): void {
   revealed.clear();
@@ -27,5 +24,5 @@ export function clearRevealedMedia(): void {
 }
 
 function notify(): void {
-  for (const listener of listeners) listener();
+  changes.notify();
 }

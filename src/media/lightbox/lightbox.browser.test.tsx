@@ -4,16 +4,17 @@ import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { rememberAttachmentBlob } from '#src/core/media/attachment-urls.ts';
+import { paintPicture } from '#src/core/media/painted-picture.fixture.ts';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
 import { Lightbox } from './lightbox.tsx';
 
-const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="400" height="300"><path d="M0 0h400v300H0z"/></svg>';
+const PICTURE = await paintPicture(400, 300);
 const media = ['a', 'b', 'c'].map((name, index) => ({
-  url: `https://pictures.example/${name}.svg`,
+  url: `https://pictures.example/${name}.png`,
   alt: name,
   spoiler: index !== 1,
 }));
-for (const { url } of media) rememberAttachmentBlob(url, undefined, new Blob([PICTURE], { type: 'image/svg+xml' }));
+for (const { url } of media) rememberAttachmentBlob(url, undefined, PICTURE);
 
 async function openViewer(first: number) {
   const onClose = vi.fn<() => void>();

@@ -6,7 +6,8 @@ import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useOverlayBackHandler } from '#src/shell/gestures/back-stack.ts';
+import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
+import { useCover } from '#src/shell/gestures/covers.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { canShareFiles } from '../device/can-share.ts';
@@ -50,6 +51,7 @@ export interface LightboxProps {
 /** Pictures over the whole page, one at a time. Back, Escape and a click beside the picture close it. */
 export function Lightbox({ media, currentIndex, onClose, onNext, onPrev, className }: LightboxProps) {
   const { formatMessage } = useAppIntl();
+  useCover();
   const goOn = currentIndex < media.length - 1 ? onNext : undefined;
   const goBack = currentIndex > 0 ? onPrev : undefined;
   const swipe = useSwipe(currentIndex, { onClose, onNext: goOn, onPrevious: goBack });
@@ -60,10 +62,14 @@ export function Lightbox({ media, currentIndex, onClose, onNext, onPrev, classNa
     event.preventDefault();
     if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
   };
-  useOverlayBackHandler(() => {
-    onClose();
-    return true;
-  });
+  useAndroidBack(
+    () => {
+      onClose();
+      return true;
+    },
+    true,
+    'overlay',
+  );
   const item = media[currentIndex];
   const isCovered = item?.spoiler === true && !revealed.includes(item.url);
   const onKeyDown = ({ key, target }: KeyboardEvent) => {

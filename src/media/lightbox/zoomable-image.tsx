@@ -26,7 +26,7 @@ interface ZoomableImageProps {
 
 /** One picture, as large as the screen lets it be, and larger when somebody wants to see more of it. */
 export function ZoomableImage({ item, isCurrent }: ZoomableImageProps) {
-  const { resolved, failed, onError, fallbackProps } = useMediaWithFallback(item);
+  const { resolved, failed, onError, drawing, fallbackProps } = useMediaWithFallback(item);
   const [loadedSrc, setLoadedSrc] = useState<string>();
   const zoom = useZoom(isCurrent);
   if (failed) return <MediaFallback kind="image" {...fallbackProps} />;
@@ -44,6 +44,7 @@ export function ZoomableImage({ item, isCurrent }: ZoomableImageProps) {
         {src && (
           <StillAwareImage
             src={src}
+            {...drawing}
             alt={item.alt ?? ''}
             draggable={false}
             className={cn(

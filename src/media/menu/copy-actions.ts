@@ -21,7 +21,7 @@ const copy = async (text: string) => (await loadCopying()).copyOrTell(text);
 const COPY_URL = 'data-copy-url';
 const COPIED_PROTOCOLS = ['http:', 'https:', 'mailto:'];
 
-export function linkCopyActions(target: EventTarget | null): MenuAction[] | undefined {
+function linkCopyActions(target: EventTarget | null): MenuAction[] | undefined {
   const link = target instanceof Element ? target.closest(`a[href], [${COPY_URL}]`) : null;
   const url = link?.getAttribute(COPY_URL) ?? link?.getAttribute('href') ?? '';
   const protocol = parseUrl(url)?.protocol ?? '';
@@ -38,7 +38,7 @@ export function linkCopyActions(target: EventTarget | null): MenuAction[] | unde
 }
 
 /** Offered when any of the selected text lies in the element; all of it is copied. */
-export function selectionCopyActions(element: Element): MenuAction[] | undefined {
+function selectionCopyActions(element: Element): MenuAction[] | undefined {
   const selection = element.ownerDocument.getSelection();
   if (!selection || selection.isCollapsed) return undefined;
   const ranges = Array.from({ length: selection.rangeCount }, (_, index) => selection.getRangeAt(index));

@@ -1,6 +1,7 @@
 import '#src/styles/styles.css';
 import { afterEach, expect, test, vi } from 'vitest';
 import { render } from 'vitest-browser-react';
+import { paintPicture } from '#src/core/media/painted-picture.fixture.ts';
 import { setReduceEffects } from '#src/shell/gestures/reduced-effects.ts';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
 import { CustomEmojiImage } from './custom-emoji-image.tsx';
@@ -12,12 +13,6 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-async function drawPicture(edge: number): Promise<Blob> {
-  const canvas = new OffscreenCanvas(edge, edge);
-  canvas.getContext('2d')?.fillRect(0, 0, edge, edge);
-  return canvas.convertToBlob({ type: 'image/png' });
-}
-
 const show = (urls: readonly string[]) =>
   render(
     <AppProvider storageKey="emoji-test">
@@ -28,7 +23,7 @@ const show = (urls: readonly string[]) =>
   );
 
 test('a large picture is fetched once and shown as a small copy', async () => {
-  const picture = await drawPicture(512);
+  const picture = await paintPicture(512, 512);
   const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response(picture));
   const { container } = await show(['https://a.example/large.png', 'https://a.example/large.png']);
   await vi.waitFor(() => expect(container.querySelectorAll('img')).toHaveLength(2));

@@ -1,5 +1,6 @@
 // A moving picture as small frames in memory. Every canvas that shows it follows the same clock.
 import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { smallerSize } from './smaller-size.ts';
 
 const MAX_FRAMES = 400;
@@ -7,8 +8,6 @@ const MAX_BYTES = 16 * 2 ** 20;
 /** Browsers show frames that ask for less as long as this. */
 const SHORTEST_FRAME_MS = 10;
 const USUAL_FRAME_MS = 100;
-
-type DrawFrame = (frame: ImageBitmap) => void;
 
 export interface AnimationFrames {
   readonly width: number;
@@ -24,7 +23,7 @@ export class DecodedAnimation {
   readonly width: number;
   readonly height: number;
   readonly #source: AnimationFrames;
-  readonly #watchers = new Set<DrawFrame>();
+  readonly #watchers = new Listeners<[frame: ImageBitmap]>();
   #at = 0;
   #plays = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -40,26 +39,20 @@ export class DecodedAnimation {
   }
 
   /** Draws the present frame at once. The animation rests, and keeps its place, while nobody watches. */
-  watch(draw: DrawFrame): Release {
-    const own: DrawFrame = (frame) => draw(frame);
-    this.#watchers.add(own);
-    this.#show(own);
+  watch(draw: (frame: ImageBitmap) => void): Release {
+    const release = this.#watchers.subscribe(draw);
+    const frame = this.#source.frames[this.#at];
+    if (frame) draw(frame);
     if (this.#timer === undefined) this.#plan();
     return () => {
-      this.#watchers.delete(own);
+      release();
       if (this.#watchers.size === 0) this.#rest();
     };
   }
 
   close(): void {
     this.#rest();
-    this.#watchers.clear();
     for (const frame of this.#source.frames) frame.close();
-  }
-
-  #show(draw: DrawFrame): void {
-    const frame = this.#source.frames[this.#at];
-    if (frame) draw(frame);
   }
 
   #plan(): void {
@@ -70,7 +63,7 @@ export class DecodedAnimation {
       const next = (this.#at + 1) % frames.length;
       if (next === 0 && ++this.#plays > repetitions) return; // It ends on its last frame.
       this.#at = next;
-      for (const draw of this.#watchers) this.#show(draw);
+      this.#watchers.notify(frames[next]!);
       this.#plan();
     }, durations[this.#at]);
   }

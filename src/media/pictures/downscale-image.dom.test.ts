@@ -1,12 +1,13 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { downscaleImage, forgetClosedHosts } from './downscale-image.ts';
+import { forgetSilentHosts } from '#src/core/media/open-picture.ts';
+import { downscaleImage } from './downscale-image.ts';
 
 vi.mock('#src/shell/ui/people/canvas-readback.ts', () => ({ isCanvasReadbackReliable: () => true }));
 
 afterEach(() => {
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
-  forgetClosedHosts();
+  forgetSilentHosts();
 });
 
 it("doesn't let a server that never answers hold up the pictures of others", async () => {

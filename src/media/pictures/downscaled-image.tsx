@@ -3,7 +3,7 @@
 import { useEffect, useRef, useState, type SyntheticEvent } from 'react';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
-import { COPY_OF } from './downscale-cache.ts';
+import { canDownscale, COPY_OF } from './downscale-cache.ts';
 import { StillAwareImage, type ImageProps } from './still-aware-image.tsx';
 import { useDownscaledImage } from './use-downscaled-image.ts';
 import { whenNear } from './when-near.ts';
@@ -52,7 +52,16 @@ export function DownscaledImage({ src, [COPY_OF]: address = src, ...props }: Dow
     );
   }
   const measured = (image: HTMLImageElement | null) => void (place.current = image);
-  return <StillAwareImage {...props} ref={measured} src={shownSrc} {...{ [COPY_OF]: address }} />;
+  return (
+    <StillAwareImage
+      {...props}
+      ref={measured}
+      src={shownSrc}
+      // What has no copy yet is the first look of the page, which was drawn from one.
+      isOpened={canDownscale()}
+      {...{ [COPY_OF]: address }}
+    />
+  );
 }
 
 /** For `DrawImageContext`, so that avatars are small copies as well. */

@@ -1,8 +1,15 @@
 import { useSyncExternalStore } from 'react';
 import { useStillMediaPreference } from '#src/shell/gestures/reduced-effects.ts';
 import type { DecodedAnimation } from './decoded-animation.ts';
-import { holdCopy, peekCopy, peekFirstLook, type CopyState } from './downscale-cache.ts';
-import { canDownscale, type CopyRequest } from './downscale-image.ts';
+import { UNDRAWABLE } from './still-aware-image.tsx';
+import {
+  canDownscale,
+  holdCopy,
+  peekCopy,
+  peekFirstLook,
+  type CopyRequest,
+  type CopyState,
+} from './downscale-cache.ts';
 
 /** Few sizes, so that many places share a copy. */
 const SIZES = [64, 128, 256, 512] as const;
@@ -34,8 +41,8 @@ export function useDownscaledImage(url: string | undefined, edge: number, addres
     const firstLook = peekFirstLook(address);
     return { src: firstLook, pending: firstLook === undefined };
   }
-  if (copy === undefined || typeof copy === 'string') return { src: copy ?? url, pending: false };
-  return { src: url, animation: copy, pending: false };
+  if (!copy) return { src: UNDRAWABLE, pending: false };
+  return 'src' in copy ? { src: copy.src, pending: false } : { src: url, animation: copy, pending: false };
 }
 
 function copySizeFor(edge: number, pixelRatio = globalThis.devicePixelRatio || 1): number {

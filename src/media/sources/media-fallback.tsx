@@ -1,4 +1,4 @@
-import { ExternalLink, ImageOff, LockOpen, RotateCw } from 'lucide-react';
+import { ExternalLink, Image, ImageOff, LockOpen, RotateCw } from 'lucide-react';
 import type { MouseEvent, SyntheticEvent } from 'react';
 import { formatByteSize } from '#src/core/media/file-names.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
@@ -41,6 +41,8 @@ const MESSAGES = messageDescriptorMap({
       '{kind, select, image {Decrypt image anyway} video {Decrypt video anyway} audio {Decrypt audio anyway} gif {Decrypt GIF anyway} other {Decrypt media anyway}}',
   },
   decryptAnyway: { id: 'mediaFallback.decryptAnyway', defaultMessage: 'Decrypt anyway' },
+  showLabel: { id: 'mediaFallback.showLabel', defaultMessage: 'Show the large image' },
+  showAnyway: { id: 'mediaFallback.showAnyway', defaultMessage: 'Show anyway' },
   openInNewTab: { id: 'mediaFallback.openInNewTab', defaultMessage: 'Open in a new tab' },
 });
 
@@ -53,23 +55,26 @@ export interface MediaFallbackProps extends MediaFallbackState {
 
 /** Stands for media that can't be shown, or that is too large to be opened unasked. */
 export function MediaFallback({ kind = 'other', compact = false, className, ...state }: MediaFallbackProps) {
-  const { url, onRetry, oversized, onDecryptAnyway } = state;
+  const { url, onRetry, oversized, dimensions, onOpenAnyway } = state;
   const { formatMessage } = useAppIntl();
-  const size = formatByteSize(oversized);
-  const isOversized = oversized !== undefined && onDecryptAnyway !== undefined;
+  const size = dimensions ?? formatByteSize(oversized);
+  const isOversized = (dimensions ?? oversized) !== undefined && onOpenAnyway !== undefined;
+  const isOpened = dimensions !== undefined;
   const act = (event: MouseEvent) => {
     swallow(event);
-    if (isOversized) onDecryptAnyway();
+    if (isOversized) onOpenAnyway();
     else onRetry();
   };
-  const label = formatMessage(isOversized ? MESSAGES.decryptLabel : MESSAGES.retryLabel, { kind });
-  const Icon = isOversized ? LockOpen : RotateCw;
+  const openLabel = isOpened ? MESSAGES.showLabel : MESSAGES.decryptLabel;
+  const openTitle = isOpened ? MESSAGES.showLabel : MESSAGES.oversizedTitle;
+  const label = formatMessage(isOversized ? openLabel : MESSAGES.retryLabel, { kind });
+  const Icon = isOversized ? (isOpened ? Image : LockOpen) : RotateCw;
   if (compact) {
     return (
       <button
         type="button"
         aria-label={label}
-        data-tip={formatMessage(isOversized ? MESSAGES.oversizedTitle : MESSAGES.unavailableTitle, { kind, size })}
+        data-tip={formatMessage(isOversized ? openTitle : MESSAGES.unavailableTitle, { kind, size })}
         className={cn(
           'grid size-full place-content-center justify-items-center gap-1 bg-wash text-xs text-muted-foreground -outline-offset-2',
           className,
@@ -95,7 +100,7 @@ export function MediaFallback({ kind = 'other', compact = false, className, ...s
       {formatMessage(isOversized ? MESSAGES.oversized : MESSAGES.unavailable, { kind, size })}
       {isOversized ? (
         <Button size="small" variant="ghost" onClick={act}>
-          {formatMessage(MESSAGES.decryptAnyway)}
+          {formatMessage(isOpened ? MESSAGES.showAnyway : MESSAGES.decryptAnyway)}
         </Button>
       ) : (
         <>

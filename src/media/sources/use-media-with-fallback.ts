@@ -4,8 +4,10 @@ import { useState } from 'react';
 import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
 import { LARGE_ATTACHMENT_BYTES } from '#src/core/media/attachment-download.ts';
 import { cachedAttachmentUrl } from '#src/core/media/attachment-urls.ts';
+import { DEFAULT_MEDIA_PROXY, proxyMediaUrl } from '#src/core/media/media-proxies.ts';
 import { useMediaSources, useSourceFallback } from '#src/core/media/use-source-fallback.ts';
 import { useMediaSource, type MediaState } from '#src/shell/ui/people/use-media-source.ts';
+import type { ImageProps } from '../pictures/still-aware-image.tsx';
 import { useIsVelkMediaUrl } from '#src/shell/ui/people/velk-media.ts';
 
 export interface MediaItem {
@@ -20,13 +22,18 @@ export interface MediaFallbackState {
   readonly onRetry: () => void;
   /** Bytes of an encrypted file that waits for the reader's consent. */
   readonly oversized?: number | undefined;
-  readonly onDecryptAnyway?: (() => void) | undefined;
+  /** Width and height of a picture that waits for it. */
+  readonly dimensions?: string | undefined;
+  /** For what waits for consent. */
+  readonly onOpenAnyway?: (() => void) | undefined;
 }
 
 export interface MediaWithFallback {
   readonly resolved: MediaState;
   /** For the element: the present address doesn't load. */
   readonly onError: () => void;
+  /** For the element of a picture. */
+  readonly drawing: Pick<ImageProps, 'isWanted' | 'onTooLarge'>;
   readonly failed: boolean;
   readonly reset: () => void;
   /** For `MediaFallback`. */
@@ -39,8 +46,12 @@ export function useMediaWithFallback({ url, fallbacks, encryption, mime }: Media
   // Servers that ask for the reader's own signature are never asked through a proxy.
   const bypass = useIsVelkMediaUrl(url) && !isEncrypted;
   const { sources } = useMediaSources(url, fallbacks, { bypass });
-  const walk = useSourceFallback(isEncrypted ? sources.slice(0, 1) : sources);
+  const [retriedUrl, setRetriedUrl] = useState<string>();
+  // Some servers let no page read their pictures. Whoever asks again gets them through the proxy of this deployment.
+  const proxied = retriedUrl === url && !bypass ? sources.map((each) => proxyMediaUrl(each, DEFAULT_MEDIA_PROXY)) : [];
+  const walk = useSourceFallback(isEncrypted ? sources.slice(0, 1) : [...new Set([...sources, ...proxied])]);
   const [consentedUrl, setConsentedUrl] = useState<string>();
+  const [large, setLarge] = useState<{ readonly url: string; readonly dimensions: string }>();
 
   // What this device has opened already lies under the item's own address.
   const source = isEncrypted && cachedAttachmentUrl(url, encryption) ? url : walk.src;
@@ -55,21 +66,26 @@ export function useMediaWithFallback({ url, fallbacks, encryption, mime }: Media
   // The server has sent another file, or none.
   if (!isEncrypted && resolved.status === 'error' && !walk.failed) walk.advance();
   const oversized = resolved.status === 'oversized' ? resolved.byteSize : undefined;
+  const isWanted = consentedUrl === url;
+  const dimensions = large?.url === url && !isWanted ? large.dimensions : undefined;
   const reset = () => {
     setConsentedUrl(undefined);
+    setRetriedUrl(url);
     walk.reset();
   };
   return {
     resolved,
     onError: walk.advance,
+    drawing: { isWanted, onTooLarge: (size) => setLarge({ url, dimensions: size }) },
     // No source at all: the address leads into a private network.
-    failed: !source || walk.failed || resolved.status === 'error' || oversized !== undefined,
+    failed: !source || walk.failed || resolved.status === 'error' || (oversized ?? dimensions) !== undefined,
     reset,
     fallbackProps: {
       url,
       onRetry: reset,
       oversized,
-      onDecryptAnyway: oversized === undefined ? undefined : () => setConsentedUrl(url),
+      dimensions,
+      onOpenAnyway: () => setConsentedUrl(url),
     },
   };
 }

@@ -6,7 +6,7 @@ import type { Signer } from '#src/core/contracts/signer.ts';
 import { REVOKE_DELAY_MS } from '#src/core/media/media-cache.ts';
 import { safeBlobType } from '#src/core/media/safe-blob-type.ts';
 import { abortable } from '#src/core/relay/abortable.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { registerVelkMedia } from '#src/shell/ui/people/velk-media.ts';
 
@@ -28,7 +28,7 @@ export function markVelkHost(relayUrl: string): void {
   hostsChanged.notify();
 }
 
-export function isVelkMediaUrl(address: string): boolean {
+function isVelkMediaUrl(address: string): boolean {
   const url = parseUrl(address);
   return url !== undefined && hosts.has(url.host) && MEDIA_PATH.test(url.pathname);
 }

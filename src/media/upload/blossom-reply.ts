@@ -65,7 +65,7 @@ export const fixDoubledScheme = (url: string): string =>
   url.replace(/^https?:\/\/(https?):?\/\//i, (_, scheme: string) => `${scheme.toLowerCase()}://`);
 
 /** With its dot. A name that only begins with one has none. */
-export const fileExtensionOf = (name: string): string =>
+const fileExtensionOf = (name: string): string =>
   name.lastIndexOf('.') > 0 ? name.slice(name.lastIndexOf('.')).toLowerCase() : '';
 
 function appendExtensionIfMissing(address: string, extension: string): string {

@@ -13,13 +13,14 @@ import { messageVideoBox } from './video-box.ts';
 import { VIDEO_MESSAGES } from './video-controls.tsx';
 import type { VideoPlayerProps } from './video-player.tsx';
 
-/** A moving picture that was sent as a film. Readers who want pictures to stand still start it themselves. */
+/** A moving picture that was sent as a film. It plays by itself, but for readers who want pictures to stand still. */
 export function GifClip({ src: url, dim, blurhash, mime, encryption, fallbacks, alt, spoiler }: VideoPlayerProps) {
   const { formatMessage } = useAppIntl();
   const isStill = useStillMedia();
   const { resolved, failed, onError, fallbackProps } = useMediaWithFallback({ url, mime, encryption, fallbacks });
   const [video, setVideo] = useState<HTMLVideoElement | null>(null);
   const [isRevealed, setIsRevealed] = useState(false);
+  const [isStopped, setIsStopped] = useState(false);
   const isPlaying = useIsPlaying(video);
   const isCovered = spoiler === true && !isRevealed;
   useEffect(() => {
@@ -52,7 +53,8 @@ export function GifClip({ src: url, dim, blurhash, mime, encryption, fallbacks, 
           onPointerLeave={byMouse((clip) => clip.pause())}
           onClick={(event) => {
             event.stopPropagation();
-            if (isStill && video) togglePlaying(video);
+            setIsStopped(isPlaying);
+            if (video) togglePlaying(video);
           }}
         >
           <video
@@ -66,7 +68,7 @@ export function GifClip({ src: url, dim, blurhash, mime, encryption, fallbacks, 
             className="absolute inset-0 size-full object-cover"
             onError={onError}
           />
-          {isStill && !isPlaying && (
+          {(isStill || isStopped) && !isPlaying && (
             <span className="absolute inset-0 m-auto grid size-10 place-items-center rounded-full bg-black/60 text-white">
               <Play aria-hidden className="size-4 fill-current" />
             </span>

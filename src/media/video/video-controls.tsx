@@ -44,7 +44,7 @@ export function VideoControls({ video, isShown, isFullscreen, onFullscreen }: Vi
       onPointerDown={(event) => event.stopPropagation()}
       className={cn(
         'absolute inset-x-0 bottom-0 bg-linear-to-t from-black/75 to-transparent px-2 pt-6 pb-1 transition-opacity focus-within:opacity-100',
-        !isShown && 'opacity-0',
+        !isShown && 'opacity-0 not-focus-within:pointer-events-none',
         isFullscreen &&
           'pb-[calc(env(safe-area-inset-bottom)+0.5rem)] touch:pb-[calc(env(safe-area-inset-bottom)+2rem)]',
       )}

@@ -48,6 +48,26 @@ test('a film is played, made louder and quieter, and stopped by keys alone', asy
   expect(film.paused).toBe(true);
 });
 
+test('hidden controls of a film are not in the way of a finger', async () => {
+  const { screen, video } = await show({ dim: '640x360' });
+  const film = await video();
+  await screen.getByRole('button', { name: 'Play' }).click();
+  await expect.element(screen.getByRole('button', { name: 'Mute' })).toBeVisible();
+  const { left, top } = screen.getByRole('button', { name: 'Mute' }).element().getBoundingClientRect();
+  (document.activeElement as HTMLElement).blur();
+  await expect.poll(() => document.elementFromPoint(left + 5, top + 5)).toBe(film);
+});
+
+test('a clip without sound stops when somebody wants that, and goes on', async () => {
+  const { screen, video } = await show({ gif: true });
+  const clip = await video();
+  await vi.waitFor(() => expect(clip.paused).toBe(false));
+  await screen.getByRole('button', { name: 'Pause' }).click();
+  expect(clip.paused).toBe(true);
+  await screen.getByRole('button', { name: 'Play' }).click();
+  await vi.waitFor(() => expect(clip.paused).toBe(false));
+});
+
 test('nothing below a film moves when it tells how large it is, or that it is not there', async () => {
   const { screen, video } = await show({ src: UNKNOWN_FILM });
   const placeBelow = () => screen.getByText('below').element().getBoundingClientRect().top;
@@ -76,7 +96,7 @@ test('a covered film plays only after it was uncovered', async () => {
 test('in the viewer the arrow keys belong to the film that has the focus, and it stops when one goes on', async () => {
   const media = [
     { url: FILM, mime: 'video/mp4' },
-    { url: 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>', alt: 'dot' },
+    { url: 'https://pictures.example/dot.png', alt: 'dot' },
   ];
   const onNext = vi.fn<() => void>();
   const viewer = (index: number) => (

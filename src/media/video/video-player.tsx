@@ -6,6 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { PlainImage } from '../pictures/still-aware-image.tsx';
 import { canShareFiles } from '../device/can-share.ts';
 import { MEDIA_ACTION_MESSAGES, saveMedia, shareMedia } from '../device/media-actions.ts';
 import { TaskButton } from '../device/task-button.tsx';
@@ -181,7 +182,7 @@ function Film(props: Omit<VideoPlayerProps, 'gif'>) {
         />
       )}
       {poster && !hasStarted && (
-        <img
+        <PlainImage
           src={poster}
           alt=""
           className={cn(
@@ -213,7 +214,7 @@ function Film(props: Omit<VideoPlayerProps, 'gif'>) {
           className={cn(
             ON_FILM,
             'absolute! top-2 right-2 bg-black/50! transition-opacity focus-visible:opacity-100',
-            hasStarted && !controls.areShown && 'opacity-0',
+            hasStarted && !controls.areShown && 'pointer-events-none opacity-0',
           )}
         />
       )}

@@ -3,7 +3,7 @@ import { isAndroid } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { NATIVE_INTENT_KEY } from '#src/core/names/storage-keys.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { notificationService } from './service-plugin.ts';
 
 export type NativeEnablement = 'unknown' | 'enabled' | 'disabled';

@@ -1,7 +1,7 @@
 // How the Android app's service is doing. It is asked while somebody may be looking at the app.
 import { every } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { setIdleEnabled } from '#src/core/sync/idle.ts';
 import type { NativeHealth } from '../settings/native-notifications.ts';
 import { notificationService } from './service-plugin.ts';

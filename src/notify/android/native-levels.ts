@@ -9,7 +9,7 @@ const PREFIX = tavrineChannelReadKey('');
 
 /** What was chosen for communities and their channels, also for those that the service hears of later. */
 export function nativeLevels(settings: LevelSettings): NativeLevels {
-  const { allGroupMessages, mentions } = settings.pushPrefs;
+  const { allGroupMessages, mentions, reactions, replies } = settings.pushPrefs;
   const communities: Record<string, NotifLevel> = {};
   const channels: Record<string, NotifLevel> = {};
   const chosen = [...effectiveNotifLevels(settings)].toSorted(([a], [b]) => (a < b ? -1 : 1));
@@ -19,5 +19,7 @@ export function nativeLevels(settings: LevelSettings): NativeLevels {
     if (channel) channels[`${community}:${channel}`] = level;
     else communities[community] = level;
   }
-  return { default: allGroupMessages ? 'all' : mentions ? 'mentions' : 'nothing', communities, channels };
+  // The service has the same preferences, and tells mentions from replies and reactions by them.
+  const isAnyMeant = mentions || replies || reactions;
+  return { default: allGroupMessages ? 'all' : isAnyMeant ? 'mentions' : 'nothing', communities, channels };
 }

@@ -8,7 +8,6 @@ import { useSettings } from '#src/core/config/use-setting.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { useCommunityMediaPolicy } from '#src/core/media/use-media-policy.ts';
-import { gitAnnouncementsKey } from '#src/core/names/later-query-keys.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { baseLanguage } from '#src/i18n/languages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -34,6 +33,10 @@ import {
   sendNativeConfig,
   stoppedConfig,
 } from './send-native-config.ts';
+
+/** The announcements of the repositories that are attached to channels. */
+const gitAnnouncementsKey = (addresses: readonly string[]) =>
+  ['native-notifications', 'git-announcements', addresses.join('|')] as const;
 
 const ANNOUNCEMENTS_STALE_MS = 30_000;
 const MAX_ANNOUNCEMENTS = 1_000;

@@ -3,7 +3,6 @@ import { clockOffsetMs } from '#src/core/clock.ts';
 import { compareTexts } from '#src/core/compare-texts.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
-import { messageExpirationSeconds } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
 import { channelGitRepositories } from '#src/community/protocol/rules/channel-git.ts';
 import {
@@ -12,6 +11,7 @@ import {
   channelWriters,
 } from '#src/community/protocol/rules/channel-members.ts';
 import { everyoneMayMentionAll } from '#src/community/protocol/rules/everyone-mentions.ts';
+import { messageExpirationSeconds } from '#src/community/protocol/rules/message-lifetime.ts';
 import { everyoneMentioners, mentionableRolesOf } from '#src/community/protocol/rules/role-mentions.ts';
 import type {
   ChannelStream,

@@ -53,6 +53,8 @@ export interface MemberTimeoutSpan {
 
 export interface LeveledCommunitySub extends CommunityNotificationSub {
   readonly mentionOnly: boolean;
+  /** Of what is meant for the person, only replies and reactions. */
+  readonly answersOnly?: true;
   readonly muted: boolean;
 }
 
@@ -71,6 +73,9 @@ export interface NotificationConfig {
   /** Where private messages arrive; none when the account has switched them off. */
   readonly dmRelays: readonly RelayUrl[];
   readonly dmRelaysReady: boolean;
+  /** Whose old-style messages are listened for. */
+  readonly dmFollows: readonly string[];
+  /** Whose messages are no requests: these, and the members of the account's communities. */
   readonly dmKnownPeers: readonly string[];
   readonly dmKnownConversationKeys: readonly string[];
   readonly dmMutedPeers: readonly string[];

@@ -5,7 +5,6 @@ import { useEffect } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import { compareTexts } from '#src/core/compare-texts.ts';
-import { COMMUNITY_SUBS_KEY, communitySubsKey } from '#src/core/names/later-query-keys.ts';
 import { communityControlScope } from '#src/core/names/wire-scopes.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
@@ -16,6 +15,11 @@ import type { CommunityListEntry } from '#src/community/sync/list/types.ts';
 import { useCommunityList } from '#src/community/sync/list/use-community-list.ts';
 import { loadCommunitySubs } from './load-community-subs.ts';
 import type { CommunityNotificationSub } from './types.ts';
+
+/** What the account's communities notify of while the program is closed. */
+const COMMUNITY_SUBS_KEY = ['tavrine', 'notif-subs'] as const;
+const communitySubsKey = (entriesHash: string, viewer: string | null) =>
+  [...COMMUNITY_SUBS_KEY, entriesHash, viewer] as const;
 
 const STALE_MS = 30_000;
 const REFRESH_MS = 60_000;

@@ -1,6 +1,6 @@
 import { compareTexts } from '#src/core/compare-texts.ts';
 import { dmRelaysOf, RELAY_SETTINGS } from '#src/core/config/account-relays.ts';
-import type { NotifLevel, PushPrefs } from '#src/core/config/app-config.ts';
+import type { PushPrefs } from '#src/core/config/app-config.ts';
 import { normalizeRelayList, normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
 import { COMMUNITY_ROOM_PREFIX, groupReadKey } from '#src/core/names/room-keys.ts';
@@ -8,7 +8,7 @@ import { useDmRelayList } from '#src/accounts/lists/dm-relays/use-dm-relay-list.
 import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
 import type { GroupRef } from '#src/accounts/lists/groups/group-list.ts';
 import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
-import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
+import { type RoomLevel, useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import {
   notificationSettingsSettled,
@@ -38,7 +38,12 @@ export function useNotificationConfig(prefs: PushPrefs): NotificationConfig {
   const dmLevels = dmLevelsFromNotifLevels(settings.notifLevels);
   const tavrine = communities.subs.map((sub) => {
     const level = levels.tavrineChannelLevel(COMMUNITY_ROOM_PREFIX, sub.communityId, sub.channelId);
-    return { ...sub, mentionOnly: level === 'mentions', muted: level === 'nothing' };
+    return {
+      ...sub,
+      mentionOnly: level === 'mentions' || level === 'answers',
+      muted: level === 'nothing',
+      ...(level === 'answers' && { answersOnly: true as const }),
+    };
   });
 
   const dmConfigReady = peers.configurationReady;
@@ -72,7 +77,8 @@ export function useNotificationConfig(prefs: PushPrefs): NotificationConfig {
     groups,
     dmRelays,
     dmRelaysReady: dmRelayList.isReady,
-    dmKnownPeers: peers.knownPeers,
+    dmFollows: peers.knownPeers,
+    dmKnownPeers: [...new Set([...peers.knownPeers, ...peers.fellows])].toSorted(),
     dmKnownConversationKeys: peers.knownConversationKeys,
     dmMutedPeers: peers.mutedPeers,
     dmLevels,
@@ -88,7 +94,7 @@ export function useNotificationConfig(prefs: PushPrefs): NotificationConfig {
 /** Each group once, without those that are muted. */
 function leveledGroups(
   groups: readonly GroupRef[],
-  levelOf: (relay: string, group: string) => NotifLevel,
+  levelOf: (relay: string, group: string) => RoomLevel,
 ): LeveledGroup[] {
   const distinct = new Map<string, LeveledGroup>();
   for (const { id, relay: address } of groups) {

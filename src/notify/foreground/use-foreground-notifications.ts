@@ -6,11 +6,9 @@ import {
   requestForegroundNotifications,
   writeForegroundIntent,
 } from './foreground-intent.ts';
-import { usePushPrefs } from './use-push-prefs.ts';
 
 /** What the person has chosen for notifications of an open program, and what the browser allows. */
 export function useForegroundNotifications() {
-  const { prefs, setPrefs } = usePushPrefs();
   const [permission, setPermission] = useState(notificationPermission);
   const [intent, setIntent] = useState(readForegroundIntent);
 
@@ -39,7 +37,5 @@ export function useForegroundNotifications() {
     intent,
     enabled: intent && permission === 'granted',
     setEnabled,
-    prefs,
-    setPrefs,
   };
 }

@@ -60,6 +60,7 @@ const past = (part: Partial<RoomPast>): Partial<Surroundings> => ({
   pastOf: () => ({ lastSecs: 0, eventIds: new Set(), soundMs: [], ...part }),
 });
 const onlyMentions: Partial<Surroundings> = { tavrineChannelLevel: () => 'mentions' };
+const onlyAnswers: Partial<Surroundings> = { tavrineChannelLevel: () => 'answers' };
 const soundsAt = (...ageMs: number[]) => past({ soundMs: ageMs.map((ms) => SENT_SECS * 1000 - ms) });
 
 type Case = [what: string, candidate: NotifyCandidate, around: Partial<Surroundings>, verdict: object];
@@ -101,6 +102,11 @@ test.each<Case>([
     { ...onlyMentions, prefs: { ...DEFAULT_PUSH_PREFS, replies: false } },
     SILENT,
   ],
+
+  ['a mention where only answers count', { ...inChannel, mention: true }, onlyAnswers, SILENT],
+  ['a reply there', { ...inChannel, mention: true, reply: true }, onlyAnswers, TOLD],
+  ['a reply to somebody else there', { ...inChannel, reply: true }, onlyAnswers, SILENT],
+  ['a reaction there to an own message', { ...inChannel, mention: true, reaction: true }, onlyAnswers, TOLD],
 
   ['what was read elsewhere', inChannel, { getLastRead: () => SENT_SECS }, SILENT],
   ['the room on screen', inChannel, { isRoomActive: (key) => key === ROOM }, SILENT],

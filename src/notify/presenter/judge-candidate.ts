@@ -1,5 +1,6 @@
 // What happens with a message that may concern somebody: all the rules, and nothing else.
-import type { NotifLevel, PushPrefs } from '#src/core/config/app-config.ts';
+import type { RoomLevel } from '#src/accounts/lists/use-notification-levels.ts';
+import type { PushPrefs } from '#src/core/config/app-config.ts';
 import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import {
@@ -12,7 +13,7 @@ import {
 } from '#src/core/names/room-keys.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { buildRoutePath, parseRoutePath } from '#src/shell/routes/route-path.ts';
-import { isAfterJoin } from '#src/community/view/unread/channel-activity.ts';
+import { isAfterJoin } from '#src/community/view/read-marks/channel-activity.ts';
 import { extractNostrMentions } from '../text/notification-text.ts';
 
 /** A clock may be a little ahead. */
@@ -46,9 +47,9 @@ export interface Surroundings {
   readonly groupRelays: ReadonlyMap<string, RelayUrl>;
   /** By community id, in milliseconds. */
   readonly joinedAtMs: ReadonlyMap<string, number>;
-  readonly channelLevel: (relay: string, group: string) => NotifLevel;
-  readonly tavrineChannelLevel: (prefix: string, communityId: string, channelId: string) => NotifLevel;
-  readonly dmLevel: (conversation: string) => NotifLevel;
+  readonly channelLevel: (relay: string, group: string) => RoomLevel;
+  readonly tavrineChannelLevel: (prefix: string, communityId: string, channelId: string) => RoomLevel;
+  readonly dmLevel: (conversation: string) => RoomLevel;
   /** The account has chosen to talk there, or knows everybody in it. */
   readonly isKnownConversation: (conversation: string) => boolean;
   readonly getLastRead: (key: string) => number;
@@ -80,8 +81,7 @@ export type Verdict = { readonly isStranger?: boolean } & (
 );
 
 export function judgeCandidate(candidate: NotifyCandidate, around: Surroundings): Verdict {
-  const { author, createdAt, eventId, everyone = false, mention, plane, reaction } = candidate;
-  const isMeant = everyone || (mention && (around.prefs.replies || !isMereReply(candidate, around.self)));
+  const { author, createdAt, eventId, plane, reaction } = candidate;
   const place = plane === 'nip29' ? groupPlace(candidate, around) : roomPlace(candidate, around);
   const { isStranger = false, level, readKey, roomKey } = place;
   const silent = { type: 'silent', roomKey, isStranger } as const;
@@ -97,7 +97,7 @@ export function judgeCandidate(candidate: NotifyCandidate, around: Surroundings)
 
   const isRequest = isStranger && around.prefs.dmRequests !== 'full';
   if (isRequest && around.prefs.dmRequests === 'off') return silent;
-  if (level === 'nothing' || (level === 'mentions' && !isMeant)) return silent;
+  if (!isWanted(candidate, level, around)) return silent;
   if (reaction && !around.prefs.reactions) return silent;
   if (readKey && around.getLastRead(readKey) >= createdAt) return silent;
   if (isOnScreen(candidate, roomKey, around.isRoomActive)) return silent;
@@ -112,9 +112,16 @@ export function judgeCandidate(candidate: NotifyCandidate, around: Surroundings)
     path: place.path,
     isStranger,
     isRequest,
-    marksIcon: plane === 'dm' || everyone || (mention && !reaction),
+    marksIcon: plane === 'dm' || candidate.everyone === true || (candidate.mention && !reaction),
     rings: recent.length < MAX_SOUNDS,
   };
+}
+
+function isWanted(candidate: NotifyCandidate, level: RoomLevel, { prefs, self }: Surroundings): boolean {
+  const { everyone = false, mention, reaction, reply, threadReply } = candidate;
+  if (level === 'mentions') return everyone || (mention && (prefs.replies || !isMereReply(candidate, self)));
+  if (level === 'answers') return mention && (reaction || (prefs.replies && (reply || threadReply))) === true;
+  return level === 'all';
 }
 
 /** Where a thread has the whole screen, its room is covered. */
@@ -129,7 +136,7 @@ const isMereReply = ({ content = '', reply }: NotifyCandidate, self: string): bo
   reply === true && !extractNostrMentions(content).includes(self);
 
 interface Place extends Room {
-  readonly level: NotifLevel;
+  readonly level: RoomLevel;
   readonly isStranger?: boolean;
 }
 

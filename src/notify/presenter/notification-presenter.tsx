@@ -9,7 +9,7 @@ import {
   notificationSettingsSettled,
   useNotificationSettingsReady,
 } from '#src/accounts/settings/notification-settings-ready.ts';
-import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';

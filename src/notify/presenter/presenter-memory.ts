@@ -3,21 +3,22 @@ import { nowSeconds, onClockCorrected } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
+import { correctLines, isAbout, markOf, MAX_LINES, type RoomLine } from '../text/room-lines.ts';
 import { SOUND_WINDOW_MS, type RoomPast, type Told } from './judge-candidate.ts';
 import { AnsweredConversations } from './answered-conversations.ts';
 import { NotificationOutcomes } from './outcomes.ts';
 
 const MAX_IDS = 512;
-const MAX_LINES = 5;
 const MAX_SOUNDS_KEPT = 64;
 
-interface Line {
-  readonly text: string;
+interface Line extends RoomLine {
   readonly sentMs: number;
 }
 
 interface RoomMemory extends RoomPast {
   readonly eventIds: BoundedSet<string>;
+  /** The same messages, as their corrections name them. */
+  readonly marks: BoundedSet<string>;
   readonly readKey: string;
   /** What its notification says, the newest last. */
   readonly lines: readonly Line[];
@@ -50,28 +51,52 @@ export class PresenterMemory {
 
   readonly pastOf = (roomKey: string): RoomPast | undefined => this.#rooms.get(roomKey);
 
-  noteTold({ createdAt, eventId }: NotifyCandidate, { readKey, roomKey }: Told, atMs: number): void {
+  noteTold(candidate: NotifyCandidate, { readKey, roomKey }: Told, atMs: number): void {
+    const { createdAt, eventId } = candidate;
     const past = this.#rooms.get(roomKey);
     const eventIds = past?.eventIds ?? new BoundedSet<string>(MAX_IDS);
+    const marks = past?.marks ?? new BoundedSet<string>(MAX_IDS);
     if (eventId) eventIds.add(eventId);
+    marks.add(markOf(candidate));
     const soundMs = [...(past?.soundMs.filter((ms) => atMs - ms < SOUND_WINDOW_MS) ?? []), atMs].slice(
       -MAX_SOUNDS_KEPT,
     );
     const lastSecs = Math.max(createdAt, past?.lastSecs ?? 0);
-    this.#rooms.set(roomKey, { lines: [], ...past, eventIds, soundMs, readKey, lastSecs });
+    this.#rooms.set(roomKey, { lines: [], ...past, eventIds, marks, soundMs, readKey, lastSecs });
   }
 
   /** All that the room's notification now says. What was missed for a while comes from the relays newest first. */
-  addLine(roomKey: string, text: string, sentMs: number): readonly string[] {
+  addLine({ roomKey }: Told, line: Line): readonly RoomLine[] {
     const room = this.#rooms.get(roomKey);
-    const lines = [...(room?.lines ?? []), { text, sentMs }].toSorted((a, b) => a.sentMs - b.sentMs).slice(-MAX_LINES);
+    const lines = [...(room?.lines ?? []), line].toSorted((a, b) => a.sentMs - b.sentMs).slice(-MAX_LINES);
     if (room) this.#rooms.set(roomKey, { ...room, lines });
-    return lines.map((line) => line.text);
+    return lines;
+  }
+
+  /** Whether the message was told that this one changes. */
+  wasTold(change: NotifyCandidate): boolean {
+    const marks = this.#rooms.get(change.roomKey)?.marks ?? [];
+    return [...marks].some((mark) => isAbout(mark, change));
+  }
+
+  /** The notification that the page itself shows, whose next edition will say this. */
+  correct(correction: NotifyCandidate, text: string | undefined): Notification | undefined {
+    const room = this.#rooms.get(correction.roomKey);
+    if (room) this.#rooms.set(correction.roomKey, { ...room, lines: correctLines(room.lines, correction, text) });
+    return room?.shown;
   }
 
   noteShown(roomKey: string, shown: Notification): void {
     const room = this.#rooms.get(roomKey);
     if (room) this.#rooms.set(roomKey, { ...room, shown });
+  }
+
+  /** Somebody has dismissed it, or another has taken its place. */
+  noteClosed(roomKey: string, closed: Notification): void {
+    const room = this.#rooms.get(roomKey);
+    if (room?.shown !== closed) return;
+    const { shown: _, ...others } = room;
+    this.#rooms.set(roomKey, others);
   }
 
   /** A room that has been read begins anew, and its notification goes. */

@@ -1,7 +1,9 @@
 import { sleep } from '#src/core/clock.ts';
 import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
+import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { hasActivePushSubscription, hasHostPush } from '../push/host-push.ts';
 import { isPushSetKnown } from '../push/sync/last-push-set.ts';
+import { correctNotification } from '../text/room-lines.ts';
 
 /** A worker that has not begun by then may never do so. */
 const WORKER_WAIT_MS = 10_000;
@@ -48,6 +50,18 @@ export async function presentNotification(
   if (shouldAbort()) return null;
   onPresenting();
   return new Notification(title, options);
+}
+
+/** For those that the service worker shows, be it for this page or by itself. */
+export async function correctWorkerNotifications(
+  tag: string,
+  correction: NotifyCandidate,
+  text: string | undefined,
+): Promise<void> {
+  const registration = await workerRegistration();
+  for (const shown of (await registration?.getNotifications({ tag })) ?? []) {
+    await correctNotification(shown, correction, text, (...words) => registration?.showNotification(...words));
+  }
 }
 
 /** Whether nobody but this page notifies. When that can't be told, somebody else may. */

@@ -4,8 +4,8 @@ import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { authorQueryKey } from '#src/core/profiles/author-profile.ts';
 import { announceAccountExit } from '#src/accounts/login/account-exit.ts';
-import { authorQueryKey } from '#src/core/names/query-keys.ts';
 import { dispatchNotifyCandidates, type NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { PresenterMemory } from './presenter-memory.ts';
 import { startPresenter, type PresenterHost } from './start-presenter.ts';
@@ -20,9 +20,14 @@ class Recorded {
   readonly title: string;
   readonly options: NotificationOptions;
   onclick?: () => void;
+  onclose?: () => void;
+  readonly data: unknown;
+  readonly tag: string;
   constructor(title: string, options: NotificationOptions) {
     this.title = title;
     this.options = options;
+    this.data = options.data;
+    this.tag = options.tag ?? '';
     shown.set(options.tag ?? '', this);
   }
   close() {
@@ -138,6 +143,35 @@ test('a device whose clock was ahead when the page was opened tells what comes t
   expect(texts()).toEqual(['Ana: new']);
   stopWatching();
   resetClockOffset();
+});
+
+test.each([
+  [
+    'changed',
+    [
+      { ...letter('2', 3), content: 'two', edited: true },
+      { ...letter('', 9), deletes: ['to'] },
+    ],
+    'one\ntwo',
+  ],
+  ['deleted', [{ ...letter('', 9), deletes: ['to'] }], 'one'],
+] as const)('what is %s after it was told is so in its notification, without a sound', async (_, corrections, left) => {
+  await receive(letter('one', 1), letter('to', 3));
+  // Past the pause after a sound.
+  await vi.advanceTimersByTimeAsync(3_000);
+  sounds.length = 0;
+  for (const correction of corrections) await receive(correction);
+  expect([texts(), sounds]).toEqual([[`Ana: ${left}`], []]);
+  await receive(letter('three', 10));
+  expect(texts()).toEqual([`Ana: ${left}\nthree`]);
+  await receive({ ...letter('', 9), deletes: ['three'] });
+  expect(texts()).toEqual([`Ana: ${left}`]);
+
+  // What somebody has dismissed stays away.
+  shown.get(`dm:${ANA}`)?.onclose?.();
+  shown.clear();
+  await receive({ ...letter('', 9), deletes: ['one'] });
+  expect(texts()).toEqual([]);
 });
 
 test('a stranger is told without name and words', async () => {

@@ -25,11 +25,12 @@ import {
   playNotificationSound,
 } from '../sounds/notification-sound.ts';
 import { buildNotification, notificationLine, type NotificationContent } from '../text/notification-text.ts';
+import { correctNotification, keepLines, markOf } from '../text/room-lines.ts';
 import { answerWorker } from './answer-worker.ts';
 import { clearFaviconBadge, setFaviconBadge } from './favicon-badge.ts';
 import { isOnScreen, judgeCandidate, type Surroundings, type Told } from './judge-candidate.ts';
 import type { PresenterMemory } from './presenter-memory.ts';
-import { isPushInactive, presentNotification } from './show-notification.ts';
+import { correctWorkerNotifications, isPushInactive, presentNotification } from './show-notification.ts';
 import { stillIcon } from './still-icon.ts';
 import { wordCandidate, type Wording, type WordSources } from './word-candidate.ts';
 
@@ -67,6 +68,11 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
     const isAlone = () => (inactive ??= isPushInactive());
     for (const candidate of candidates) {
       if (candidate.wrapId) seenWraps.add(candidate.wrapId);
+      if (candidate.edited || candidate.deletes) void correct(candidate).catch(() => {}); // The next message tells it.
+      if (candidate.deletes || (candidate.edited && memory.wasTold(candidate))) {
+        outcomes.record(candidate, candidate.roomKey, 'suppressed');
+        continue;
+      }
       const { around } = host();
       const atMs = nowMs();
       const verdict = judgeCandidate(candidate, {
@@ -138,6 +144,26 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
     });
   };
 
+  /** A notification never goes on saying what its author has changed or taken back. */
+  const correct = async (correction: NotifyCandidate) => {
+    const { content = '', deletes, path, roomKey } = correction;
+    // What it corrects may just be on its way to the screen.
+    await isPushInactive();
+    await runSerialByKey(`notify ${roomKey}`, async () => {
+      const isGone = deletes || host().around.isMutedText?.(content);
+      const words = isGone ? undefined : await wordCandidate(correction, { path, isRequest: false }, host());
+      const text = words?.type === 'message' ? notificationLine(words.data) : undefined;
+      if (isOver) return;
+      const own = memory.correct(correction, text);
+      if (own) {
+        const show = (title: string, options: NotificationOptions) =>
+          followPageNotification(new Notification(title, options), { path, roomKey });
+        await correctNotification(own, correction, text, show);
+      }
+      await correctWorkerNotifications(tagOf(roomKey), correction, text);
+    });
+  };
+
   /** The person has come to the room, has read it elsewhere, or has left the account while the words were being found. */
   const isSettled = (candidate: NotifyCandidate, { readKey, roomKey }: Told): boolean => {
     if (isOver) return true;
@@ -147,18 +173,25 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
   };
 
   const showWords = async (
-    { createdAt, ms = createdAt * 1000 }: NotifyCandidate,
-    { path, roomKey }: Told,
+    candidate: NotifyCandidate,
+    told: Told,
     words: Wording,
     controls: Parameters<typeof presentNotification>[2],
   ) => {
-    const lines = words.type === 'message' ? memory.addLine(roomKey, notificationLine(words.data), ms) : undefined;
+    const { createdAt, ms = createdAt * 1000 } = candidate;
+    const { path, roomKey } = told;
+    const line = words.type === 'message' && {
+      text: notificationLine(words.data),
+      mark: markOf(candidate),
+      sentMs: ms,
+    };
+    const kept = line && keepLines(memory.addLine(told, line));
     const content: NotificationContent =
-      words.type === 'message' ? buildNotification(words.data, lines ?? []) : words.content;
+      words.type === 'message' ? buildNotification(words.data, kept ? kept.lines : []) : words.content;
     const { badge, body, title } = content;
     const icon = isDesktopShell() ? await stillIcon(content.icon) : content.icon;
     const newestSecs = memory.pastOf(roomKey)?.lastSecs ?? createdAt;
-    const data = { url: path || '/', ...(lines && { lines }), roomKey, newestMs: newestSecs * 1000 };
+    const data = { url: path || '/', ...kept, roomKey, newestMs: newestSecs * 1000 };
     return presentNotification(
       title,
       { body, badge, data, silent: true, tag: tagOf(roomKey), ...(icon && { icon }) },
@@ -167,13 +200,14 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
   };
 
   /** Those of the service worker are its own to answer. */
-  const followPageNotification = (shown: Notification, { path, roomKey }: Told) => {
+  const followPageNotification = (shown: Notification, { path, roomKey }: Pick<Told, 'path' | 'roomKey'>) => {
     memory.noteShown(roomKey, shown);
     shown.onclick = () => {
       window.focus();
       if (path) host().navigate(path);
       shown.close();
     };
+    shown.onclose = () => memory.noteClosed(roomKey, shown);
     shown.onerror = () => console.warn('[notify] OS refused the notification', { roomKey, title: shown.title });
     if (isDesktopShell()) requestDesktopAttention();
   };

@@ -1,3 +1,5 @@
+import { openPicture } from '#src/core/media/open-picture.ts';
+import { isTooLargeToDraw } from '#src/core/media/opened-pictures.ts';
 import { loadPicture } from './load-picture.ts';
 
 const SIDE_PX = 128;
@@ -6,12 +8,17 @@ const TIMEOUT_MS = 4_000;
 /** Desktops show no moving picture as an icon: its first frame stands for it. Nothing when it can't be had. */
 export async function stillIcon(url: string): Promise<string | undefined> {
   if (!/^https:\/\/[^?#]*\.gif(?:[?#]|$)/i.test(url)) return url;
+  const opened = await openPicture(url).catch(() => undefined);
+  if (!opened) return undefined;
   try {
-    const picture = await loadPicture('icon', url, TIMEOUT_MS);
+    if (isTooLargeToDraw(opened)) return undefined;
+    const picture = await loadPicture('icon', opened.src, TIMEOUT_MS);
     const canvas = Object.assign(document.createElement('canvas'), { width: SIDE_PX, height: SIDE_PX });
     canvas.getContext('2d')?.drawImage(picture, 0, 0, SIDE_PX, SIDE_PX);
     return canvas.toDataURL('image/png');
   } catch {
     return undefined;
+  } finally {
+    opened.close();
   }
 }

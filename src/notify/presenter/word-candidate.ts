@@ -20,7 +20,11 @@ export type Wording =
   | { readonly type: 'message'; readonly data: NotificationMessageData };
 
 /** Names and pictures are looked up; what can't be found has a word that stands for it. */
-export async function wordCandidate(candidate: NotifyCandidate, told: Told, sources: WordSources): Promise<Wording> {
+export async function wordCandidate(
+  candidate: NotifyCandidate,
+  told: Pick<Told, 'isRequest' | 'path'>,
+  sources: WordSources,
+): Promise<Wording> {
   const { author, authorNickname, git, plane } = candidate;
   if (told.isRequest) return { type: 'whole', content: requestContent() };
   if (git) {

@@ -2,16 +2,12 @@
 // still being prepared.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
-import { usePushPrefs } from '../foreground/use-push-prefs.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import type { PushContextValue } from '../types.ts';
-
-/** Without what the account's settings say. */
-export type PublishedPush = Omit<PushContextValue, 'prefs' | 'setPrefs'>;
 
 const nothing = async () => {};
 
-const PREPARING: PublishedPush = {
+const PREPARING: PushContextValue = {
   supported: true,
   ready: false,
   permission: 'default',
@@ -27,7 +23,7 @@ const changes = new Listeners();
 const subscribe = (listener: () => void): Release => changes.subscribe(listener);
 
 /** From the one session of the page, until the release. */
-export function publishPush(next: PublishedPush): Release {
+export function publishPush(next: PushContextValue): Release {
   published = next;
   changes.notify();
   return () => {
@@ -37,8 +33,4 @@ export function publishPush(next: PublishedPush): Release {
   };
 }
 
-export function useWebPushNotifications(): PushContextValue {
-  const push = useSyncExternalStore(subscribe, () => published);
-  const { prefs, setPrefs } = usePushPrefs();
-  return { ...push, prefs, setPrefs: async (next) => setPrefs(next) };
-}
+export const useWebPushNotifications = (): PushContextValue => useSyncExternalStore(subscribe, () => published);

@@ -7,7 +7,7 @@ import { COMMUNITY_ROOM_PREFIX, tavrineChannelReadKey } from '#src/core/names/ro
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useCommunity, useCommunityEntries } from '#src/community/sync/list/use-communities.ts';
-import { useTavrineUnread } from '#src/community/view/unread/use-tavrine-unread.ts';
+import { useTavrineUnread } from '#src/community/view/read-marks/use-tavrine-unread.ts';
 
 /** The number on the icon of the desktop program: in how many rooms there is something new. */
 export function DesktopUnreadBadge() {

@@ -1,6 +1,6 @@
 // What the phone shells and the page tell each other about rooms.
 import { useEffect, useEffectEvent } from 'react';
-import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
 import { every } from '#src/core/clock.ts';
 import { isAndroid } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';

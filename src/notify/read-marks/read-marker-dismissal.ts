@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
-import { useReadState, type ReadStateMap } from '#src/accounts/settings/read-state-context.ts';
+import { useReadState, type ReadStateMap } from '#src/accounts/read-marks/read-state-context.ts';
 import { isIos, isNativePlatform } from '#src/core/config/platform.ts';
 import { dismissReadNotifications } from '#src/core/native/notification-service.ts';
 import { dmReadKey, notificationRoomReadKey } from '#src/core/names/room-keys.ts';

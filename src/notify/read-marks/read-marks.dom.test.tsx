@@ -1,7 +1,7 @@
 import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { ReadStateContext, type ReadStateMap } from '#src/accounts/settings/read-state-context.ts';
+import { ReadStateContext, type ReadStateMap } from '#src/accounts/read-marks/read-state-context.ts';
 import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
 import { openRoom } from '#src/core/wire/active-rooms.ts';
 import { AndroidReadMarkerDrain } from './phone-rooms.ts';

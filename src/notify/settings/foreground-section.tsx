@@ -58,24 +58,33 @@ const ON_DESKTOP = messageDescriptorMap({
   },
 });
 
-/** For devices that nobody can wake: they notify while the program runs. */
-export function ForegroundNotificationSection() {
+const BESIDE_PUSH = {
+  id: 'notificationSettings.foregroundOnly',
+  defaultMessage: 'For new messages, when you are not looking at the conversation.',
+};
+
+interface ForegroundNotificationProps {
+  /** The device could be woken as well, if somebody turned that on. */
+  readonly besidePush?: boolean;
+}
+
+/** For devices that nobody wakes: they notify while the program runs. */
+export function ForegroundNotificationSection({ besidePush = false }: ForegroundNotificationProps) {
   const { formatMessage } = useAppIntl();
-  const { apiAvailable, enabled, permission, prefs, setEnabled, setPrefs } = useForegroundNotifications();
+  const { apiAvailable, enabled, permission, setEnabled } = useForegroundNotifications();
   const messages = isDesktopShell() ? ON_DESKTOP : IN_BROWSER;
   if (!apiAvailable) return <SettingsNoteCard>{formatMessage(messages.unsupported)}</SettingsNoteCard>;
   return (
     <NotificationToggleSection
+      isSecond={besidePush}
       title={formatMessage(TITLE)}
-      description={formatMessage(messages.description)}
-      info={formatMessage(messages.info)}
+      description={formatMessage(besidePush ? BESIDE_PUSH : messages.description)}
+      info={!besidePush && formatMessage(messages.info)}
       enabled={enabled}
       busy={false}
       blockedMessage={permission === 'denied' && formatMessage(messages.blocked)}
       hint={permission === 'default' && formatMessage(messages.ask)}
-      prefs={prefs}
       onToggle={(isOn) => void setEnabled(isOn)}
-      onSetPrefs={setPrefs}
     />
   );
 }

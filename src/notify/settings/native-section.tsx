@@ -10,6 +10,7 @@ import { findNativeTrouble } from './find-native-warning.ts';
 import { WarningRow } from './note-card.tsx';
 import type { NativeHealth, NativeNotifications } from './native-notifications.ts';
 import { NotificationToggleSection } from './notification-toggle.tsx';
+import { NotifyAboutSection } from './notify-about-section.tsx';
 
 const MESSAGES = messageDescriptorMap({
   background: { id: 'notificationSettings.background', defaultMessage: 'Background notifications' },
@@ -134,11 +135,12 @@ export function NativeNotificationSection({ native }: NativeProps) {
         info={formatMessage(MESSAGES.backgroundInfo)}
         enabled={enabled}
         busy={busy}
-        prefs={prefs}
         // The status below says what keeps it from running.
         onToggle={(isOn) => void (isOn ? enable() : disable()).catch(() => {})}
-        onSetPrefs={(next) => void setPrefs(next).catch(() => {})}
       />
+      {enabled && (
+        <NotifyAboutSection busy={busy} prefs={prefs} onSetPrefs={(next) => void setPrefs(next).catch(() => {})} />
+      )}
       {native.health && <NativeNotificationStatus native={native} health={native.health} />}
     </>
   );

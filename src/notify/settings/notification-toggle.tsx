@@ -1,58 +1,10 @@
-import { useContext, type ReactNode } from 'react';
-import type { PushPrefs } from '#src/core/config/app-config.ts';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
-import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { SelectRow } from '#src/shell/ui/settings/select-row.tsx';
-import { SettingsSearchContext } from '#src/shell/ui/settings/settings-contexts.ts';
+import type { ReactNode } from 'react';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { SwitchRow } from '#src/shell/ui/settings/switch-row.tsx';
 
-const MESSAGES = messageDescriptorMap({
-  notifyAbout: { id: 'notificationSettings.notifyAbout', defaultMessage: 'Notify me about' },
-  mentions: { id: 'notificationSettings.pref.mentions', defaultMessage: 'Mentions' },
-  mentionsDescription: {
-    id: 'notificationSettings.pref.mentionsDescription',
-    defaultMessage: 'When someone @-mentions you in a channel.',
-  },
-  replies: { id: 'notificationSettings.pref.replies', defaultMessage: 'Replies' },
-  repliesDescription: {
-    id: 'notificationSettings.pref.repliesDescription',
-    defaultMessage: 'When someone replies to your message.',
-  },
-  reactions: { id: 'notificationSettings.pref.reactions', defaultMessage: 'Reactions' },
-  reactionsDescription: {
-    id: 'notificationSettings.pref.reactionsDescription',
-    defaultMessage: 'When someone reacts to your message.',
-  },
-  directMessages: { id: 'notificationSettings.pref.dms', defaultMessage: 'Direct messages' },
-  directMessagesDescription: {
-    id: 'notificationSettings.pref.dmsDescription',
-    defaultMessage: 'When you receive a DM.',
-  },
-  requests: { id: 'notificationSettings.pref.requests', defaultMessage: 'Message requests' },
-  requestsDescription: {
-    id: 'notificationSettings.pref.requestsDescription',
-    defaultMessage: "DMs from people you don't follow.",
-  },
-  requestsInfo: {
-    id: 'notificationSettings.pref.requestsInfo',
-    defaultMessage: 'A stranger controls the text, name and picture a notification shows.',
-  },
-  allGroupMessages: { id: 'notificationSettings.pref.allChannel', defaultMessage: 'All channel messages' },
-  allGroupMessagesDescription: {
-    id: 'notificationSettings.pref.allChannelDescription',
-    defaultMessage: 'Every message in your channels, not just mentions. Noisy in busy servers.',
-  },
-});
-
-const REQUESTS = messageDescriptorMap({
-  full: { id: 'notificationSettings.pref.showFully', defaultMessage: 'Show fully' },
-  generic: { id: 'notificationSettings.pref.hideContent', defaultMessage: 'Hide content' },
-  off: { id: 'notificationSettings.pref.dontNotify', defaultMessage: "Don't notify" },
-});
-const REQUEST_CHOICES = ['full', 'generic', 'off'] as const satisfies PushPrefs['dmRequests'][];
-
 export interface NotificationToggleProps {
+  /** It stands below another. */
+  readonly isSecond?: boolean;
   readonly title: string;
   readonly description: string;
   readonly info?: ReactNode;
@@ -62,76 +14,32 @@ export interface NotificationToggleProps {
   readonly blockedMessage?: string | false;
   /** What happens when it is turned on. */
   readonly hint?: string | false;
-  readonly prefs: PushPrefs;
   readonly onToggle: (isOn: boolean) => void;
-  readonly onSetPrefs: (prefs: PushPrefs) => void;
 }
 
-/** Turns one way of notifying on, and says then what it tells. */
+/** Turns one way of notifying on. */
 export function NotificationToggleSection(props: NotificationToggleProps) {
-  const { blockedMessage, busy, description, enabled, hint, info, onToggle, title } = props;
-  const isSearch = useContext(SettingsSearchContext);
+  const { blockedMessage, busy, description, enabled, hint, info, isSecond = false, onToggle, title } = props;
   const note = blockedMessage ? (
     <span className="text-destructive">{blockedMessage}</span>
   ) : (
     hint && <span className="text-warning">{hint}</span>
   );
   return (
-    <>
-      <SettingsSection id="notifications">
-        <SwitchRow
-          label={title}
-          info={info}
-          description={
-            <>
-              {description}
-              {note && <> {note}</>}
-            </>
-          }
-          checked={enabled}
-          disabled={busy || Boolean(blockedMessage)}
-          onCheckedChange={onToggle}
-        />
-      </SettingsSection>
-      {(enabled || isSearch) && <PrefsSection {...props} />}
-    </>
-  );
-}
-
-type SwitchPref = Exclude<keyof PushPrefs, 'dmRequests'>;
-
-function PrefsSection({ busy, onSetPrefs, prefs }: NotificationToggleProps) {
-  const { formatMessage } = useAppIntl();
-  const isSearch = useContext(SettingsSearchContext);
-  const switchFor = (pref: SwitchPref) => (
-    <SwitchRow
-      label={formatMessage(MESSAGES[pref])}
-      description={formatMessage(MESSAGES[`${pref}Description`])}
-      checked={prefs[pref]}
-      disabled={busy}
-      onCheckedChange={(isOn) => onSetPrefs({ ...prefs, [pref]: isOn })}
-    />
-  );
-  return (
-    <SettingsSection title={formatMessage(MESSAGES.notifyAbout)}>
-      {switchFor('mentions')}
-      {switchFor('replies')}
-      {switchFor('reactions')}
-      {switchFor('directMessages')}
-      {(prefs.directMessages || isSearch) && (
-        <SelectRow
-          stack
-          className="ps-8"
-          label={formatMessage(MESSAGES.requests)}
-          description={formatMessage(MESSAGES.requestsDescription)}
-          info={formatMessage(MESSAGES.requestsInfo)}
-          value={prefs.dmRequests}
-          options={REQUEST_CHOICES.map((value) => ({ value, label: formatMessage(REQUESTS[value]) }))}
-          disabled={busy}
-          onValueChange={(dmRequests) => onSetPrefs({ ...prefs, dmRequests })}
-        />
-      )}
-      {switchFor('allGroupMessages')}
+    <SettingsSection {...(!isSecond && { id: 'notifications' })}>
+      <SwitchRow
+        label={title}
+        info={info}
+        description={
+          <>
+            {description}
+            {note && <> {note}</>}
+          </>
+        }
+        checked={enabled}
+        disabled={busy || Boolean(blockedMessage)}
+        onCheckedChange={onToggle}
+      />
     </SettingsSection>
   );
 }

@@ -1,11 +1,13 @@
-import { isIosDevice } from '#src/core/config/platform.ts';
+import { isIosDevice, isNativePlatform } from '#src/core/config/platform.ts';
 import { isIosPushAvailable } from '#src/core/native/ios-push.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
+import { isNotificationApiAvailable } from '../foreground/foreground-intent.ts';
 import { hasHostPush } from '../push/host-push.ts';
 import { useWebPushNotifications } from '../push/use-web-push-notifications.ts';
+import type { PushContextValue } from '../types.ts';
 import { ForegroundNotificationSection } from './foreground-section.tsx';
 import { SettingsNoteCard, WarningRow } from './note-card.tsx';
 import { NotificationToggleSection } from './notification-toggle.tsx';
@@ -57,42 +59,67 @@ const IOS_REASONS = messageDescriptorMap({
   },
 });
 
-/** Notifications while the program is closed, or what there is instead. */
+/** Notifications while the program is closed, and, where there are none, while it is open. */
 export function PushNotificationSection() {
-  const { formatMessage } = useAppIntl();
   const push = useWebPushNotifications();
-  const { error, ready } = push;
+  const canNotifyOpen = !isNativePlatform() && isNotificationApiAvailable();
   if (!push.supported) {
-    if (!isIosDevice()) return <ForegroundNotificationSection />;
-    const reason = push.unavailableReason;
-    const known = reason === 'native-runtime' || reason === 'gateway' ? reason : 'webkit';
-    return <SettingsNoteCard>{formatMessage(IOS_REASONS[known])}</SettingsNoteCard>;
-  }
-  if (error) {
     return (
-      <SettingsSection>
-        <WarningRow text={error}>
-          <Button size="small" onClick={() => push.retry()}>
-            {formatMessage(MESSAGES.retrySetup)}
-          </Button>
-        </WarningRow>
-      </SettingsSection>
+      <>
+        {isIosDevice() && <IosPushUnavailable reason={push.unavailableReason} />}
+        {(!isIosDevice() || canNotifyOpen) && <ForegroundNotificationSection />}
+      </>
     );
   }
+  // What the browser blocks it blocks altogether, and says so once.
+  const isNotWoken = push.error !== undefined || (push.ready && !push.enabled && push.permission !== 'denied');
+  return (
+    <>
+      {push.error ? <PushTrouble push={push} /> : <PushToggle push={push} />}
+      {canNotifyOpen && isNotWoken && <ForegroundNotificationSection besidePush />}
+    </>
+  );
+}
+
+interface PushProps {
+  readonly push: PushContextValue;
+}
+
+function IosPushUnavailable({ reason }: { readonly reason: PushContextValue['unavailableReason'] }) {
+  const { formatMessage } = useAppIntl();
+  const known = reason === 'native-runtime' || reason === 'gateway' ? reason : 'webkit';
+  return <SettingsNoteCard>{formatMessage(IOS_REASONS[known])}</SettingsNoteCard>;
+}
+
+function PushTrouble({ push }: PushProps) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <SettingsSection>
+      <WarningRow text={push.error ?? ''}>
+        <Button size="small" onClick={() => push.retry()}>
+          {formatMessage(MESSAGES.retrySetup)}
+        </Button>
+      </WarningRow>
+    </SettingsSection>
+  );
+}
+
+function PushToggle({ push }: PushProps) {
+  const { formatMessage } = useAppIntl();
+  const { busy, enabled, permission, ready } = push;
   const isExplained = ready && !hasHostPush();
-  const isBlocked = push.permission === 'denied';
   return (
     <NotificationToggleSection
       title={formatMessage(MESSAGES.enablePush)}
       description={formatMessage(ready ? MESSAGES.notifiedWhenClosed : MESSAGES.preparing)}
       info={isExplained && formatMessage(isIosPushAvailable() ? MESSAGES.iosPushInfo : MESSAGES.webPushInfo)}
-      enabled={push.enabled}
-      busy={push.busy}
-      blockedMessage={isBlocked && formatMessage(isIosDevice() ? MESSAGES.blockedIos : MESSAGES.blockedBrowser)}
-      prefs={push.prefs}
+      enabled={enabled}
+      busy={busy}
+      blockedMessage={
+        permission === 'denied' && formatMessage(isIosDevice() ? MESSAGES.blockedIos : MESSAGES.blockedBrowser)
+      }
       // What goes wrong stands in `error`.
       onToggle={(isOn) => void (isOn ? push.enable() : push.disable()).catch(() => {})}
-      onSetPrefs={(next) => void push.setPrefs(next).catch(() => {})}
     />
   );
 }

@@ -58,9 +58,11 @@ export function notificationLine(data: NotificationMessageData): string {
 }
 
 export function notificationBody(data: NotificationMessageData): string {
-  const { content, mention, mentionNames, plane, reaction, threadReply } = data;
+  const { content, kind, mention, mentionNames, plane, reaction, threadReply } = data;
   if (reaction) return translate(NOTIFICATION_MESSAGES.reacted, { emoji: reactionEmojiText(content) });
-  const words = truncateNotificationText(notificationPreviewText(content, mentionNames));
+  // A message that is a file holds its address and nothing else.
+  const words =
+    kind === FILE_MESSAGE_KIND ? '' : truncateNotificationText(notificationPreviewText(content, mentionNames));
   const inThread = words && threadReply;
   const text = inThread
     ? translate(NOTIFICATION_MESSAGES.repliedInThreadWith, { text: words })
@@ -71,7 +73,7 @@ export function notificationBody(data: NotificationMessageData): string {
 function wordlessBody({ content, imetaMime, kind, plane, threadReply }: NotificationMessageData): string {
   const media = mediaKindOf(imetaMime, content);
   if (media) return translate(NOTIFICATION_MESSAGES.sentMedia, { kind: media });
-  if (kind === FILE_MESSAGE_KIND) return translate(NOTIFICATION_MESSAGES.sentFile);
+  if (kind === FILE_MESSAGE_KIND || imetaMime) return translate(NOTIFICATION_MESSAGES.sentFile);
   if (threadReply) return translate(NOTIFICATION_MESSAGES.repliedInThread);
   return translate(plane === 'dm' ? NOTIFICATION_MESSAGES.sentDirectMessage : NOTIFICATION_MESSAGES.sentMessage);
 }

@@ -4,7 +4,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { CHAT_MESSAGE_KIND, COMMENT_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { eventIdMatches, signatureEngine } from '#src/core/relay/signature-engine.ts';
-import { imetaMimeOf, isThreadReply, type NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
+import { imetaMimeOf, isThreadReply, type NotifyCandidate, textBesideFiles } from '#src/core/wire/notify-candidates.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { ChannelStream, CommunityChannel } from '#src/community/protocol/types.ts';
@@ -99,7 +99,7 @@ function groupCandidate(event: NostrEvent, relay: string | undefined, self: Pubk
       roomKey: '',
       readKey: '',
       path: '',
-      content,
+      content: textBesideFiles(content, tags),
       imetaMime: imetaMimeOf(tags),
       threadReply: isThreadReply(kind, tags),
       ...(isReaction && { reaction: true }),

@@ -1,6 +1,5 @@
 import { buildMutedWordMatcher } from '#src/chat/render/text/muted-words.ts';
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
-import type { NotifLevel } from '#src/core/config/app-config.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { judgeCandidate, type Surroundings, type Verdict } from '../presenter/judge-candidate.ts';
 import type { PolicyStream } from '../push/policy/types.ts';
@@ -14,7 +13,8 @@ export function judgePushed(
   nowMs: number,
 ): Verdict {
   const { dmLevels, knownConversations, knownPeers, mutedPeers, self } = policy;
-  const ofChannel: NotifLevel = stream?.muted ? 'nothing' : stream?.mentionOnly ? 'mentions' : 'all';
+  const meant = stream?.answersOnly ? 'answers' : 'mentions';
+  const ofChannel = stream?.muted ? 'nothing' : stream?.mentionOnly ? meant : 'all';
   const around: Surroundings = {
     self,
     startSecs: 0,

@@ -1,13 +1,13 @@
 import type { NotificationContent } from '../text/notification-text.ts';
+import { keepLines, MAX_LINES, readLines, type RoomLine } from '../text/room-lines.ts';
 import type { NotificationData, NotifierScope } from './types.ts';
 
-const MAX_LINES = 5;
 const NO_ROOM = 'sarvik';
 
 /** What one notification says: all of it, or a line among those of its room. */
 export interface Words {
   readonly content: NotificationContent;
-  readonly line?: string;
+  readonly line?: RoomLine;
 }
 
 export interface NotifyingRoom {
@@ -27,15 +27,15 @@ export async function showInRoom(
   const tag = roomKey || NO_ROOM;
   const [shown] = await registration.getNotifications({ tag });
   const data = shown?.data as Partial<NotificationData> | null | undefined;
-  const lines = line === undefined ? [] : [...(data?.lines ?? []), line].slice(-MAX_LINES);
+  const kept = keepLines(line ? [...readLines(data ?? undefined), line].slice(-MAX_LINES) : []);
   const { title, ...options } = content;
   await registration.showNotification(title, {
     ...options,
-    ...(lines.length > 0 && { body: lines.join('\n') }),
+    ...(line && { body: kept.lines.join('\n') }),
     silent,
     tag,
     // Without this a second message would come in silence.
     renotify: true,
-    data: { url, lines, roomKey, newestMs: Math.max(ms, data?.newestMs ?? 0) } satisfies NotificationData,
+    data: { url, ...kept, roomKey, newestMs: Math.max(ms, data?.newestMs ?? 0) } satisfies NotificationData,
   } as NotificationOptions);
 }

@@ -7,7 +7,7 @@ import { BLOCKLIST_KIND, blocklistHash } from '#src/core/blocklist/blocklist-ent
 import { deviceSeconds, sleep } from '#src/core/clock.ts';
 import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
 import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
-import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import { BLOCKLIST_KV_KEY } from '#src/core/names/kv-prefixes.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { pushStatePut, recordOwnEventId } from '#src/core/store/push-state.ts';
@@ -18,6 +18,8 @@ import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
 import { writeInChannel } from '#src/community/sync/wire/write-in-channel.fixture.ts';
 import { Person } from '#src/dm/person.fixture.ts';
+import { editDm17Message } from '#src/dm/protocol/edit-message.ts';
+import { dm17RowOf } from '#src/dm/protocol/rumor.ts';
 import { buildCommunityNotificationSubs } from '../config/community-subs.ts';
 import type { LeveledCommunitySub } from '../config/types.ts';
 import { keepUnreadyParts } from '../push/policy/keep-unready-parts.ts';
@@ -137,6 +139,7 @@ test('a room has one notification, which lists its messages and leads to them', 
 });
 
 const words = { content: 'Are you there?' };
+const FILE = 'https://media.example/ab12';
 test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Promise<NostrEvent>, shows: string[]]>([
   ['a message in a muted channel', [{}, { muted: true }], () => writeInChannel(pier!, 'Ahoy', writer), []],
   ['one that means nobody', [{}, { mentionOnly: true }], () => writeInChannel(pier!, 'Ahoy', writer), []],
@@ -154,6 +157,12 @@ test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Pr
     [],
   ],
   ['a letter from a friend', [], () => friend.letter(me, friend.rumor([me], words)), ['Anonymous: Are you there?']],
+  [
+    'an encrypted picture from a friend',
+    [],
+    () => friend.letter(me, friend.rumor([me], { content: FILE, tags: [['imeta', `url ${FILE}`, 'm image/png']] })),
+    ['Anonymous: Sent an image'],
+  ],
   [
     'a letter from a stranger',
     [],
@@ -198,6 +207,24 @@ test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Pr
   await leavePolicy(...policy);
   await push(await event());
   expect(texts()).toEqual(shows);
+});
+
+test('a letter that is changed or deleted is so in its notification, and calls nobody again', async () => {
+  await leavePolicy();
+  const send = async (rumor: Rumor) => push(await friend.letter(me, rumor));
+  const [first, second] = ['Ahoi', 'Land in sight'].map((content, at) =>
+    friend.rumor([me], { content, createdAt: at + 1 }),
+  );
+  const { deletion, replacement } = editDm17Message(dm17RowOf(first!, me.pubkey)!, [me.pubkey], 'Ahoy');
+  for (const rumor of [first!, second!, replacement, deletion]) await send(rumor);
+  expect(texts()).toEqual(['Anonymous: Ahoy\nLand in sight']);
+  await send(friend.rumor([me], { kind: 5, tags: [['e', replacement.id]] }));
+  expect(texts()).toEqual(['Anonymous: Land in sight']);
+  expect([...shown.values()]).toMatchObject([{ silent: true }]);
+  // Whoever has dismissed it has seen it.
+  shown.clear();
+  await send(editDm17Message(dm17RowOf(second!, me.pubkey)!, [me.pubkey], 'Land!').replacement);
+  expect(texts()).toEqual([]);
 });
 
 test('a letter is heard of at once on a device whose clock is behind', async () => {

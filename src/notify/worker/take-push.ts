@@ -10,6 +10,7 @@ import type { Told } from '../presenter/judge-candidate.ts';
 import type { PolicyStream } from '../push/policy/types.ts';
 import { readWorkerPolicy, type WorkerKnowledge } from '../push/policy/worker-vault.ts';
 import { WORKER_DISABLED } from '../push/sync/worker-switch.ts';
+import { correctNotification } from '../text/room-lines.ts';
 import { claimFrom, isTakenByPage } from './ask-page.ts';
 import { CLOSED_LETTER, findCandidates } from './find-candidates.ts';
 import { judgePushed } from './judge-pushed.ts';
@@ -69,12 +70,31 @@ async function notify(
     return;
   }
   for (const candidate of candidates) {
+    if (candidate.edited || candidate.deletes) {
+      await correct(scope, candidate, known);
+      continue;
+    }
     const told = await judge(candidate, known, stream);
     if (!told || !(await claimFrom(await scope.openPages(), event.id, told.roomKey))) continue;
     const words = await wordPushed(candidate, told, known);
     const room = { roomKey: told.roomKey, url: told.path || '/', ms: candidate.createdAt * 1000 };
     await show(scope, room, words);
   }
+}
+
+/** Whoever has heard of a message is not called again for a change of it, and finds it in the notification. */
+async function correct(
+  { registration }: NotifierScope,
+  correction: NotifyCandidate,
+  known: WorkerKnowledge,
+): Promise<void> {
+  const told = correction.deletes ? undefined : await judge(correction, known, undefined);
+  const text = told && (await wordPushed(correction, told, known)).line?.text;
+  await runSerialByKey(`notify ${correction.roomKey}`, async () => {
+    for (const shown of await registration.getNotifications({ tag: correction.roomKey })) {
+      await correctNotification(shown, correction, text, (...words) => registration.showNotification(...words));
+    }
+  });
 }
 
 /** Who has a fast clock is heard a moment later. */

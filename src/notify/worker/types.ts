@@ -1,4 +1,5 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { KeptLines } from '../text/room-lines.ts';
 
 /** A window of the program, as the service worker sees it. */
 export interface OpenPage {
@@ -20,11 +21,9 @@ export interface PushedEvent {
 }
 
 /** What a notification of ours carries along. */
-export interface NotificationData {
+export interface NotificationData extends KeptLines {
   /** The page that a click opens. */
   readonly url: string;
-  /** What it lists, the newest last. */
-  readonly lines: readonly string[];
   /** With these a page closes it once the room has been read. */
   readonly roomKey: string;
   readonly newestMs: number;

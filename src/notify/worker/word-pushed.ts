@@ -11,6 +11,7 @@ import {
   notificationLine,
   type NotificationMessageData,
 } from '../text/notification-text.ts';
+import { markOf } from '../text/room-lines.ts';
 import { findProfiles } from './find-profiles.ts';
 import type { Words } from './show-in-room.ts';
 
@@ -46,7 +47,7 @@ export async function wordPushed(
     imetaMime: candidate.imetaMime,
     mentionNames: new Map(Array.from(people, ([pubkey, { name = '' }]) => [pubkey, name])),
   };
-  return { content: buildNotification(data, []), line: notificationLine(data) };
+  return { content: buildNotification(data, []), line: { text: notificationLine(data), mark: markOf(candidate) } };
 }
 
 /** The account's key lies elsewhere, so nobody but the page can open it. */

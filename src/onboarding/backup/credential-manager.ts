@@ -34,10 +34,7 @@ export async function saveSecretKey(npub: string, nsec: string): Promise<SecretK
   return saveKeyFile(nsec);
 }
 
-export async function saveToPasswordManager(
-  id: string,
-  password: string,
-): Promise<'saved' | 'cancelled' | 'unavailable'> {
+async function saveToPasswordManager(id: string, password: string): Promise<'saved' | 'cancelled' | 'unavailable'> {
   const StoredPassword = passwordCredential();
   try {
     if (isAndroid()) {

@@ -2,7 +2,6 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { settingsDocQueryKey } from '#src/core/names/later-query-keys.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
 import { coverPage, uncoverPage, useIsPageCovered } from '#src/core/sync/page-cover.ts';
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
@@ -14,6 +13,7 @@ import { BrandMark } from '#src/shell/ui/brand/brand-mark.tsx';
 import { SarvikCrest } from '#src/shell/ui/brand/crest.tsx';
 import type { BootLine } from '#src/shell/ui/brand/exit-log.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import { settingsDocQueryKey } from '#src/accounts/settings/documents/settings-doc-key.ts';
 import { liveCommunityEntries } from '#src/community/sync/list/live-entries.ts';
 import type { CommunityListQueryData } from '#src/community/sync/list/types.ts';
 

@@ -19,7 +19,6 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { markNewSchema } from '../firstrun/migrations/run-local-migrations.ts';
 import { parseBunkerLink, type NostrconnectParams } from './nostrconnect-link.ts';
-import { sessionRelaySet } from './signer-relays.ts';
 
 const MESSAGES = messageDescriptorMap({
   noRelay: { id: 'useLoginActions.noRelay', defaultMessage: 'No relay provided' },
@@ -109,7 +108,8 @@ async function addRemoteLogin(
   const data = {
     bunkerPubkey,
     clientNsec: writeBech32('nsec', clientSecretKey),
-    relays: await sessionRelaySet(client, relays),
+    relays,
+    lacksSignerRelays: true,
   };
   await addLogin(newLogin({ type: 'bunker', pubkey, data }), signal);
 }

@@ -5,12 +5,13 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
-import { getLogins, loadLogins, storeLogins } from '#src/accounts/login/logins.ts';
+import { getLogins, loadLogins, readStoredLogins, storeLogins } from '#src/accounts/login/logins.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { startRemoteSigner, type RemoteSigner } from '../../../test/network/remote-signer.ts';
+import { LearnSignerRelays } from './learn-signer-relays.ts';
 import { LoginScreen } from './login-screen.tsx';
 
 const key = generateSecretKey();
@@ -110,10 +111,20 @@ test.each([
 });
 
 describe('a remote signer', () => {
-  test('logs in with the link that it has given out', async () => {
+  test('logs in with the link that it has given out, and tells its relays later, once', async () => {
+    const asked = () => signer.requests.map(({ method }) => method);
+    const storedData = async () => (await readStoredLogins())[0]?.data;
+    const data = { bunkerPubkey: signer.signerPubkey, relays: [relay.url] };
     await submit(signer.link);
     await expectSignedInAs(signer.pubkey);
-    expect(getLogins()[0]).toMatchObject({ data: { bunkerPubkey: signer.signerPubkey, relays: [relay.url] } });
+    expect(asked()).toEqual(['connect', 'get_public_key']);
+    expect(await storedData()).toMatchObject({ ...data, lacksSignerRelays: true });
+    for (const page of ['first', 'second']) {
+      await act(async () => root.render(<LearnSignerRelays key={page} />));
+      await vi.waitFor(async () => expect(await storedData()).toMatchObject({ ...data, lacksSignerRelays: false }));
+      await act(loadLogins);
+    }
+    expect(asked().slice(2)).toEqual(['get_relays']);
   });
 
   test('that comes too late does not log in who has left', async () => {

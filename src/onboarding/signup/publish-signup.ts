@@ -3,6 +3,8 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { deliverEvent } from '#src/core/publish/deliver-event.ts';
 import { enqueueOutbox } from '#src/core/publish/outbox.ts';
 import type { Publisher } from '#src/core/publish/publish-event.ts';
+import { ConfigDoc } from '#src/accounts/settings/sync/config-doc.ts';
+import { pickDocFields } from '#src/accounts/settings/sync/config-fields.ts';
 import { buildSignupRelayEvents, type AddressedEvent, type SignupRelaySet } from './signup-relays.ts';
 
 const TIMEOUT_MS = 8_000;
@@ -20,6 +22,8 @@ export async function publishSignup(
   if (!user) return;
   const { events, configSeed, discoverable } = await buildSignupRelayEvents(user.signer, set);
   updateConfig((config) => ({ ...config, ...configSeed }));
+  // Nobody has chosen them, so they don't begin the account's synced settings.
+  new ConfigDoc('metadata', user.pubkey, updateConfig).assume(pickDocFields(configSeed, 'metadata'));
   const store = await eventStore;
   const send = async ({ event, relays }: AddressedEvent) => {
     await enqueueOutbox(event, undefined, relays).catch(() => {}); // There is still the one try that follows.

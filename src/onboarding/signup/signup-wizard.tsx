@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useNavigate } from '#src/shell/routes/router.tsx';
+import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { setSignupInProgress } from '#src/shell/routes/signup-in-progress.ts';
 import {
   clearPendingSignupInvitation,
@@ -34,6 +34,7 @@ export interface SignupWizardProps {
 /** A new account in place of the landing page, at home on the relays of an invitation where there is one. */
 export function SignupWizard({ onExit }: SignupWizardProps) {
   const navigate = useNavigate();
+  const { state } = useLocation();
   const isSignedIn = useCurrentUser().user !== undefined;
   const [invitation] = useState(() => (isSignedIn ? undefined : getPendingSignupInvitation()));
   const [isTaken, setIsTaken] = useState(false);
@@ -53,7 +54,7 @@ export function SignupWizard({ onExit }: SignupWizardProps) {
       onExit={leave}
       onFinish={() => {
         onExit();
-        void navigate('/', { replace: true });
+        void navigate('/', { replace: true, state });
       }}
     />
   );

@@ -3,24 +3,23 @@
 import { replaceEqualDeep } from '@tanstack/react-query';
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import type { CustomEmojis } from './custom-emojis.ts';
 
-const NONE: CustomEmojis = { emojis: [], isLoading: false };
+/** Until `CustomEmojisSync` has looked. */
+const NONE: CustomEmojis = { emojis: [], isLoading: true };
 
 let current = NONE;
-const listeners = new Set<() => void>();
+const changes = new Listeners();
 
 /** The same emoji stay the same list: an open picker begins anew with another, and somebody may be searching in it. */
 export function setOwnCustomEmojis(next: CustomEmojis = NONE): void {
   const known = current;
   current = replaceEqualDeep(known, next);
   if (current === known) return;
-  for (const listener of listeners) listener();
+  changes.notify();
 }
 
-function subscribe(listener: () => void): Release {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
+const subscribe = (listener: () => void): Release => changes.subscribe(listener);
 
 export const useOwnCustomEmojis = (): CustomEmojis => useSyncExternalStore(subscribe, () => current);

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { deriveSettingsKeyring } from '#src/accounts/settings/keys/settings-keyring.ts';
 import { APP_DATA_KIND } from '#src/accounts/settings/keys/settings-root.ts';
 import { PowSecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { entriesForDoc, gifDocFilters, lacksEntries, readGifDocs, signGifDoc } from './favorite-gifs-docs.ts';
+import { gifDocFilters, lacksEntries, planGifDocs, readGifDocs, signGifDoc } from './favorite-gifs-docs.ts';
 import type { FavoriteGifEntry } from './merge-favorite-gifs.ts';
 
 const secretKey = generateSecretKey();
@@ -42,12 +42,12 @@ test('favourites are found under every root, and in the documents of older build
   ];
   const read = await readGifDocs(context, events);
   expect(read.entries.map(({ gif }) => gif.id).toSorted()).toEqual(['before', 'former', 'now', 'phone']);
-  expect(read.head).toMatchObject({ event: { id: head.id }, entries: [{ operationId: 'now' }] });
-  expect(gifDocFilters(context).flatMap(({ authors }) => authors)).toEqual([
-    keyring.gifFavorites.pubkey,
-    former.gifFavorites.pubkey,
-    pubkey,
-  ]);
+  expect(read.heads[0]).toMatchObject({ event: { id: head.id }, entries: [{ operationId: 'now' }] });
+  const authors = gifDocFilters(context).flatMap((filter) => filter.authors);
+  const olderOf = [keyring, former].flatMap(({ olderGifFavorites }) => olderGifFavorites.map((key) => key.pubkey));
+  expect(new Set(authors)).toEqual(
+    new Set([keyring.gifFavorites.pubkey, former.gifFavorites.pubkey, pubkey, ...olderOf]),
+  );
 });
 
 test('a newest document that can’t be read is no missing one', async () => {
@@ -55,18 +55,27 @@ test('a newest document that can’t be read is no missing one', async () => {
   const older = await signGifDoc(keyring.gifFavorites, [entry('before')], 10);
   const { d, signer: ofDoc } = keyring.gifFavorites;
   const sealed = await ofDoc.signEvent({ kind: APP_DATA_KIND, created_at: 20, tags: [['d', d]], content: 'sealed' });
-  const { entries, head } = await readGifDocs(context, [older, sealed]);
-  expect([entries.length, head?.event.id, head?.entries]).toEqual([1, sealed.id, undefined]);
+  const { entries, heads } = await readGifDocs(context, [older, sealed]);
+  expect([entries.length, heads[0]?.event.id, heads[0]?.entries]).toEqual([1, sealed.id, undefined]);
 });
 
-test('a document stays small enough for relays, and is written only for what it lacks', () => {
-  const entries = Array.from({ length: 100 }, (_, at) => entry(String(at), 'x'.repeat(900)));
-  const written = entriesForDoc(entries);
-  expect(written.length).toBeGreaterThan(30);
-  expect(JSON.stringify(written).length).toBeLessThan(40_100);
-  expect([lacksEntries(entries, written), lacksEntries(written, entries), lacksEntries(undefined, [])]).toEqual([
-    false,
-    true,
-    false,
-  ]);
+const many = (count: number) => Array.from({ length: count }, (_, at) => entry(String(count - at), 'x'.repeat(700)));
+const NONE = [[], [], [], []];
+
+test('the latest are in the first document, and a new one changes two at most', () => {
+  const before = planGifDocs(many(152), NONE);
+  expect(before.flat()).toHaveLength(152);
+  expect(before[0]?.[0]?.gif.id).toBe('152');
+  for (const records of before) expect(JSON.stringify(records).length).toBeLessThan(40_960);
+
+  const after = planGifDocs(many(153), before);
+  expect(new Set(after.flat().map(({ gif }) => gif.id)).size).toBe(153);
+  expect(after[0]?.[0]?.gif.id).toBe('153');
+  expect(after.filter((records, at) => lacksEntries(before[at], records))).toHaveLength(2);
+  expect(planGifDocs(many(153), after)).toEqual(after);
+});
+
+test('a document that can’t be read is left alone', () => {
+  const planned = planGifDocs(many(100), [[], undefined, [], []]);
+  expect([planned[1], planned.flat().length]).toEqual([[], 100]);
 });

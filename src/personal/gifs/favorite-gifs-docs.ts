@@ -1,8 +1,10 @@
 // The favourite GIFs of an account as its relays keep them: encrypted, under a key of their own.
+import { jsonBytes, MAX_VALUES_BYTES } from '#src/accounts/settings/documents/document-size.ts';
 import {
   allKeyrings,
   settingsKeyForEvent,
   type SettingsDocKey,
+  type SettingsKeyring,
   type SettingsKeys,
 } from '#src/accounts/settings/keys/settings-keyring.ts';
 import { APP_DATA_KIND, dTagOf } from '#src/accounts/settings/keys/settings-root.ts';
@@ -24,27 +26,29 @@ const DEVICE_DOCS_TAG = 'sarvik-gif-favorites';
 const DEVICE_DOC_PREFIX = 'sarvik/gif-favorites/';
 /** An earlier edition may hold what another device has overwritten. */
 const READ_EDITIONS = 5;
-/** Encrypted and in Base64 it becomes half as long again, and many relays refuse events from 64 KiB on. */
-const MAX_BYTES = 40_000;
 
-const gifKeys = (keys: SettingsKeys): readonly SettingsDocKey[] =>
-  allKeyrings(keys).map(({ gifFavorites }) => gifFavorites);
+/** The first holds the latest. */
+export const gifKeysOf = ({ gifFavorites, olderGifFavorites }: SettingsKeyring): readonly SettingsDocKey[] => [
+  gifFavorites,
+  ...olderGifFavorites,
+];
 
 export const gifDocFilters = ({ keys, pubkey }: Omit<GifDocsContext, 'signer'>): NostrFilter[] => [
-  ...gifKeys(keys).map(({ d, pubkey: author }) => ({
-    kinds: [APP_DATA_KIND],
-    authors: [author],
-    '#d': [d],
-    limit: READ_EDITIONS,
-  })),
+  ...allKeyrings(keys).flatMap(({ gifFavorites, olderGifFavorites }) => [
+    { kinds: [APP_DATA_KIND], authors: [gifFavorites.pubkey], '#d': [gifFavorites.d], limit: READ_EDITIONS },
+    // These seldom change.
+    { kinds: [APP_DATA_KIND], authors: olderGifFavorites.map((key) => key.pubkey) },
+  ]),
   { kinds: [APP_DATA_KIND], authors: [pubkey], '#t': [DEVICE_DOCS_TAG] },
 ];
 
+type Entries = readonly FavoriteGifEntry[];
+
 export interface GifDocs {
   /** Of all documents together. */
-  readonly entries: readonly FavoriteGifEntry[];
-  /** The document that the next one replaces. Without entries it can't be read. */
-  readonly head?: { readonly event: Rumor; readonly entries: readonly FavoriteGifEntry[] | undefined };
+  readonly entries: Entries;
+  /** For each document the edition that the next one replaces, if there is any. Without entries it can't be read. */
+  readonly heads: readonly ({ readonly event: Rumor; readonly entries: Entries | undefined } | undefined)[];
 }
 
 export async function readGifDocs(context: GifDocsContext, events: readonly Rumor[]): Promise<GifDocs> {
@@ -57,16 +61,20 @@ export async function readGifDocs(context: GifDocsContext, events: readonly Rumo
     const d = dTagOf(event) ?? '';
     if (event.pubkey === pubkey && d.startsWith(DEVICE_DOC_PREFIX) && !ofDevices.has(d)) ofDevices.set(d, event);
   }
-  const derived = gifKeys(keys).flatMap((key) => ofKey(key).map((event) => ({ event, signer: key.signer })));
+  const derived = allKeyrings(keys)
+    .flatMap(gifKeysOf)
+    .flatMap((key) => ofKey(key).map((event) => ({ event, signer: key.signer })));
   const opened = await Promise.all(
     [...derived, ...[...ofDevices.values()].map((event) => ({ event, signer }))].map(async (source) => ({
       event: source.event,
       entries: await openDoc(source.event, source.signer),
     })),
   );
-  const current = keys.keyring?.gifFavorites;
-  const head = current && opened.find(({ event }) => event.pubkey === current.pubkey);
-  return { entries: opened.flatMap(({ entries }) => entries ?? []), ...(head && { head }) };
+  const current = keys.keyring ? gifKeysOf(keys.keyring) : [];
+  return {
+    entries: opened.flatMap(({ entries }) => entries ?? []),
+    heads: current.map((key) => opened.find(({ event }) => event.pubkey === key.pubkey)),
+  };
 }
 
 async function openDoc(event: Rumor, signer: Signer): Promise<readonly FavoriteGifEntry[] | undefined> {
@@ -81,22 +89,35 @@ async function openDoc(event: Rumor, signer: Signer): Promise<readonly FavoriteG
   }
 }
 
-/** The latest, as many as relays take. */
-export function entriesForDoc(entries: readonly FavoriteGifEntry[]): readonly FavoriteGifEntry[] {
-  const encoder = new TextEncoder();
-  let bytes = 0;
-  const tooMany = entries.findIndex((entry) => {
-    bytes += encoder.encode(JSON.stringify(entry)).length + 1;
-    return bytes > MAX_BYTES;
+/**
+ * What each document should hold. The latest are in the first one; what it has no room for moves to another one and stays
+ * there, so that a new favourite changes two documents at most. `held` is what relays have of them: without entries one
+ * can't be read and is left alone.
+ */
+export function planGifDocs(entries: Entries, held: readonly (Entries | undefined)[]): readonly Entries[] {
+  const current = new Set(entries.map(({ operationId }) => operationId));
+  const [, ...older] = held.map((doc) => doc?.filter(({ operationId }) => current.has(operationId)));
+  const settled = new Set(older.flatMap((doc) => doc ?? []).map(({ operationId }) => operationId));
+  const open = entries.filter(({ operationId }) => !settled.has(operationId));
+  const latest = fitting(open, []);
+  let others = open.slice(latest.length);
+  const grown = older.map((doc) => {
+    const added = doc ? fitting(others, doc) : [];
+    others = others.slice(added.length);
+    return [...(doc ?? []), ...added];
   });
+  return [latest, ...grown];
+}
+
+/** The first ones, as many as a document takes beside what it holds. */
+function fitting(entries: Entries, beside: Entries): Entries {
+  let bytes = jsonBytes(beside);
+  const tooMany = entries.findIndex((entry) => (bytes += jsonBytes(entry) + 1) > MAX_VALUES_BYTES);
   return tooMany < 0 ? entries : entries.slice(0, tooMany);
 }
 
 /** Whether the document lacks any of these. What it has beside them is no reason to write it. */
-export const lacksEntries = (
-  doc: readonly FavoriteGifEntry[] | undefined,
-  entries: readonly FavoriteGifEntry[],
-): boolean => {
+export const lacksEntries = (doc: Entries | undefined, entries: Entries): boolean => {
   const operations = new Set(doc?.map(({ operationId }) => operationId));
   return entries.some(({ operationId }) => !operations.has(operationId));
 };

@@ -4,20 +4,26 @@ import { allKeyrings } from '#src/accounts/settings/keys/settings-keyring.ts';
 import { useSettingsKeys } from '#src/accounts/settings/keys/use-settings-keys.ts';
 import { useDelayedJob } from '#src/accounts/settings/sync/delayed-job.ts';
 import { useIsSettingsSyncOn } from '#src/accounts/settings/sync/use-is-settings-sync-on.ts';
+import { useSettingsStart } from '#src/accounts/settings/sync/use-settings-start.ts';
 import { RELAY_SETTINGS, selfStateRelays } from '#src/core/config/account-relays.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
-import { favoriteGifsSyncKey } from '#src/core/names/later-query-keys.ts';
+import { GIF_FAVORITES_SYNC_KEY } from '#src/core/names/query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
-import { entriesForDoc, gifDocFilters, lacksEntries, readGifDocs } from './favorite-gifs-docs.ts';
+import { gifDocFilters, lacksEntries, planGifDocs, readGifDocs } from './favorite-gifs-docs.ts';
 import {
+  favoriteGifsReady,
   getFavoriteGifEntries,
   hasDeviceGifs,
   mergeFavoriteGifEntries,
   onFavoriteGifToggled,
 } from './favorite-gifs.ts';
 import { syncFavoriteGifs } from './sync-favorite-gifs.ts';
+
+/** What the account's documents say, under these settings roots. */
+const favoriteGifsSyncKey = (pubkey: string, roots: readonly string[]) =>
+  [...GIF_FAVORITES_SYNC_KEY, pubkey, roots.join()] as const;
 
 const DELAY_MS = 400;
 
@@ -30,22 +36,30 @@ export function FavoriteGifsSync(): null {
   const { keys, isFetched, ensure } = useSettingsKeys();
   const isOn = useIsSettingsSyncOn() && isFetched && user !== undefined;
   const pubkey = user?.pubkey ?? '';
+  const { canStart, start } = useSettingsStart();
 
   const job = useDelayedJob(
     async () => {
-      if (!user || !isOn) return;
+      if (!user) return;
+      if (canStart) await start();
       const relays = selfStateRelays(relaySettings, pubkey);
       await syncFavoriteGifs({ pool, store: await eventStore, user, keys: await ensure(), relays });
     },
     { delayMs: DELAY_MS, failure: 'Failed to sync GIF favorites:' },
   );
+  const isWanted = isOn || canStart;
   useEffect(
-    () =>
-      onFavoriteGifToggled((account) => {
-        if (account === pubkey) job.request();
-      }),
-    [job, pubkey],
+    () => (isWanted ? onFavoriteGifToggled((account) => account === pubkey && job.request()) : undefined),
+    [isWanted, job, pubkey],
   );
+  const hasFavorites = useEffectEvent(async () => {
+    await favoriteGifsReady();
+    return getFavoriteGifEntries(pubkey).length > 0;
+  });
+  // Marked before this service began, or by a build that didn't begin anything for them.
+  useEffect(() => {
+    if (canStart) void hasFavorites().then((has) => has && job.request());
+  }, [canStart, job, pubkey]);
 
   const roots = allKeyrings(keys).map(({ id }) => id);
   const { data: docs } = useQuery({
@@ -62,7 +76,9 @@ export function FavoriteGifsSync(): null {
   const adopt = useEffectEvent(async () => {
     if (!docs) return;
     await mergeFavoriteGifEntries(pubkey, docs.entries);
-    const isUnsent = lacksEntries(docs.head?.entries, entriesForDoc(getFavoriteGifEntries(pubkey)));
+    const held = docs.heads.map((head) => (head ? head.entries : []));
+    const planned = planGifDocs(getFavoriteGifEntries(pubkey), held);
+    const isUnsent = planned.some((entries, at) => lacksEntries(held[at], entries));
     if (isUnsent || hasDeviceGifs()) job.request();
   });
   useEffect(() => void adopt(), [docs]);

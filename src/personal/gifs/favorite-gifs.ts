@@ -9,8 +9,7 @@ import { favoriteGifsLock } from '#src/core/names/locks.ts';
 import { DEVICE_GIFS_KEY } from '#src/core/names/storage-keys.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
-import { getLocalDb } from '#src/core/store/local-db.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import type { Gif } from './gif.ts';
 import { mergeGifEntrySets, readFavoriteGifEntries, readGifs, type FavoriteGifEntry } from './merge-favorite-gifs.ts';
 
@@ -97,13 +96,9 @@ function change(
 ): Promise<void> {
   return withTabLock(favoriteGifsLock(pubkey), async () => {
     await stored.ready();
-    const onDevice = await getLocalDb()
-      .kv.get(FAVORITE_GIFS_PREFIX + pubkey)
-      .catch(() => undefined);
-    const before = getFavoriteGifEntries(pubkey);
-    const known = mergeGifEntrySets(before, readFavoriteGifEntries(onDevice));
+    const known = readFavoriteGifEntries(await stored.latest(pubkey));
     const next = mergeGifEntrySets(known, plan(known));
-    if (JSON.stringify(next) !== JSON.stringify(before)) stored.set(pubkey, next);
+    if (JSON.stringify(next) !== JSON.stringify(known)) stored.set(pubkey, next);
   });
 }
 

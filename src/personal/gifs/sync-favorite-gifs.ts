@@ -3,9 +3,11 @@ import { queryAccountRelays } from '#src/accounts/lists/own/query-account-relays
 import { deliverToAccountRelays } from '#src/accounts/settings/documents/deliver-to-account-relays.ts';
 import type { SettingsDocAccess } from '#src/accounts/settings/documents/write-settings-doc.ts';
 import { nowSeconds } from '#src/core/clock.ts';
+import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import { settingsDocLock } from '#src/core/names/locks.ts';
+import { readOutboxRecord } from '#src/core/publish/outbox.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
-import { entriesForDoc, gifDocFilters, lacksEntries, readGifDocs, signGifDoc } from './favorite-gifs-docs.ts';
+import { gifDocFilters, gifKeysOf, lacksEntries, planGifDocs, readGifDocs, signGifDoc } from './favorite-gifs-docs.ts';
 import {
   getFavoriteGifEntries,
   mergeFavoriteGifEntries,
@@ -18,27 +20,38 @@ const READ_TIMEOUT_MS = 8_000;
 /** Reads the favourites on the account's relays, and writes what these lack. */
 export async function syncFavoriteGifs({ keys, pool, relays, store, user }: SettingsDocAccess): Promise<void> {
   const { pubkey, signer } = user;
-  const key = keys.keyring?.gifFavorites;
-  if (!key) return;
+  const { keyring } = keys;
+  if (!keyring) return;
   const context = { signer, pubkey, keys };
   await withTabLock(settingsDocLock(pubkey, 'gif-favorites'), async () => {
     const filters = gifDocFilters(context);
     const signal = AbortSignal.timeout(READ_TIMEOUT_MS);
     const { answered, events, isComplete } = await queryAccountRelays(pool, relays, filters, signal);
     if (answered.length === 0) throw new Error('No account relay answered');
-    const { entries, head } = await readGifDocs(context, [...events, ...(await store.query(filters))]);
+    const { entries, heads } = await readGifDocs(context, [...events, ...(await store.query(filters))]);
     // Whatever stands there would be lost.
-    if (head && !head.entries) throw new Error('The newest favourite GIFs could not be decrypted');
+    if (heads[0] && !heads[0].entries) throw new Error('The newest favourite GIFs could not be decrypted');
     await mergeFavoriteGifEntries(pubkey, entries);
     await migrateDeviceGifs(pubkey);
 
-    const records = entriesForDoc(getFavoriteGifEntries(pubkey));
-    if (!lacksEntries(head?.entries, records)) return removeDeviceGifs();
-    const createdAtSecs = nextEditionSecs(head?.event, isComplete, nowSeconds());
-    await deliverToAccountRelays(pool, store, await signGifDoc(key, records, createdAtSecs), answered, {
-      label: 'GIF favorites',
-      beforePublish: removeDeviceGifs,
-      inheritPendingTargets: false,
-    });
+    const onRelays = (await readGifDocs(context, events)).heads;
+    const held = heads.map((head, at) => (head && !head.entries ? undefined : (onRelays[at]?.entries ?? [])));
+    const planned = planGifDocs(getFavoriteGifEntries(pubkey), held);
+    const keysOfDocs = gifKeysOf(keyring);
+    // The first one last: what leaves it is in another one by then.
+    for (const [at, records] of [...planned.entries()].toReversed()) {
+      const key = keysOfDocs[at];
+      if (!key || !lacksEntries(held[at], records)) continue;
+      const createdAtSecs = nextEditionSecs(heads[at]?.event, isComplete, nowSeconds());
+      const event = await signGifDoc(key, records, createdAtSecs);
+      await deliverToAccountRelays(pool, store, event, answered, {
+        label: 'GIF favorites',
+        inheritPendingTargets: false,
+      }).catch(async (error: unknown) => {
+        const isOnSomeRelay = isPublishQueuedError(error) && (await readOutboxRecord(event.id))?.isTaken;
+        if (!isOnSomeRelay) throw error;
+      });
+    }
+    removeDeviceGifs();
   });
 }

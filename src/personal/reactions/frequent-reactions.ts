@@ -5,7 +5,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { frequentReactionsKey } from '#src/core/names/storage-keys.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 
 export interface FrequentReaction {
   /** As it is sent: an emoji, or the shortcode of a custom one between colons. */

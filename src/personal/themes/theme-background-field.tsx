@@ -2,6 +2,7 @@ import { ImageIcon, X } from 'lucide-react';
 import { useRef, useState, type ChangeEvent } from 'react';
 import type { ThemeBackground } from '#src/core/config/app-config.ts';
 import { useProxiedMediaUrl } from '#src/core/media/use-media-policy.ts';
+import { useDrawableSrc } from '#src/core/media/use-opened-picture.ts';
 import { parseImetaTags } from '#src/core/profiles/imeta.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -37,7 +38,7 @@ export function ThemeBackgroundField({ value, onChange, onUploadingChange }: The
   const { formatMessage } = useAppIntl();
   const chooser = useRef<HTMLInputElement>(null);
   const [photo, setPhoto] = useState<File>();
-  const shown = useProxiedMediaUrl(value?.url);
+  const shown = useDrawableSrc(useProxiedMediaUrl(value?.url));
   const { upload, isPending } = useUploadProfileImage();
   const mode = value?.mode ?? 'cover';
 

@@ -15,6 +15,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
+import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
 import { SharedCard } from '../links/shared-card.tsx';
 import { customThemeFrom, parseThemeEvent, type ThemeDefinition } from './theme-event.ts';
 import { themeSignature } from './theme-signature.ts';
@@ -118,7 +119,12 @@ function KnownThemeCard({ event, theme }: { readonly event: Rumor; readonly them
         style={themePaletteCssVars(theme.colors) as CSSProperties}
       >
         {picture && !isHeld(picture) && (
-          <img src={picture} alt="" loading="lazy" className="absolute inset-0 size-full object-cover opacity-50" />
+          <PlainImage
+            src={picture}
+            alt=""
+            loading="lazy"
+            className="absolute inset-0 size-full object-cover opacity-50"
+          />
         )}
         <span className="relative size-7 rounded-full bg-primary" />
         <span className="relative size-7 rounded-full bg-secondary" />

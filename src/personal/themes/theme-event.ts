@@ -60,7 +60,7 @@ export function parseThemeEvent(event: ThemeEvent): ThemeDefinition | undefined 
 }
 
 /** Whose theme this one is a copy of. */
-export function themeSourceOf({ pubkey: author, tags }: ThemeEvent): ThemeSource | undefined {
+function themeSourceOf({ pubkey: author, tags }: ThemeEvent): ThemeSource | undefined {
   const theme = tags
     .flatMap(([name, value]) => (name === 'a' ? [parseAddressCoordinate(value)] : []))
     .find((address) => address?.kind === THEME_DEFINITION_KIND && address.identifier);

@@ -1,5 +1,6 @@
 import type { CSSProperties } from 'react';
 import { useMediaPolicy, useProxiedMediaUrl } from '#src/core/media/use-media-policy.ts';
+import { useDrawableSrc } from '#src/core/media/use-opened-picture.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { themePaletteCssVars } from '#src/shell/theme/palette.ts';
@@ -18,7 +19,7 @@ const MESSAGES = messageDescriptorMap({
 export function ThemeSample({ title, colors, font, titleFont = font, background }: ThemeDraft) {
   const { formatMessage } = useAppIntl();
   const policy = useMediaPolicy();
-  const picture = useProxiedMediaUrl(background?.url);
+  const picture = useDrawableSrc(useProxiedMediaUrl(background?.url));
   const isTile = background?.mode === 'tile';
   return (
     <div

@@ -3,13 +3,15 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { CustomTheme, ThemeFont } from '#src/core/config/app-config.ts';
 import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import { userThemesKey } from '#src/core/names/later-query-keys.ts';
 import type { PublishRequest } from '#src/core/publish/publish-event.ts';
 import { useNostrPublish } from '#src/core/publish/use-nostr-publish.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { fontCdnUrl } from '#src/shell/theme/font-catalog.ts';
 import { buildThemeDefinition, buildThemeDeletion, THEME_DEFINITION_KIND } from './theme-event.ts';
 import { foldUserThemes, type UserTheme } from './user-themes.ts';
+
+/** The themes that an account has published. */
+const userThemesKey = (pubkey = '') => ['user-themes', pubkey] as const;
 
 const TIMEOUT_MS = 6_000;
 const STALE_MS = 60_000;

@@ -3,8 +3,6 @@
 import { IdCard, KeyRound, LogOut, MessageCircleHeart, QrCode, SlidersVertical, UserPen, UserPlus } from 'lucide-react';
 import { useContext, useEffect, useState, type RefObject } from 'react';
 import { AccountExitScreen } from '#src/accounts/login/account-exit-gate.tsx';
-import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { switchToLogin } from '#src/accounts/login/switch-account.ts';
 import type { LoggedInAccount } from '#src/accounts/login/use-logged-in-accounts.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -23,12 +21,9 @@ import {
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SettingsNavContext } from '#src/shell/ui/settings/settings-contexts.ts';
 import { useServerProfileScope } from '#src/shell/ui/people/people-context.ts';
-import { outboxEntriesOf, outboxReady } from '#src/community/sync/outbox/channel-outbox.ts';
-import { countUnsentLetters } from '#src/dm/send/count-unsent.ts';
-import { logOut } from '#src/onboarding/logout/log-out.ts';
 import { StatusDialog } from '../profile/own/status-part.ts';
 import { AccountAvatar, AccountName } from './account-face.tsx';
-import { LogOutDialog } from './log-out-dialog.tsx';
+import { useLeaving } from './use-leaving.tsx';
 
 const MESSAGES = messageDescriptorMap({
   backUpKey: { id: 'accountSwitcher.backUpKey', defaultMessage: 'Back up your secret key' },
@@ -78,22 +73,11 @@ export function AccountMenu(props: AccountMenuProps) {
   const settings = useContext(SettingsOverlayContext);
   const { open: openPane } = useContext(SettingsNavContext);
   const isInSettings = useLocation().pathname === '/settings' || settings.open;
-  const currentPubkey = useCurrentUser().user?.pubkey;
   useEffect(() => AccountExitScreen.preload(), []);
   const server = useServerProfileScope();
   const [opened, setOpened] = useState<keyof typeof OwnDialogs | 'server' | 'backup' | 'logout'>();
-  const [unsentCount, setUnsentCount] = useState(0);
-  const leave = async () => {
-    setOpened(undefined);
-    await outboxReady();
-    const count = currentPubkey
-      ? outboxEntriesOf(currentPubkey).filter(({ state }) => state !== 'verifying').length +
-        (await countUnsentLetters(currentPubkey))
-      : 0;
-    if (count > 0) setUnsentCount(count);
-    else await logOut();
-  };
-  if (unsentCount > 0) return <LogOutDialog unsentCount={unsentCount} onClose={() => setUnsentCount(0)} />;
+  const { dialog: leavingDialog, leave } = useLeaving(() => setOpened(undefined));
+  if (leavingDialog) return leavingDialog;
   const OwnDialog = opened === 'status' || opened === 'share' ? OwnDialogs[opened] : undefined;
   const close = () => setOpened(undefined);
   const editProfile = () => {
@@ -166,7 +150,7 @@ export function AccountMenu(props: AccountMenuProps) {
               <DropdownMenuSeparator />
               <DropdownMenuLabel>{formatMessage(MESSAGES.switchAccount)}</DropdownMenuLabel>
               {otherUsers.map((account) => (
-                <DropdownMenuItem key={account.id} onSelect={() => void switchToLogin(account.id)}>
+                <DropdownMenuItem key={account.id} onSelect={() => void leave(account.id)}>
                   <AccountAvatar account={account} className="size-6" />
                   <span className="truncate">
                     <AccountName account={account} />

@@ -13,7 +13,7 @@ import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 import { AccountAvatar, AccountName } from './account-face.tsx';
 
-export const AccountMenu = lazyPart('page', async () => (await import('./account-menu.tsx')).AccountMenu);
+const AccountMenu = lazyPart('page', async () => (await import('./account-menu.tsx')).AccountMenu);
 
 const SET_YOUR_NAME = { id: 'accountSwitcher.setYourName', defaultMessage: 'Set your name' };
 

@@ -1,13 +1,14 @@
 'use no memo';
 
-import { Suspense, useState } from 'react';
+import { useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { setSignupInProgress } from '#src/shell/routes/signup-in-progress.ts';
 import type { AccountAreaProps } from '#src/shell/ui/panes/account-area.tsx';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { AwaitedWindow } from '#src/shell/ui/parts/awaited-window.tsx';
 import { lazyPart, wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
-import { MountWhenOpened } from '#src/shell/ui/overlays/mount-when-opened.tsx';
 import { AccountSwitcher } from './account-switcher.tsx';
 
 const LoginScreen = lazyPart(
@@ -41,11 +42,11 @@ export function LoginArea({ className }: AccountAreaProps) {
           </Button>
         </div>
       )}
-      <MountWhenOpened open={isLoggingIn}>
-        <Suspense>
-          <LoginScreen isOpen={isLoggingIn} onClose={close} onLogin={close} onSignupClick={signUp} />
-        </Suspense>
-      </MountWhenOpened>
+      {isLoggingIn && (
+        <AskedPart place={<AwaitedWindow />} onFailure={close}>
+          <LoginScreen isOpen onClose={close} onLogin={close} onSignupClick={signUp} />
+        </AskedPart>
+      )}
     </div>
   );
 }

@@ -2,8 +2,10 @@ import { useMutation } from '@tanstack/react-query';
 import { Trash2 } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
+import { once } from '#src/accounts/login/once.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
+import { sleep } from '#src/core/clock.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { AppMessage } from '#src/i18n/app-message.tsx';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
@@ -33,8 +35,9 @@ const MESSAGES = messageDescriptorMap({
   deletedTitle: { id: 'requestToVanishDialog.deleted.title', defaultMessage: 'Account deleted' },
   deletedDescription: {
     id: 'requestToVanishDialog.deleted.description',
-    defaultMessage: 'Your deletion request has been broadcast. You have been logged out.',
+    defaultMessage: 'Your relays have been asked to delete everything. You are being logged out.',
   },
+  logOut: { id: 'accountSwitcher.logOut', defaultMessage: 'Log out' },
   failedTitle: { id: 'requestToVanishDialog.failed.title', defaultMessage: 'Failed to delete account' },
   failedDescription: {
     id: 'requestToVanishDialog.failed.description',
@@ -58,24 +61,21 @@ export interface RequestToVanishDialogProps {
   readonly onClose: () => void;
 }
 
+/** Long enough to read what has happened, which the logout then covers. */
+const READING_MS = 5_000;
+
 /** Open as long as it is rendered. Somebody confirms one by one what goes. */
 export function RequestToVanishDialog({ onClose }: RequestToVanishDialogProps) {
   const { formatMessage } = useAppIntl();
   const [confirmed, setConfirmed] = useState<readonly string[]>([]);
   const vanishing = useRequestToVanish();
+  const [leave] = useState(() => once(() => void logOut()));
   const close = () => {
     if (!vanishing.isPending) onClose();
   };
   const vanish = () =>
     vanishing.mutate(undefined, {
-      onSuccess: () => {
-        toast({
-          title: formatMessage(MESSAGES.deletedTitle),
-          description: formatMessage(MESSAGES.deletedDescription),
-        });
-        onClose();
-        void logOut();
-      },
+      onSuccess: () => void sleep(READING_MS).then(leave),
       onError: () =>
         toast({
           variant: 'destructive',
@@ -83,6 +83,23 @@ export function RequestToVanishDialog({ onClose }: RequestToVanishDialogProps) {
           description: formatMessage(MESSAGES.failedDescription),
         }),
     });
+  if (vanishing.isSuccess) {
+    return (
+      <AlertDialog open onOpenChange={leave}>
+        <AlertDialogContent>
+          <AlertDialogHeader>
+            <AlertDialogTitle>{formatMessage(MESSAGES.deletedTitle)}</AlertDialogTitle>
+            <AlertDialogDescription>{formatMessage(MESSAGES.deletedDescription)}</AlertDialogDescription>
+          </AlertDialogHeader>
+          <AlertDialogFooter>
+            <Button variant="primary" onClick={leave}>
+              {formatMessage(MESSAGES.logOut)}
+            </Button>
+          </AlertDialogFooter>
+        </AlertDialogContent>
+      </AlertDialog>
+    );
+  }
   return (
     <AlertDialog open onOpenChange={(isOpen) => !isOpen && close()}>
       <AlertDialogContent>

@@ -3,7 +3,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 export const VersionLabel = () => versionLabel(useAppIntl().locale);
 
 /** Which release this is, and which build of it: "v0.1.5 (b0eaec04, 11/15/2026)". */
-export function versionLabel(locale: string, { version, commit, builtAt } = thisBuild()): string {
+function versionLabel(locale: string, { version, commit, builtAt } = thisBuild()): string {
   const date = new Date(builtAt);
   const day = Number.isNaN(date.getTime()) ? '' : new Intl.DateTimeFormat(locale).format(date);
   const details = [commit.slice(0, 8), day].filter(Boolean).join(', ');

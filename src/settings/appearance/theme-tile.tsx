@@ -8,6 +8,7 @@ import { themePaletteCssVars } from '#src/shell/theme/palette.ts';
 import { themeFontFamilyCss } from '#src/shell/theme/theme-fonts.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
 
 export interface ThemeTileProps {
   readonly label: string;
@@ -75,7 +76,7 @@ export function ThemePreview({ colors, background, font }: Pick<CustomTheme, 'co
       style={themePaletteCssVars(colors) as CSSProperties}
     >
       {backgroundUrl && (
-        <img
+        <PlainImage
           src={backgroundUrl}
           alt=""
           loading="lazy"

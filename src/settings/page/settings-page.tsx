@@ -78,6 +78,8 @@ export function SettingsPage({ section, onClose }: SettingsPageProps) {
   };
 
   usePopOnEscape(screen, canPop, pop);
+  // Each pane that lies over another is a step of its own.
+  useAndroidBack(pop, pops && stack.length > (isWide ? 2 : 1), 'overlay');
   useAndroidBack(pop, pops, 'overlay');
   useAndroidBack(
     () => {

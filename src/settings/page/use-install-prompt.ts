@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { isIosDevice, isStandalone } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
 
 interface InstallOffer extends Event {
   prompt(): Promise<unknown>;
@@ -9,7 +10,7 @@ interface InstallOffer extends Event {
 
 /** The boot script `public/boot/standalone.js` keeps the browser's offer here, before it shows one itself. */
 const page = globalThis as { installOffer?: InstallOffer | undefined };
-const listeners = new Set<() => void>();
+const changes = new Listeners();
 
 /** Whether the program can be installed from here: by the browser, or by hand. */
 export function useInstallPrompt() {
@@ -29,11 +30,11 @@ export function useInstallPrompt() {
 }
 
 function subscribe(listener: () => void): Release {
-  listeners.add(listener);
+  const stopListening = changes.subscribe(listener);
   window.addEventListener('beforeinstallprompt', listener);
   window.addEventListener('appinstalled', forgetOffer);
   return () => {
-    listeners.delete(listener);
+    stopListening();
     window.removeEventListener('beforeinstallprompt', listener);
     window.removeEventListener('appinstalled', forgetOffer);
   };
@@ -41,5 +42,5 @@ function subscribe(listener: () => void): Release {
 
 function forgetOffer(): void {
   page.installOffer = undefined;
-  for (const listener of listeners) listener();
+  changes.notify();
 }

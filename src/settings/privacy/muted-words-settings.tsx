@@ -53,7 +53,7 @@ export function MutedWordsSettings() {
 }
 
 /** The same list when it has the word already, in whatever case. */
-export function withMutedWord(words: readonly string[], text: string): readonly string[] {
+function withMutedWord(words: readonly string[], text: string): readonly string[] {
   const word = normalizeMutedWord(text);
   const isKnown = words.some((each) => each.toLowerCase() === word.toLowerCase());
   return !word || isKnown ? words : [...words, word];

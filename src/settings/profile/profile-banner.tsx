@@ -6,19 +6,21 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
 
 export interface ProfileBannerProps {
+  /** Whose it is, where nobody has asked to see it. */
+  readonly pubkey?: string;
   readonly src: string | undefined;
   readonly imeta: ImetaInfo | undefined;
   readonly className?: string;
 }
 
 /** An empty band where there is no picture. */
-export function ProfileBanner({ src, imeta, className }: ProfileBannerProps) {
+export function ProfileBanner({ pubkey, src, imeta, className }: ProfileBannerProps) {
   const isShown = useContext(ShowFacesContext);
   return (
     <div className={cn('aspect-3/1 w-full overflow-hidden bg-wash-2', className)}>
       <FallbackImage
         key={src}
-        src={isShown ? sanitizeMediaUrl(src) : undefined}
+        src={src && isShown(src, pubkey) ? sanitizeMediaUrl(src) : undefined}
         imeta={imeta}
         loading="lazy"
         decoding="async"

@@ -75,7 +75,7 @@ export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
       className={cn(theme && 'in-theme bg-background text-foreground [--popover:var(--background)]')}
       style={theme && (themePaletteCssVars(theme.colors) as CSSProperties)}
     >
-      <ProfileBanner src={metadata?.banner} imeta={imeta?.banner} />
+      <ProfileBanner pubkey={pubkey} src={metadata?.banner} imeta={imeta?.banner} />
       <MoreActions {...{ pubkey, actions, rolePicker }} onAct={() => setActed(true)} />
       <div className="grid grid-cols-1 gap-2 px-4 pb-4">
         <ProfilePicture pubkey={pubkey} name={name} className="-mt-9 size-18 ring-popover" onViewed={onClose} />
@@ -132,7 +132,7 @@ function Ways({ pubkey, name, isMe, onClose }: WaysProps) {
         icon={<UserRound />}
         label={formatMessage(MESSAGES.viewProfile)}
         onNear={() => {
-          void loadProfileDialog().catch(() => {}); // The press asks for it again.
+          void loadProfileDialog.ahead().catch(() => {}); // The press asks for it again.
           prefetchStats(pubkey);
         }}
         onClick={leave(() => openProfile(pubkey))}

@@ -39,7 +39,7 @@ export function ProfilePicture({ pubkey, name, className, onViewed }: ProfilePic
         onClick={() => setIsViewed(true)}
       >
         <Avatar shape={getAvatarShape(metadata)} className={cn('ring-4', className)}>
-          <AvatarImage src={metadata?.picture} imeta={imeta?.picture} />
+          <AvatarImage pubkey={pubkey} src={metadata?.picture} imeta={imeta?.picture} />
           <AvatarFallback>
             <AvatarInitial name={name} pubkey={pubkey} />
           </AvatarFallback>

@@ -1,6 +1,7 @@
 import { useState, type ReactNode } from 'react';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { SiteLabel } from '#src/shell/ui/settings/site-label.tsx';
+import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
 
 export interface MediaServerLabelProps {
   readonly url: string;
@@ -15,7 +16,7 @@ export function MediaServerLabel({ url, light, latency }: MediaServerLabelProps)
   return (
     <SiteLabel
       host={serverDisplayHost(url)}
-      icon={iconUrl && <img src={iconUrl} alt="" className="size-4" onError={() => setFailed(failed + 1)} />}
+      icon={iconUrl && <PlainImage src={iconUrl} alt="" className="size-4" onError={() => setFailed(failed + 1)} />}
     >
       {light}
       <span className="truncate">{url}</span>

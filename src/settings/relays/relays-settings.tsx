@@ -1,8 +1,11 @@
 import { useContext, useState, type ReactNode } from 'react';
+import { DM_RELAY_LIST_KIND } from '#src/accounts/lists/dm-relays/dm-relay-list.ts';
 import { useDmRelayList } from '#src/accounts/lists/dm-relays/use-dm-relay-list.ts';
 import { useBlossomServerList } from '#src/accounts/lists/media-servers/use-blossom-server-list.ts';
+import { SEARCH_RELAY_LIST_KIND } from '#src/accounts/lists/search-relays/search-relay-list.ts';
 import { useSearchRelayList } from '#src/accounts/lists/search-relays/use-search-relay-list.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { noteRelayChoice } from '#src/accounts/settings/live/relay-choices.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
@@ -138,19 +141,24 @@ function RelayLists() {
     'useAppRelays',
     'useUserRelays',
   );
-  const isSignedIn = useCurrentUser().user !== undefined;
+  const pubkey = useCurrentUser().user?.pubkey;
+  const isSignedIn = pubkey !== undefined;
   const published = usePublishedEntries();
   const dmList = useDmRelayList();
   const searchList = useSearchRelayList();
   const change = (part: Partial<AppConfig>) => updateConfig((current) => ({ ...current, ...part }));
+  const choose = (kind: number, part: Partial<AppConfig>) => {
+    if (pubkey) noteRelayChoice(pubkey, kind);
+    change(part);
+  };
   const [dmRelays, changeDmRelays] = usePublishedList(
     settings.dmRelays,
-    (urls) => change({ dmRelays: urls }),
+    (urls) => choose(DM_RELAY_LIST_KIND, { dmRelays: urls }),
     isSignedIn ? dmList.publish : undefined,
   );
   const [searchRelays, changeSearchRelays] = usePublishedList(
     settings.searchRelays,
-    (urls) => change({ searchRelays: urls }),
+    (urls) => choose(SEARCH_RELAY_LIST_KIND, { searchRelays: urls }),
     isSignedIn ? async (...lists) => (await searchList.publish(...lists)).relays : undefined,
   );
 
@@ -172,7 +180,7 @@ function RelayLists() {
     relays: readonly string[],
     onChange: (urls: readonly string[]) => void,
     defaults: () => readonly string[],
-    { before, after }: { readonly before?: ReactNode; readonly after?: ReactNode } = {},
+    { before, after, min }: { readonly before?: ReactNode; readonly after?: ReactNode; readonly min?: number } = {},
   ) => (
     <SetupListRow {...rowOf(name, relays)}>
       {before}
@@ -181,11 +189,13 @@ function RelayLists() {
         onChange={onChange}
         onReset={() => onChange([...defaults()])}
         emptyText={formatMessage(EMPTY[name])}
+        min={min}
       />
       {after}
     </SetupListRow>
   );
-  const hasHome = settings.useAppRelays || (settings.useUserRelays && published.length > 0);
+  const hasHome =
+    (settings.useAppRelays && settings.appRelays.length > 0) || (settings.useUserRelays && published.length > 0);
   return (
     <SettingsSection
       id="app-relays"
@@ -204,7 +214,7 @@ function RelayLists() {
         settings.appRelays,
         (urls) => change({ appRelays: urls }),
         () => DEFAULT_APP_RELAYS,
-        { after: isSignedIn && <PublishedListPart /> },
+        { after: isSignedIn && <PublishedListPart />, min: 1 },
       )}
       {list('dm', dmRelays, changeDmRelays, () => defaultDmInboxRelays(getConfig()), {
         before: <DmInboxNotice className="mx-4 mb-2" />,

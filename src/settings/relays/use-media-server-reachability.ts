@@ -1,7 +1,9 @@
 import { useQuery } from '@tanstack/react-query';
 import { steadyMs } from '#src/core/clock.ts';
-import { mediaServerReachableKey } from '#src/core/names/later-query-keys.ts';
 import type { Liveness } from '#src/core/relay/use-relay-liveness.ts';
+
+/** Whether a media server answers. */
+const mediaServerReachableKey = (server: string) => ['blossom-reachable', server] as const;
 
 const TIMEOUT_MS = 8_000;
 const LIVE_MS = 60_000;

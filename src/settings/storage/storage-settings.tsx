@@ -15,7 +15,6 @@ import {
   Users,
 } from 'lucide-react';
 import { useContext, useState, type ReactNode } from 'react';
-import { STORAGE_USAGE_KEY } from '#src/core/names/later-query-keys.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -37,6 +36,9 @@ import {
   type DataUsage,
   type StorageUsage,
 } from './storage-usage.ts';
+
+/** How much the program keeps on this device. */
+const STORAGE_USAGE_KEY = ['storage-usage'] as const;
 
 const MESSAGES = messageDescriptorMap({
   total: { id: 'storageSettings.total', defaultMessage: 'Used on this device' },

@@ -133,7 +133,7 @@ export function storageDataRows(database: DbUsage, localBytes: number): DataUsag
   ];
 }
 
-export function tenantStorageGroup(tenantId: string): DataId {
+function tenantStorageGroup(tenantId: string): DataId {
   if (tenantId.startsWith('dm17:')) return 'dms';
   if (tenantId.startsWith(COMMUNITY_TENANT_PREFIX) || tenantId === STORE_TENANTS.t2Park) return 'communities';
   if (tenantId.startsWith('nip29:')) return 'servers';

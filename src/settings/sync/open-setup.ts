@@ -81,7 +81,7 @@ export async function openSetup(
   const dmIndex = await readDmConversationIndex(events, access);
   if (dmIndex.isUnreadable) throw new Error(translate(failures.dmIndex));
   const gifs = await readGifDocs({ signer, pubkey, keys }, events);
-  if (gifs.head && !gifs.head.entries) throw new Error(translate(failures.gifs));
+  if (gifs.heads.some((head) => head && !head.entries)) throw new Error(translate(failures.gifs));
   const [invites, fragmentCount] = await Promise.all([
     openInvites(access, failures),
     openCommunities(access, failures),

@@ -157,8 +157,8 @@ test('what only this device still has goes out again, and gives way to a newer e
   const list = relayListOf(one, two);
   at(one).add(list);
   at(two).add(edition(FOLLOWS, [['p', 'newer']], { created_at: 2_000 }));
-  at(two).script({ down: true });
   const device = await withKeys(await openDevice(list));
+  at(two).script({ down: true });
   await device.store.event(edition(FOLLOWS, [['p', 'kept']]));
   await syncNow(device);
   expect(newestOn(one, FOLLOWS)?.tags).toEqual([['p', 'kept']]);

@@ -4,6 +4,7 @@ import { useMetadataSettingsDoc } from '#src/accounts/settings/documents/use-set
 import { useSettingsKeys } from '#src/accounts/settings/keys/use-settings-keys.ts';
 import { publishedWriteRelays } from '#src/core/config/account-relays.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
@@ -12,6 +13,8 @@ import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { SettingSwitchRow } from '#src/shell/ui/settings/switch-row.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useSetupAction } from './use-setup-access.ts';
+
+const loadSync = lazyModule('elsewhere', () => import('./sync-now.ts'));
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'syncSettings.title', defaultMessage: 'Sync' },
@@ -185,7 +188,7 @@ function useSetupMutations() {
   const publish = useMutation({
     mutationFn: () =>
       actPublish(async (access) => {
-        const { syncNow } = await import('./sync-now.ts');
+        const { syncNow } = await loadSync();
         return syncNow({ ...access, keys: await ensure(true) });
       }),
     onSuccess: ({ rejectedDeliveries: count, ...report }) => {

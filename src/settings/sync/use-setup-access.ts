@@ -1,12 +1,11 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { forgetUnopenedRoots } from '#src/accounts/settings/keys/read-settings-root.ts';
-import { useSettingsKeys } from '#src/accounts/settings/keys/use-settings-keys.ts';
+import { SETTINGS_ROOTS_KEY, useSettingsKeys } from '#src/accounts/settings/keys/use-settings-keys.ts';
 import { ALL_SELF_STATE_QUERY_KEYS } from '#src/accounts/settings/live/self-state.ts';
 import { selfStateRelays } from '#src/core/config/account-relays.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
-import { SETTINGS_ROOTS_KEY } from '#src/core/names/later-query-keys.ts';
-import { authorQueryKey } from '#src/core/names/query-keys.ts';
+import { authorQueryKey } from '#src/core/profiles/author-profile.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';

@@ -6,7 +6,7 @@ import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list
 import { onBeforeAccountExit } from '#src/accounts/login/account-exit.ts';
 import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
 import { SettingsBeginning } from '#src/accounts/settings/sync/settings-beginning.ts';
-import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
 import { refreshBlocklist } from '#src/core/blocklist/blocklist.ts';
 import { every } from '#src/core/clock.ts';
 import { COMMUNITY_ROOM_PREFIX, tavrineChannelReadKey } from '#src/core/names/room-keys.ts';

@@ -4,7 +4,7 @@ import { useCachedGroupListServers } from '#src/accounts/lists/groups/group-list
 import { AccountExitGate } from '#src/accounts/login/account-exit-gate.tsx';
 import { useCurrentUser, useRelayAccount } from '#src/accounts/login/current-user.ts';
 import { LoginProvider } from '#src/accounts/login/login-provider.tsx';
-import { ReadStateProvider } from '#src/accounts/settings/read-state-provider.tsx';
+import { ReadStateProvider } from '#src/accounts/read-marks/read-state-provider.tsx';
 import { setPowDifficultyOverride } from '#src/accounts/signers/pow-difficulty.ts';
 import { RELAY_SETTINGS } from '#src/core/config/account-relays.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';

@@ -5,7 +5,7 @@ import { userEvent } from 'vitest/browser';
 import { cleanup, render } from 'vitest-browser-react';
 import { newLogin } from '#src/accounts/login/login-record.ts';
 import { loadLogins, storeLogins } from '#src/accounts/login/logins.ts';
-import { ReadStateProvider } from '#src/accounts/settings/read-state-provider.tsx';
+import { ReadStateProvider } from '#src/accounts/read-marks/read-state-provider.tsx';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import { CONFIGURED_COMMUNITY_ID, MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
@@ -92,11 +92,16 @@ describe('addresses of somebody signed in', () => {
 describe('somebody signed out', () => {
   beforeEach(() => signIn(false));
 
-  test.each([`${HOME}/all`, '/dm', '/settings', '/notifications'])('%s leads to the landing page', async (path) => {
-    const screen = await open(path);
-    await expect.element(screen.getByRole('button', { name: 'Sign in' })).toBeVisible();
-    expect(address()).toBe('/');
-  });
+  test.each([`${HOME}/all`, '/dm', '/settings', '/notifications'])(
+    '%s leads to the landing page, and is there after signing in',
+    async (path) => {
+      const screen = await open(path);
+      await expect.element(screen.getByRole('button', { name: 'Sign in' })).toBeVisible();
+      expect(address()).toBe('/');
+      await signIn(true);
+      await expect.poll(address).toBe(path);
+    },
+  );
 
   test('an invitation leads to the sign-up', async () => {
     await open('/join?relay=relay.example&name=Ana');
@@ -118,7 +123,7 @@ function Opener() {
 
 test('a profile opens over the page that was there, and Back closes it', async () => {
   const screen = await open('/discover', { children: <Opener /> });
-  const page = screen.getByRole('main').element();
+  const page = await screen.getByRole('main').findElement();
   openOver(`/${ALICE}`);
   await expect.element(screen.getByRole('dialog')).toBeVisible();
   expect([address(), page.isConnected]).toEqual([`/${ALICE}`, true]);
@@ -129,7 +134,7 @@ test('a profile opens over the page that was there, and Back closes it', async (
 
 test('the settings take the focus from the page beneath, and give it back when nothing above them wants Escape', async () => {
   const screen = await open('/discover', { children: <Opener /> });
-  const page = screen.getByRole('main').element();
+  const page = await screen.getByRole('main').findElement();
   const link = screen.getByRole('link', { name: 'Go to the start' }).element() as HTMLElement;
   link.focus();
   openOver('/settings#theme');

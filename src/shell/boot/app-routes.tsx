@@ -19,7 +19,6 @@ import {
 } from '#src/shell/routes/router.tsx';
 import { BootSplash } from '#src/shell/ui/status/boot-splash.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
-import { NotFound } from '#src/shell/ui/status/not-found.tsx';
 import { HomeRedirect } from './home-redirect.tsx';
 import { isHomeLikeRoute } from './home-like-route.ts';
 import { PAGES } from '#src/shell/layout/pages.ts';
@@ -39,6 +38,8 @@ export const MainLayout = lazyPart(
   'reading',
   async () => (await import('#src/shell/layout/main-layout.tsx')).MainLayout,
 );
+
+const NotFound = lazyPart('elsewhere', async () => (await import('#src/shell/ui/status/not-found.tsx')).NotFound);
 
 const KitPage = import.meta.env.DEV
   ? lazyPart('elsewhere', async () => (await import('./kit-with-pages.tsx')).KitWithPages)
@@ -141,13 +142,13 @@ function useProfileOverlay(location: Location) {
 }
 
 /** Whose profile a path of one word names. */
-export function profileOverlayPubkey(path: string): Pubkey | undefined {
+function profileOverlayPubkey(path: string): Pubkey | undefined {
   const [word, ...others] = path.split('/').filter(Boolean);
   return word && others.length === 0 ? toHexPubkey(word) : undefined;
 }
 
 /** The same object until the address changes: other news of the history, such as its state, are none for a page. */
-export function useStableLocation(location: Location): Location {
+function useStableLocation(location: Location): Location {
   const [stable, setStable] = useState(location);
   const isSame = (['key', 'pathname', 'search', 'hash'] as const).every((part) => stable[part] === location[part]);
   if (isSame) return stable;

@@ -1,5 +1,5 @@
 import { IDBFactory } from 'fake-indexeddb';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { committed, requested } from '#src/core/store/idb.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 
@@ -26,6 +26,13 @@ test('databases of earlier builds move; what the present ones hold already is ne
     expect(names.filter((name) => name?.startsWith('sarvik'))).toEqual([]);
     expect(names).toContain('ostrel-push-state');
   });
+});
+
+test('where nothing has to move, no tab waits for another', async () => {
+  vi.stubGlobal('navigator', { locks: { request: () => new Promise(() => {}) } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { renameLegacyDatabases } = await import('./former-databases.ts');
+  await expect(renameLegacyDatabases()).resolves.toBeUndefined();
 });
 
 test('one that can’t be moved stays, and the start goes on', async () => {

@@ -1,20 +1,14 @@
 // Databases of earlier builds move to their present names. Nothing may open those before it has settled.
-import { FORMER_DATABASES_LOCK, isFormerDatabase } from '#src/core/names/databases.ts';
+import { isFormerDatabase } from '#src/core/names/databases.ts';
 
 let renaming: Promise<void> | undefined;
 
 /** Once a page. It never fails: what can't be moved now stays for the next start. */
-export const renameLegacyDatabases = (): Promise<void> => (renaming ??= inOneTab(moveAny).catch(() => {}));
-
-/** Two tabs would copy over each other. */
-async function inOneTab(work: () => Promise<void>): Promise<void> {
-  if (globalThis.navigator?.locks) await navigator.locks.request(FORMER_DATABASES_LOCK, work);
-  else await work();
-}
+export const renameLegacyDatabases = (): Promise<void> => (renaming ??= moveAny().catch(() => {}));
 
 async function moveAny(): Promise<void> {
   if (typeof indexedDB === 'undefined' || !(await mayHaveFormerDatabases())) return;
-  await (await import('./move-former-databases.ts')).moveFormerDatabases();
+  await (await import('./move-former-databases.ts')).moveInOneTab();
 }
 
 async function mayHaveFormerDatabases(): Promise<boolean> {

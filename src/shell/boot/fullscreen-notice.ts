@@ -1,6 +1,5 @@
 // A mini-app or a film in full screen hides the desktop window's own buttons: a notice tells the way back.
 import type { Release } from '#src/core/contracts/release.ts';
-import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { getFullscreenHintElement } from '#src/shell/ui/overlays/fullscreen-hint.ts';
 
@@ -8,7 +7,7 @@ const EXIT = { id: 'fullscreenHint.exit', defaultMessage: 'Press Esc to exit ful
 const SHOWN_MS = 4_000;
 
 export function watchFullscreen(): Release {
-  if (!isDesktopShell() || !('popover' in HTMLElement.prototype)) return () => {};
+  if (!('popover' in HTMLElement.prototype)) return () => {};
   let timer: ReturnType<typeof setTimeout> | undefined;
   const hide = () => {
     clearTimeout(timer);

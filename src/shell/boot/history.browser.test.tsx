@@ -1,16 +1,17 @@
 // What opens over a page and what Back does, with the history of a real browser.
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { useState, type Dispatch, type SetStateAction } from 'react';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { render } from 'vitest-browser-react';
 import type { Release } from '#src/core/contracts/release.ts';
-import { pushBackGuard } from '#src/shell/gestures/back-stack.ts';
+import { guardCount } from '#src/shell/routes/history-steps.ts';
 import type { SettingsOverlay } from '#src/shell/routes/overlays.ts';
-import { BrowserRouter, useLocation, useNavigate } from '#src/shell/routes/router.tsx';
+import { BrowserRouter, useLocation, useNavigate, type NavigateFunction } from '#src/shell/routes/router.tsx';
+import { Dialog } from '#src/shell/ui/overlays/dialog.tsx';
 import { useSettingsOverlayController } from './use-settings-overlay-controller.ts';
 import { watchBack } from './watch-back.ts';
 
 const FIRST = location.pathname + location.search;
 const address = () => location.pathname + location.hash;
-const guard = () => (history.state as { sarvikBackGuard?: string } | null)?.sarvikBackGuard;
 
 beforeEach(() => history.pushState(null, '', '/page'));
 afterEach(() => history.pushState(null, '', FIRST));
@@ -70,45 +71,74 @@ describe('the settings over a page', () => {
 
 describe('Back in a browser', () => {
   let stop: Release;
-  beforeEach(() => {
+  let open: Dispatch<SetStateAction<readonly string[]>>;
+  let navigate: NavigateFunction;
+  let names: readonly string[];
+  beforeEach(async () => {
     stop = watchBack();
+    await render(
+      <BrowserRouter>
+        <Page />
+      </BrowserRouter>,
+    );
   });
   afterEach(() => stop());
 
+  function Page() {
+    [names, open] = useState<readonly string[]>([]);
+    navigate = useNavigate();
+    const close = (name: string) => open((all) => all.filter((other) => other !== name));
+    return names.map((name) => <Dialog key={name} open onOpenChange={() => close(name)} />);
+  }
+  const shown = () => [...names, guardCount(), address()];
+
   test('closes what is open, the newest first, and the page stays', async () => {
-    const closed: string[] = [];
-    const open = (name: string) => {
-      const release = pushBackGuard(() => {
-        closed.push(name);
-        release();
-        return true;
-      });
-    };
-    open('viewer');
-    open('sheet');
-    await vi.waitFor(() => expect(guard()).toBeDefined());
+    open(['menu', 'dialog']);
+    await expect.poll(shown).toEqual(['menu', 'dialog', 2, '/page']);
     history.back();
-    await vi.waitFor(() => expect(closed).toEqual(['sheet']));
-    await vi.waitFor(() => expect(guard()).toBeDefined());
+    await expect.poll(shown).toEqual(['menu', 1, '/page']);
     history.back();
-    await vi.waitFor(() => expect(closed).toEqual(['sheet', 'viewer']));
-    expect([address(), guard()]).toEqual(['/page', undefined]);
+    await expect.poll(shown).toEqual([0, '/page']);
   });
 
   test('needs no second press after something was closed by its own button', async () => {
-    const close = pushBackGuard(() => true);
-    await vi.waitFor(() => expect(guard()).toBeDefined());
-    close();
-    await vi.waitFor(() => expect([address(), guard()]).toEqual(['/page', undefined]));
+    open(['menu']);
+    await expect.poll(shown).toEqual(['menu', 1, '/page']);
+    open([]);
+    await expect.poll(shown).toEqual([0, '/page']);
   });
 
-  test('passes over a guard that was left behind', async () => {
-    const close = pushBackGuard(() => true);
-    await vi.waitFor(() => expect(guard()).toBeDefined());
-    history.pushState(null, '', '/next');
-    close();
-    await new Promise((resolve) => setTimeout(resolve, 50));
+  test('leads to the page before, and forward again, when what was open led on', async () => {
+    open(['menu']);
+    await expect.poll(shown).toEqual(['menu', 1, '/page']);
+    void navigate('/next');
+    open([]);
+    await expect.poll(address).toBe('/next');
     history.back();
-    await vi.waitFor(() => expect([address(), guard()]).toEqual(['/page', undefined]));
+    await expect.poll(shown).toEqual([0, '/page']);
+    history.forward();
+    await expect.poll(address).toBe('/next');
+  });
+
+  test('finds the page in its place when its address was replaced beneath a dialog', async () => {
+    void navigate('/thread');
+    open(['dialog']);
+    await expect.poll(guardCount).toBe(1);
+    void navigate('/other', { replace: true });
+    await expect.poll(() => [guardCount(), address()]).toEqual([1, '/other']);
+    history.back();
+    await expect.poll(() => [...names, address()]).toEqual(['/other']);
+    history.back();
+    await expect.poll(shown).toEqual([0, '/page']);
+  });
+
+  test('a press that closes something and leads on at once ends at the new page', async () => {
+    open(['menu']);
+    await expect.poll(shown).toEqual(['menu', 1, '/page']);
+    open([]);
+    await new Promise((resolve) => setTimeout(resolve));
+    void navigate('/next');
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    expect(address()).toBe('/next');
   });
 });

@@ -22,14 +22,15 @@ export const SignedOutScreen = lazyPart(
 /** What "/" shows, or where it leads. */
 export function HomeRedirect() {
   const { user } = useCurrentUser();
-  const { homeSkipped } = routeStateOf(useLocation());
+  const { homeSkipped, wanted } = routeStateOf(useLocation());
   const dmsDisabled = useSetting('dmsDisabled');
   const isProfilePending = useSignupProfilePending(user?.pubkey);
   const isSigningUp = useSignupInProgress() || isProfilePending;
   const isOnline = useOnline();
 
   const mainChat = CONFIGURED_COMMUNITY_ID && MAIN_CHAT_ROUTE;
-  const plan = planHome({ mainChat, isSignedIn: user !== undefined, isSigningUp, isOnline, dmsDisabled, homeSkipped });
+  const isSignedIn = user !== undefined;
+  const plan = planHome({ mainChat, isSignedIn, isSigningUp, isOnline, dmsDisabled, homeSkipped, wanted });
   if ('to' in plan) return <Navigate replace {...plan} />;
   if (plan.show === 'splash') return <BootSplash />;
   if (plan.show === 'blank') return <BlankSplash />;

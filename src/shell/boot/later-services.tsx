@@ -2,7 +2,8 @@
 import { Suspense, useSyncExternalStore, type ComponentType } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { SettingsServices } from '#src/accounts/settings/settings-services.tsx';
-import { ReadStateSync } from '#src/accounts/settings/sync/read-state-sync.tsx';
+import { ReadStateSync } from '#src/accounts/read-marks/read-state-sync.tsx';
+import { KnownNames } from '#src/core/profiles/known-names.ts';
 import { WorkspaceMedia } from '#src/media/sources/workspace-media-service.tsx';
 import { CustomEmojisSync } from '#src/personal/emoji/custom-emojis-sync.tsx';
 import { FavoriteGifsSync } from '#src/personal/gifs/favorite-gifs-sync.tsx';
@@ -10,11 +11,13 @@ import { GuestbookJoinRetry } from '#src/community/admin/guestbook/guestbook-joi
 import { CommunityDutiesHost } from '#src/community/admin/keys/community-duties-host.tsx';
 import { CommunityPresenceBeacon } from '#src/community/admin/presence/community-presence-beacon.tsx';
 import { ControlPlaneSweep } from '#src/community/sync/control/control-plane-sweep.tsx';
+import { FollowDeviceCopy } from '#src/community/sync/list/follow-device-copy.ts';
 import { hasExpiredPendingJoins, subscribePendingJoins } from '#src/community/sync/list/pending-joins.ts';
 import { usePendingJoins } from '#src/community/sync/list/use-communities.ts';
 import { BlockedAuthors } from '#src/community/sync/duties/purge/blocked-authors.ts';
 import { HistoryWalk } from '#src/community/sync/history/history-walk.tsx';
 import { MessageTextsAhead } from '#src/community/view/message-texts-ahead.ts';
+import { UnfinishedBans } from '#src/community/moderation/actions/unfinished-bans.tsx';
 import { DmServices } from '#src/dm/dm-services.tsx';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
 import { NativeNotificationService } from '#src/notify/android/native-notification-service.tsx';
@@ -25,6 +28,7 @@ import { AndroidReadMarkerDrain, RoomsOnScreen } from '#src/notify/read-marks/ph
 import { ReadMarkerDismissal } from '#src/notify/read-marks/read-marker-dismissal.ts';
 import { KeyBackupService } from '#src/onboarding/backup/key-backup-service.tsx';
 import { FirstQuestions } from '#src/onboarding/firstrun/questions/first-questions.tsx';
+import { LearnSignerRelays } from '#src/onboarding/signin/learn-signer-relays.ts';
 import { DbMigrationGate } from '#src/onboarding/firstrun/migrations/db-migration-gate.tsx';
 import { GraphicsCardCheck } from '#src/shell/gestures/graphics-card.ts';
 import { HeldMenus } from '#src/shell/gestures/held-menus.ts';
@@ -44,16 +48,19 @@ const SERVICES: readonly ComponentType[] = [
   HeldMenus,
   HistoryWalk, // Whoever scrolls back finds it here already.
   MessageTextsAhead, // And whoever searches, its words.
+  KnownNames,
   ReadStateSync,
   SettingsServices,
   FrequentReactions,
   WorkspaceMedia,
   FavoriteGifsSync,
   CustomEmojisSync,
+  FollowDeviceCopy,
   JoinRetry,
   GuestbookJoinRetry,
   PrivateMessages,
   BlockedAuthors,
+  LearnSignerRelays,
   DesktopUnreadBadge,
   AndroidReadMarkerDrain,
   ReadMarkerDismissal,
@@ -67,6 +74,7 @@ const PUSH_SERVICES: readonly ComponentType[] = [
   FirstQuestions,
   KeyBackupService,
   CommunityDutiesHost, // New keys are taken up, and handed to those who lack them.
+  UnfinishedBans,
 ];
 /** With the address and the way to change it. */
 const ROUTER_SERVICES: readonly ComponentType[] = [NotificationPresenter, RoomsOnScreen];

@@ -1,4 +1,4 @@
-import { FORMER_DATABASE_PREFIX } from '#src/core/names/databases.ts';
+import { FORMER_DATABASE_PREFIX, FORMER_DATABASES_LOCK } from '#src/core/names/databases.ts';
 import {
   copyStorePages,
   listLegacyDatabases,
@@ -12,7 +12,28 @@ const PRESENT_WORD = 'ostrel';
 /** Lists the others, so it goes last. */
 const FORMER_KV = `${FORMER_DATABASE_PREFIX}kv`;
 
-export async function moveFormerDatabases(): Promise<void> {
+/** A browser can put the tab to sleep that is moving them. */
+const MAX_WAIT_MS = 30_000;
+
+/** Until one tab has moved them, no other goes on: it would find its new databases half empty. */
+export async function moveInOneTab(): Promise<void> {
+  const { locks } = globalThis.navigator ?? {};
+  if (!locks) return moveAll();
+  let hasBegun = false;
+  const begin = () => {
+    hasBegun = true;
+    return moveAll();
+  };
+  try {
+    await locks.request(FORMER_DATABASES_LOCK, { signal: AbortSignal.timeout(MAX_WAIT_MS) }, begin);
+  } catch (error) {
+    if (hasBegun) throw error;
+    await locks.request(FORMER_DATABASES_LOCK, { steal: true }, begin);
+  }
+}
+
+/** Those that another tab has moved meanwhile are gone. */
+async function moveAll(): Promise<void> {
   const names = await listLegacyDatabases();
   const last = names.filter((name) => name === FORMER_KV);
   for (const name of [...names.filter((other) => other !== FORMER_KV), ...last]) {

@@ -2,12 +2,15 @@
 import { focusManager } from '@tanstack/react-query';
 import { isAndroid, isNativePlatform } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
 import { onDeviceFull } from '#src/core/store/unstored-items.ts';
 import { onAppStateChange } from '#src/core/sync/app-state.ts';
+import { lazyModule, setNeededLoader } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
-import { isServerThere, reloadOnceForStaleChunk } from '#src/shell/ui/parts/stale-build.ts';
+import { startWithPage } from '#src/shell/ui/parts/page-wave.ts';
+import { withStaleChunkReload } from '#src/shell/ui/parts/stale-build.ts';
 
 const TEXTS = messageDescriptorMap({
   full: { id: 'deviceFull.title', defaultMessage: 'This device is full' },
@@ -49,14 +52,14 @@ export function tellDeviceFull(): Release {
   return stop;
 }
 
-/** A part of this build that is gone from the server. */
-export function watchMissingParts(): Release {
-  // Without its server the page would not come back.
-  const reload = async (error: unknown) => (await isServerThere(error)) && reloadOnceForStaleChunk();
-  const onError = ({ payload }: VitePreloadErrorEvent) => void reload(payload);
-  window.addEventListener('vite:preloadError', onError);
-  return () => window.removeEventListener('vite:preloadError', onError);
-}
+/** A part that is gone from the server makes the page load again when somebody needs it, and never before. */
+export const healMissingModules = (): void => setNeededLoader((load) => withStaleChunkReload(load)());
+
+const loadFullscreenNotice = lazyModule('elsewhere', () => import('./fullscreen-notice.ts'));
+
+/** Only the desktop shell has a window whose own buttons are hidden by a film or a mini-app. */
+export const tellWayOutOfFullscreen = (): Release =>
+  isDesktopShell() ? startWithPage(loadFullscreenNotice.ahead, ({ watchFullscreen }) => watchFullscreen()) : () => {};
 
 /** For the developer console: `await __sarvikDbCensus()`. */
 export function exposeStorageCensus(): Release {

@@ -10,6 +10,8 @@ export interface HomeFacts {
   readonly dmsDisabled: boolean;
   /** From the entry that led here. */
   readonly homeSkipped?: readonly string[] | undefined;
+  /** A link that was opened before signing in. */
+  readonly wanted?: string | undefined;
   /** What a phone was asked to open before the program ran. */
   readonly launch?: 'unknown' | { readonly route: string };
   /** Messages over Bluetooth, which need no network. */
@@ -22,10 +24,11 @@ export type HomePlan =
 
 /** Where "/" leads. */
 export function planHome(facts: HomeFacts): HomePlan {
-  const { mainChat, isSignedIn, isSigningUp, isOnline, dmsDisabled, homeSkipped, launch, mesh } = facts;
+  const { mainChat, isSignedIn, isSigningUp, isOnline, dmsDisabled, homeSkipped, wanted, launch, mesh } = facts;
   if (launch === 'unknown') return { show: isSignedIn ? 'splash' : 'blank' };
   if (launch) return { to: launch.route };
   if (!isSignedIn || isSigningUp) return { show: 'signed-out' };
+  if (wanted) return { to: wanted };
   if (!isOnline && mesh === 'unknown') return { show: 'splash' };
   if (!isOnline && mesh === 'available') return { to: '/mesh' };
   if (mainChat) return { to: mainChat };

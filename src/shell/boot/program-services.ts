@@ -13,17 +13,18 @@ import { startStore } from '#src/core/store/start-store.ts';
 import { startSync } from '#src/core/sync/sync-scheduler.ts';
 import { secretKv } from '#src/core/vault/secret-kv.ts';
 import { restoreGroupKeyMemo } from '#src/community/sync/keys/group-key-memo.ts';
+import { keepInputMethodKeys } from '#src/shell/gestures/input-method-keys.ts';
 import { watchReducedEffects } from '#src/shell/gestures/reduced-effects.ts';
 import { isWindowResting, onWindowRestingChange, watchWindowResting } from '#src/shell/gestures/window-resting.ts';
-import { watchFullscreen } from './fullscreen-notice.ts';
 import { watchLastScreen } from './last-screen.ts';
 import {
   exposeStorageCensus,
+  healMissingModules,
   keepStorage,
   markPhoneShell,
   tellDeviceFull,
+  tellWayOutOfFullscreen,
   watchKeyboardShift,
-  watchMissingParts,
   watchPhoneFocus,
 } from './page-services.ts';
 import { startServiceWorker } from './service-worker.ts';
@@ -33,7 +34,8 @@ type StartService = () => Release | void;
 
 /** Started in this order, before anything is drawn. */
 const SERVICES: readonly StartService[] = [
-  watchMissingParts,
+  keepInputMethodKeys,
+  healMissingModules,
   watchRelayClock,
   exposeStorageCensus,
   exposePerfReport,
@@ -46,7 +48,7 @@ const SERVICES: readonly StartService[] = [
   watchPhoneFocus,
   watchBack,
   startMediaPauseOnHide,
-  watchFullscreen,
+  tellWayOutOfFullscreen,
   markPhoneShell,
   watchKeyboardShift,
   keepStorage,

@@ -1,9 +1,10 @@
 // What stands between an address and its page. Whoever may not see the page is led to the start, never to an error.
-import { useEffect, useLayoutEffect, type ReactNode } from 'react';
+import { useEffect, useLayoutEffect, useState, type ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
+import type { RouteState } from '#src/shell/routes/overlays.ts';
 import { Navigate, useLocation, usePageId } from '#src/shell/routes/router.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { parseSignupInvitation, setPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
@@ -15,8 +16,15 @@ interface GuardProps {
 
 export const ToStart = () => <Navigate to="/" replace />;
 
+/** Whoever opens a link before signing in comes to it afterwards. */
 export function RequireSignIn({ children }: GuardProps) {
-  return useCurrentUser().user ? children : <ToStart />;
+  const isSignedIn = useCurrentUser().user !== undefined;
+  // The next account has no business where the last one was.
+  const [wasSignedIn] = useState(isSignedIn);
+  const { pathname, search, hash } = useLocation();
+  if (isSignedIn) return children;
+  const state: RouteState = wasSignedIn ? {} : { wanted: pathname + search + hash };
+  return <Navigate to="/" replace state={state} />;
 }
 
 export const CommunityEntry = lazyPart(

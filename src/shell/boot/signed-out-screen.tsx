@@ -1,7 +1,8 @@
 import { Suspense, useEffect, useState } from 'react';
 import { CONFIGURED_APPLY_ADDRESS } from '#src/shell/routes/deployment-links.ts';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { AwaitedWindow } from '#src/shell/ui/parts/awaited-window.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
-import { MountWhenOpened } from '#src/shell/ui/overlays/mount-when-opened.tsx';
 import { ToasterView } from '#src/shell/ui/toasts/toaster.tsx';
 import { getPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
 import { LandingScreen } from './landing-screen.tsx';
@@ -37,6 +38,8 @@ export interface SignedOutScreenProps {
 export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) {
   const [isSigningUp, setIsSigningUp] = useState(() => getPendingSignupInvitation() !== undefined);
   const [isLoggingIn, setIsLoggingIn] = useState(false);
+  // It may be the one to say that nothing else can be loaded.
+  useEffect(() => ToasterView.preload(), []);
   useEffect(() => {
     const timer = setTimeout(() => {
       PAGES.LoginDialog.preload();
@@ -47,9 +50,7 @@ export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) 
 
   const logIn = () => {
     setIsLoggingIn(true);
-    // The login leads there, and a notice may have to say that there is no network.
-    PAGES.TavrinePage.preload();
-    ToasterView.preload();
+    PAGES.TavrinePage.preload(); // The login leads there.
     loadFirstQuestions().catch(() => {}); // Whoever asks meets the failure again.
   };
   const signUp = () => {
@@ -60,7 +61,7 @@ export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) 
 
   if (isSigningUp || resumeSignup) {
     return (
-      <Suspense>
+      <Suspense fallback={<AwaitedWindow />}>
         <PAGES.SignupWizard onExit={() => setIsSigningUp(false)} />
       </Suspense>
     );
@@ -70,11 +71,11 @@ export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) 
       <main className="relative isolate flex h-dvh overflow-y-auto bg-background">
         <LandingScreen onJoin={logIn} onApply={signUp} rules={CONFIGURED_APPLY_ADDRESS && <Rules />} />
       </main>
-      <MountWhenOpened open={isLoggingIn}>
-        <Suspense>
-          <PAGES.LoginDialog isOpen={isLoggingIn} onClose={closeLogin} onLogin={closeLogin} onSignupClick={signUp} />
-        </Suspense>
-      </MountWhenOpened>
+      {isLoggingIn && (
+        <AskedPart place={<AwaitedWindow />} onFailure={closeLogin}>
+          <PAGES.LoginDialog isOpen onClose={closeLogin} onLogin={closeLogin} onSignupClick={signUp} />
+        </AskedPart>
+      )}
     </>
   );
 }

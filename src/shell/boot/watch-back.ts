@@ -1,16 +1,13 @@
 // Back closes what lies on top before it leaves the page. On phones the shell reports the button; elsewhere the browser
-// goes back by itself, so an entry of the history stands guard while something is open.
+// goes back by itself, so entries of the history stand guard while something is open.
 import { flushSync } from 'react-dom';
-import { deviceMs } from '#src/core/clock.ts';
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { minimizeApp } from '#src/core/native/minimize-app.ts';
 import { onNativeEvent } from '#src/core/native/native-plugin.ts';
-import { hasBackGuards, runBackGuards, runBackHandlers, subscribeBackGuards } from '#src/shell/gestures/back-stack.ts';
+import { countGuarded, runBackHandlers, runGuardedHandlers, subscribeGuarded } from '#src/shell/gestures/back-stack.ts';
+import { guardCount, isStepUnderway, setGuardCount } from '#src/shell/routes/history-steps.ts';
 import { hasPageBefore } from '#src/shell/routes/navigation.ts';
-
-/** The browser may never report the step back that removes a guard. */
-const SETTLE_MS = 1_000;
 
 export const watchBack = (): Release => (isNativePlatform() ? watchPhoneBack() : watchBrowserBack());
 
@@ -21,68 +18,35 @@ const watchPhoneBack = (): Release =>
     else minimizeApp();
   });
 
-type GuardedState = { readonly sarvikBackGuard?: string } | null;
-
 function watchBrowserBack(): Release {
-  /** Of the guard on top of the history. */
-  let guardId: string | undefined;
-  /** Guards that lie under newer pages. */
-  const buried = new Set<string>();
-  let count = 0;
-  let settling: ReturnType<typeof setTimeout> | undefined;
+  /** Those that the person may take away by going back. */
+  let guards = { count: 0, page: pageKey() };
   let planned: ReturnType<typeof setTimeout> | undefined;
 
-  const idOnTop = () => (history.state as GuardedState)?.sarvikBackGuard;
-  const endSettling = () => {
-    clearTimeout(settling);
-    settling = undefined;
-  };
-  const plan = () => {
-    planned ??= setTimeout(() => {
-      planned = undefined;
-      adjust();
-    });
-  };
   const adjust = () => {
-    if (settling !== undefined) return;
-    if (guardId !== undefined && idOnTop() !== guardId) {
-      buried.add(guardId);
-      guardId = undefined;
-    }
-    if (hasBackGuards()) {
-      if (guardId !== undefined) return;
-      guardId = `${deviceMs().toString(36)}-${++count}`;
-      history.pushState({ ...(history.state as GuardedState), sarvikBackGuard: guardId }, '');
-    } else if (guardId !== undefined) {
-      guardId = undefined;
-      settling = setTimeout(() => {
-        endSettling();
-        plan();
-      }, SETTLE_MS);
-      history.back();
-    }
+    planned = undefined;
+    if (!isStepUnderway()) setGuardCount(countGuarded());
+    guards = { count: guardCount(), page: pageKey() };
   };
+  // What closes often gives way to something else that opens.
+  const plan = () => void (planned ??= setTimeout(adjust));
   const onPop = () => {
-    const top = idOnTop();
-    if (settling !== undefined) {
-      endSettling();
-      plan();
-    } else if (guardId !== undefined && top !== guardId) {
-      guardId = undefined;
-      // What closes is gone before the router draws the step back.
-      flushSync(runBackGuards);
-      plan();
-    } else if (top !== undefined && buried.delete(top)) {
-      history.back();
-    }
+    const taken = guards.page === pageKey() ? guards.count - guardCount() : 0;
+    guards = { count: guardCount(), page: pageKey() };
+    // What closes is gone before the router draws the step back.
+    if (!isStepUnderway()) for (let left = taken; left > 0; left--) flushSync(runGuardedHandlers);
+    plan();
   };
 
-  const stopFollowing = subscribeBackGuards(plan);
+  const stopFollowing = subscribeGuarded(plan);
   window.addEventListener('popstate', onPop);
+  plan(); // A page that was loaded again has its guards and nothing open.
   return () => {
     stopFollowing();
     window.removeEventListener('popstate', onPop);
     clearTimeout(planned);
-    endSettling();
   };
 }
+
+/** Tells entries of different pages apart. */
+const pageKey = (): unknown => (history.state as { key?: unknown } | null)?.key;

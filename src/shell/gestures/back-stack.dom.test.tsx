@@ -1,7 +1,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import { hasBackGuards, runBackGuards, runBackHandlers, useAndroidBack, useOverlayBackHandler } from './back-stack.ts';
+import { countGuarded, runBackHandlers, runGuardedHandlers, useAndroidBack } from './back-stack.ts';
 
 interface ProbeProps {
   readonly onBack: (name: string) => boolean;
@@ -9,7 +9,7 @@ interface ProbeProps {
 }
 
 function Probe({ onBack, overlay = false }: ProbeProps) {
-  useOverlayBackHandler(() => onBack('overlay'), overlay);
+  useAndroidBack(() => onBack('overlay'), overlay, 'overlay');
   useAndroidBack(() => onBack('older screen'));
   useAndroidBack(() => onBack('newer screen'));
   return null;
@@ -29,9 +29,9 @@ test('Back asks overlays before screens and the newest first; one that fails doe
   });
   expect([runBackHandlers(), asked()]).toEqual([true, ['overlay', 'newer screen']]);
 
-  expect([hasBackGuards(), runBackGuards(), asked()]).toEqual([true, false, ['overlay']]);
+  expect([countGuarded(), runGuardedHandlers(), asked()]).toEqual([1, false, ['overlay']]);
   act(() => root.render(<Probe onBack={onBack} />));
-  expect([hasBackGuards(), runBackHandlers(), asked()]).toEqual([false, true, ['newer screen']]);
+  expect([countGuarded(), runBackHandlers(), asked()]).toEqual([0, true, ['newer screen']]);
   act(() => root.unmount());
   expect(runBackHandlers()).toBe(false);
 });

@@ -2,55 +2,46 @@
 // Back button and to the browser's history, and asks this file what to do.
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
 
 /** Returns true when it has handled the press; the next older one is asked otherwise. */
 export type BackHandler = () => boolean;
-/** Overlays are asked before screens. */
-export type BackLayer = 'overlay' | 'screen';
+/**
+ * Overlays are asked before screens. A browser's Back closes them as well; what has an address of its own, such as the
+ * settings over a page, it leaves by that.
+ */
+export type BackLayer = 'overlay' | 'addressed overlay' | 'screen';
 
-const stacks: Readonly<Record<BackLayer, BackHandler[]>> = { overlay: [], screen: [] };
-/** Closables for which a browser tab keeps a history entry, so that its Back closes them too. */
-const guards: BackHandler[] = [];
-const guardListeners = new Set<() => void>();
+const overlays: BackHandler[] = [];
+const screens: BackHandler[] = [];
+/** The overlays for which a browser tab keeps an entry in its history. */
+const guarded: BackHandler[] = [];
+const guardChanges = new Listeners();
 
-/** The newest handler is asked first. */
-export function pushBackHandler(layer: BackLayer, handler: BackHandler): Release {
-  return push(stacks[layer], handler);
-}
-
-/** Lets the topmost open thing close itself; false when nothing wanted the press. */
-export const runBackHandlers = (): boolean => askNewestFirst(stacks.overlay) || askNewestFirst(stacks.screen);
-
-export function pushBackGuard(handler: BackHandler): Release {
-  const remove = push(guards, handler);
-  notifyGuardListeners();
+function pushBackHandler(layer: BackLayer, handler: BackHandler): Release {
+  const remove = push(layer === 'screen' ? screens : overlays, handler);
+  if (layer !== 'overlay') return remove;
+  const removeGuard = push(guarded, handler);
+  guardChanges.notify();
   return () => {
     remove();
-    notifyGuardListeners();
+    removeGuard();
+    guardChanges.notify();
   };
 }
 
-export const hasBackGuards = (): boolean => guards.length > 0;
-export const runBackGuards = (): boolean => askNewestFirst(guards);
+/** Lets the topmost open thing close itself; false when nothing wanted the press. */
+export const runBackHandlers = (): boolean => askNewestFirst(overlays) || askNewestFirst(screens);
 
-/** Calls back after every change of the guards. */
-export function subscribeBackGuards(listener: () => void): Release {
-  const own = () => listener();
-  guardListeners.add(own);
-  return () => void guardListeners.delete(own);
-}
+export const countGuarded = (): number => guarded.length;
+export const runGuardedHandlers = (): boolean => askNewestFirst(guarded);
+/** Calls back after every change of what is guarded. */
+export const subscribeGuarded = (listener: () => void): Release => guardChanges.subscribe(listener);
 
-/** On phones: while enabled, Back asks the handler. */
+/** While enabled, Back asks the handler: a phone's button always, a browser's for overlays. */
 export function useAndroidBack(handler: BackHandler, enabled = true, layer: BackLayer = 'screen'): void {
   const onBack = useEffectEvent(handler);
   useEffect(() => (enabled ? pushBackHandler(layer, () => onBack()) : undefined), [enabled, layer]);
-}
-
-/** On phones and in a browser tab: for what covers the whole page, such as viewers and sheets. */
-export function useOverlayBackHandler(handler: BackHandler, enabled = true): void {
-  const onBack = useEffectEvent(handler);
-  useAndroidBack(handler, enabled, 'overlay');
-  useEffect(() => (enabled ? pushBackGuard(() => onBack()) : undefined), [enabled]);
 }
 
 export interface ClosableState {
@@ -60,7 +51,7 @@ export interface ClosableState {
   readonly onOpenChange?: ((open: boolean) => void) | undefined;
 }
 
-/** The open state of an overlay that the phone's Back button closes. */
+/** The open state of an overlay that Back closes. */
 export function useBackClosableState({ open: given, defaultOpen = false, onOpenChange }: ClosableState) {
   const [own, setOwn] = useState(defaultOpen);
   const open = given ?? own;
@@ -94,8 +85,4 @@ function askNewestFirst(stack: readonly BackHandler[]): boolean {
       return false;
     }
   });
-}
-
-function notifyGuardListeners(): void {
-  for (const listener of guardListeners) listener();
 }

@@ -58,8 +58,6 @@ interface Press<Item> {
   readonly releases: Release[];
 }
 
-export type PressDrag<Item> = ReturnType<typeof createPressDrag<Item>>;
-
 export function createPressDrag<Item>(
   initialOptions: PressDragOptions<Item>,
   onState: (state: PressDragState<Item>) => void,

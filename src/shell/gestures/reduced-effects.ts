@@ -2,6 +2,7 @@
 // The boot script `public/theme.js` sets the two attributes of the page for the first frame.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { REDUCE_EFFECT_PART_KEYS, REDUCE_EFFECTS_KEY } from '#src/core/names/storage-keys.ts';
 import { isWindowResting, onWindowRestingChange } from './window-resting.ts';
@@ -15,17 +16,17 @@ export interface ReducedEffects extends Readonly<Record<EffectPart, boolean>> {
   readonly system: boolean;
 }
 
-export const REDUCED_EFFECTS_KEYS: readonly string[] = [REDUCE_EFFECTS_KEY, ...Object.values(REDUCE_EFFECT_PART_KEYS)];
+const REDUCED_EFFECTS_KEYS: readonly string[] = [REDUCE_EFFECTS_KEY, ...Object.values(REDUCE_EFFECT_PART_KEYS)];
 
 const SYSTEM_QUERY = '(prefers-reduced-motion: reduce)';
 
 /** What the person chose, read at the first question; a device without storage keeps it until the page closes. */
 let choices: Map<string, string | null> | undefined;
 let snapshot: ReducedEffects | undefined;
-const listeners = new Set<() => void>();
+const changes = new Listeners();
 
 /** The same object until something changes. */
-export function getReducedEffects(): ReducedEffects {
+function getReducedEffects(): ReducedEffects {
   const system = typeof matchMedia !== 'undefined' && matchMedia(SYSTEM_QUERY).matches;
   if (snapshot?.system !== system) snapshot = undefined;
   return (snapshot ??= planReducedEffects(system, readChoice));
@@ -51,11 +52,13 @@ export const setReduceEffectPart = (part: EffectPart, included: boolean): void =
 
 /** For canvases, scrolling and timers; styles follow the attributes of the page. */
 export const isReducedMotion = (): boolean => getReducedEffects().motion;
+/** @later downloads */
 export const scrollBehaviorForMotion = (): ScrollBehavior => (isReducedMotion() ? 'auto' : 'smooth');
 
 export const useReducedEffects = (): ReducedEffects =>
   useSyncExternalStore(subscribeReducedEffects, getReducedEffects, getReducedEffects);
 export const useReducedMotion = (): boolean => useReducedEffects().motion;
+/** @later membership */
 export const useHideFlair = (): boolean => useReducedEffects().flair;
 export const useStillMediaPreference = (): boolean => useReducedEffects().media;
 export function useStillMedia(): boolean {
@@ -81,10 +84,10 @@ export function watchReducedEffects(): Release {
 function subscribeReducedEffects(listener: () => void): Release {
   const own = () => listener();
   const system = matchMedia(SYSTEM_QUERY);
-  listeners.add(own);
+  const stopListening = changes.subscribe(own);
   system.addEventListener('change', own);
   return () => {
-    listeners.delete(own);
+    stopListening();
     system.removeEventListener('change', own);
   };
 }
@@ -99,5 +102,5 @@ function writeChoice(key: string, value: string | null): void {
   choices?.set(key, value);
   writeLocal(key, value);
   snapshot = undefined;
-  for (const listener of listeners) listener();
+  changes.notify();
 }

@@ -1,13 +1,13 @@
 import '#src/styles/styles.css';
-import { useState } from 'react';
-import { beforeAll, expect, test, vi } from 'vitest';
+import { useContext, useState } from 'react';
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
 import { runBackHandlers } from './back-stack.ts';
-import { isAnyPaneCovered } from './pane-covered.ts';
+import { PaneCoveredContext } from './pane-covered.ts';
 import { preloadSwipePane, SwipeRailPane } from './swipe-rail-pane.tsx';
 
 type Point = readonly [x: number, y: number];
@@ -58,12 +58,15 @@ function Place({ follows = true, canClose = true, leavesApp = true }: PlaceProps
               <div className="h-24 w-[200%]">wide</div>
             </div>
             <div className="h-[200vh]">page</div>
+            <Covered />
           </main>
         </SwipeRailPane>
       </div>
     </AppContext>
   );
 }
+
+const Covered = () => <output data-testid="covered">{String(useContext(PaneCoveredContext))}</output>;
 
 async function show(props: PlaceProps = {}) {
   const screen = await render(<Place {...props} />);
@@ -82,7 +85,7 @@ beforeAll(async () => {
 });
 
 test('the page follows the finger, uncovers the list past a quarter of the way, and comes back the same way', async () => {
-  const { left, width } = await show();
+  const { left, screen, width } = await show();
   await drag([60, 400], [130, 405]);
   expect(left()).toBe(70);
   await touch('touchEnd');
@@ -91,12 +94,12 @@ test('the page follows the finger, uncovers the list past a quarter of the way, 
   await drag([60, 400], [200, 405]);
   await touch('touchEnd');
   await expect.poll(left).toBe(width);
-  expect(isAnyPaneCovered()).toBe(true);
+  await expect.element(screen.getByTestId('covered')).toHaveTextContent('true');
 
   await drag([300, 400], [150, 405]);
   await touch('touchEnd');
   await expect.poll(left).toBe(0);
-  expect(isAnyPaneCovered()).toBe(false);
+  await expect.element(screen.getByTestId('covered')).toHaveTextContent('false');
 });
 
 test.each<[string, Point, Point]>([
@@ -133,6 +136,22 @@ test.each<[string, (main: HTMLElement) => Promise<void> | void, boolean]>([
   await touch('touchEnd');
   await wait(250);
   expect(left()).toBe(isOpen ? width : 0);
+});
+
+test('who turns the device goes on with the same page', async () => {
+  const { main, left, width } = await show();
+  onTestFinished(() => page.viewport(390, 800));
+  await page.viewport(1_100, 800);
+  await expect.poll(left).toBeGreaterThan(100);
+  expect([main.isConnected, main.checkVisibility({ visibilityProperty: true })]).toEqual([true, true]);
+  await page.viewport(390, 800);
+  await expect.poll(left).toBe(0);
+  expect(main.isConnected).toBe(true);
+  await drag([60, 400], [200, 405]);
+  await touch('touchEnd');
+  await expect.poll(left).toBe(width);
+  await page.viewport(1_100, 800);
+  await expect.poll(() => main.checkVisibility({ visibilityProperty: true })).toBe(true);
 });
 
 test('a page that does not agree lies over its list again', async () => {

@@ -1,12 +1,15 @@
-import type { ReactNode } from 'react';
+import { Suspense, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import { cn } from '../ui/cn.ts';
 import { lazyPart } from '../ui/parts/lazy-part.tsx';
+import { OptionalPart } from '../ui/parts/optional-part.tsx';
+import { PaneCoveredContext } from './pane-covered.ts';
 import { isSwipeRailLayout, useSwipeRailLayout } from './use-swipe-rail-layout.ts';
 
-const SwipePane = lazyPart('page', async () => (await import('./swipe-pane.tsx')).SwipePane);
+const SwipeMotion = lazyPart('page', async () => (await import('./swipe-motion.tsx')).SwipeMotion);
 
 /** Phones need it for their first page, others hardly ever. */
 export function preloadSwipePane(): void {
-  if (isSwipeRailLayout()) SwipePane.preload();
+  if (isSwipeRailLayout()) SwipeMotion.preload();
 }
 
 export interface SwipeRailPaneProps {
@@ -21,13 +24,62 @@ export interface SwipeRailPaneProps {
   readonly canClose?: boolean;
 }
 
-/** A page beside its list; on phones it lies over the list. */
-export function SwipeRailPane(props: SwipeRailPaneProps) {
-  if (useSwipeRailLayout()) return <SwipePane {...props} />;
+/**
+ * A page beside its list; on phones it lies over the list. Both are one tree: whoever turns a tablet or narrows a window
+ * goes on with the same page.
+ */
+export function SwipeRailPane({ underlay, children, open, canClose = true, ...events }: SwipeRailPaneProps) {
+  const swipes = useSwipeRailLayout();
+  const below = useRef<HTMLDivElement>(null);
+  const pane = useRef<HTMLDivElement>(null);
+  /** Only a page that opens slides in, none that was there before. */
+  const isOpening = useRef(true);
+  useLayoutEffect(() => {
+    isOpening.current = false;
+  }, []);
+  /** What the person did last, until the page has followed. */
+  const [own, setOwn] = useState<boolean>();
+  const [openBefore, setOpenBefore] = useState(open);
+  if (open !== openBefore) {
+    setOpenBefore(open);
+    setOwn(undefined);
+  }
+  const isRevealed = own ?? open;
+  const isAside = swipes && isRevealed;
+  const isBelow = swipes && !isRevealed;
   return (
-    <>
-      {props.underlay}
-      {props.children}
-    </>
+    <div className="contents swipes:relative swipes:block swipes:min-w-0 swipes:flex-1 swipes:overflow-hidden">
+      <div
+        ref={below}
+        aria-hidden={isBelow}
+        inert={isBelow}
+        className={cn(
+          'contents swipes:absolute swipes:inset-0 swipes:flex swipes:contain-[layout_paint]',
+          isRevealed ? 'swipes:touch-pan-y' : 'swipes:invisible',
+          // The page slides in over its list.
+          'data-entering:visible!',
+        )}
+      >
+        {underlay}
+      </div>
+      <div
+        ref={pane}
+        inert={isAside}
+        className={cn(
+          'contents swipes:absolute swipes:inset-0 swipes:z-1 swipes:flex swipes:touch-pan-y swipes:bg-background swipes:shadow-2xl swipes:contain-[layout_paint]',
+          isRevealed && 'swipes:pointer-events-none swipes:invisible',
+          'data-entering:animate-pane-in',
+        )}
+      >
+        <PaneCoveredContext value={isAside}>{children}</PaneCoveredContext>
+      </div>
+      {swipes && (
+        <OptionalPart>
+          <Suspense>
+            <SwipeMotion {...{ below, pane, isOpening, open, own, setOwn, canClose, ...events }} />
+          </Suspense>
+        </OptionalPart>
+      )}
+    </div>
   );
 }

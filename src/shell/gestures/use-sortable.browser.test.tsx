@@ -39,7 +39,7 @@ async function drag(name: string, byPx: number, last: 'pointerup' | 'pointercanc
 
 test('items move by pointer and arrow keys, and a press stays a press', async () => {
   await render(<Letters />);
-  await drag('a', 1);
+  await drag('a', 4);
   expect(onPress.mock.calls).toEqual([['a']]);
   await drag('a', 105);
   expect(order()).toBe('bcad');

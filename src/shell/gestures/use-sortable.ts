@@ -1,8 +1,9 @@
 import { useEffect, useRef, useState, type CSSProperties, type KeyboardEvent, type PointerEvent } from 'react';
 import { moveArrayItem, sortableOffset, sortableShift, sortableTarget, type SortableBox } from './sortable-rules.ts';
 
-const MOUSE_SLOP_PX = 2;
-const TOUCH_SLOP_PX = 6;
+/** Hands move a little while they click. */
+const MOUSE_SLOP_PX = 5;
+const TOUCH_SLOP_PX = 10;
 
 interface Drag {
   readonly from: number;

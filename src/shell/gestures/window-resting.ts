@@ -1,20 +1,17 @@
 // The desktop shell keeps a hidden window running. After a while such a window rests: pictures stand still in it.
 import type { Release } from '#src/core/contracts/release.ts';
 import { onDesktopWindowVisibility } from '#src/core/desktop/desktop-window.ts';
+import { Listeners } from '#src/core/listeners.ts';
 
 const REST_DELAY_MS = 10_000;
 
 let resting = false;
-const listeners = new Set<() => void>();
+const changes = new Listeners();
 
 /** Never true outside the desktop shell. */
 export const isWindowResting = (): boolean => resting;
 
-export function onWindowRestingChange(listener: () => void): Release {
-  const own = () => listener();
-  listeners.add(own);
-  return () => void listeners.delete(own);
-}
+export const onWindowRestingChange = (listener: () => void): Release => changes.subscribe(listener);
 
 /** Follows the desktop shell's notices about its window. */
 export function watchWindowResting(): Release {
@@ -38,11 +35,5 @@ function setResting(next: boolean): void {
   if (next === resting) return;
   resting = next;
   document.documentElement.toggleAttribute('data-resting', next);
-  for (const listener of listeners) {
-    try {
-      listener();
-    } catch (error) {
-      console.error(error); // One picture's fault must not keep the others awake.
-    }
-  }
+  changes.notify();
 }

@@ -15,7 +15,7 @@ const MESSAGES = messageDescriptorMap({
   home: { id: 'comingPage.home', defaultMessage: 'Go to the start' },
 });
 
-export const useComingMessage = (): string => useAppIntl().formatMessage(MESSAGES.message);
+const useComingMessage = (): string => useAppIntl().formatMessage(MESSAGES.message);
 
 interface ComingPageProps {
   /** Leaves a page that has no address of its own. */
@@ -35,7 +35,6 @@ export function ComingPage({ onExit }: ComingPageProps) {
     </>
   );
 }
-ComingPage.preload = () => {};
 
 /** The same within a page. */
 export function ComingPane({ onExit }: ComingPageProps) {

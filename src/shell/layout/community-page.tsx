@@ -11,10 +11,11 @@ import { TavrinePage } from '#src/community/page/tavrine-page.tsx';
 import type { PageParts } from '#src/community/view/panes/page-parts.ts';
 import { prepareChannel } from '#src/community/view/prepare-channel.ts';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
-import { ComingPane } from './coming-page.tsx';
 import { InvitesMark, MessagesMark } from './place-marks.tsx';
 import { isPageBuilt, PAGES } from './pages.ts';
 import { QUERY_CLIENT } from './query-client.ts';
+
+const ComingPane = lazyPart('elsewhere', async () => (await import('./coming-page.tsx')).ComingPane);
 
 const MODERATION_PANE = lazyPart(
   'elsewhere',
@@ -46,11 +47,15 @@ const PANES: PageParts['panes'] = {
   ),
 };
 
+/** What features add to channels. */
+const CHANNELS: PageParts['channels'] = { views: {}, buttons: {} };
+
 const MARK = 'absolute top-1 right-1 ring-2 ring-chrome';
 
 export const CommunityPage = () => (
   <TavrinePage
     panes={PANES}
+    channels={CHANNELS}
     missingPane={<ComingPane />}
     places={{
       notifications: isPageBuilt('NotificationsPage'),

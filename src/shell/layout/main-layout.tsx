@@ -2,7 +2,10 @@
 
 // The frame of every page: the rail, the page, and what can lie over it.
 import { Suspense, useContext, type ReactNode } from 'react';
+import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useFormerMembership } from '#src/community/sync/list/use-former-membership.ts';
 import { PlaceCardsContext, type PlaceCards } from '#src/chat/render/cards/place-cards.ts';
 import { StatusDialog } from '#src/settings/profile/own/status-part.ts';
 import { drawDownscaledImage } from '#src/media/pictures/downscaled-image.tsx';
@@ -28,6 +31,8 @@ import { SettingsOverlayFrame } from './settings-overlay-frame.tsx';
 import { drawSignInScreen } from './sign-in-screen.tsx';
 import { SignupOverPage } from './signup-over-page.tsx';
 
+const loadPurge = lazyModule('elsewhere', () => import('#src/community/sync/store/local/purge-event.ts'));
+
 export const LoginArea = lazyPart(
   'reading',
   async () => (await import('#src/settings/account-menu/login-area.tsx')).LoginArea,
@@ -45,14 +50,14 @@ const DirectInviteNotifier = lazyPart(
 );
 
 const removeFromDevice: RemoveFromDevice = async (...message) => {
-  const { purgeEventLocally } = await import('#src/community/sync/store/local/purge-event.ts');
+  const { purgeEventLocally } = await loadPurge();
   await purgeEventLocally(...message);
 };
 
 /** What messages show of places behind their links. */
 const PLACE_CARDS: PlaceCards = {
   Invite: lazyPart('page', async () => (await import('#src/community/page/cards/invite-card.tsx')).InviteCard),
-  Route: lazyPart('page', async () => (await import('#src/community/page/cards/route-card.tsx')).RouteCard),
+  Route: lazyPart('page', async () => (await import('#src/dm/ui/link-card.tsx')).LinkCard),
 };
 
 const QuickSwitcher = lazyPart('page', async () => (await import('./quick-switcher/quick-switcher.tsx')).QuickSwitcher);
@@ -84,8 +89,9 @@ function Frame({ children }: { readonly children: ReactNode }) {
   const settings = useContext(SettingsOverlayContext);
   const profile = useContext(ProfileOverlayContext);
   const goBack = () => void navigate(-1);
-  // A community's pages have their own navigation in the channel column.
-  const inCommunity = pathname.startsWith('/c/');
+  // A community's pages have their own navigation in the channel column, which only members see.
+  const isOutside = useFormerMembership(CONFIGURED_COMMUNITY_ID) !== undefined;
+  const inCommunity = pathname.startsWith('/c/') && !isOutside;
   return (
     <div className="flex h-dvh overflow-hidden">
       <ServerRail variant="shell" className={inCommunity ? 'sidebar:hidden' : undefined} />
@@ -144,7 +150,7 @@ function OverlayLoadingScrim({ onDismiss }: { readonly onDismiss?: () => void })
     onDismiss?.();
     return true;
   };
-  useAndroidBack(dismiss, onDismiss !== undefined, 'overlay');
+  useAndroidBack(dismiss, onDismiss !== undefined, 'addressed overlay');
   return (
     // Back and Escape close the overlay too; this is only the larger target.
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions

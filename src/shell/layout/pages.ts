@@ -1,7 +1,8 @@
 // Every page of the program under its name. Its code is loaded when it is first opened. A page that does not exist yet
 // is a `ComingPage`; who builds it puts a `lazyPart` there.
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
-import { ComingPage } from './coming-page.tsx';
+
+const ComingPage = lazyPart('elsewhere', async () => (await import('./coming-page.tsx')).ComingPage);
 
 export interface LoginDialogProps {
   readonly isOpen: boolean;

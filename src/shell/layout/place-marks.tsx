@@ -4,7 +4,7 @@
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 
-const DmUnreadMark = lazyPart('page', async () => (await import('#src/dm/ui/unread-mark.tsx')).DmUnreadMark);
+const DmUnreadMark = lazyPart('page', async () => (await import('#src/dm/read-marks/unread-mark.tsx')).DmUnreadMark);
 const UnreadInvitesMark = lazyPart(
   'page',
   async () => (await import('#src/discover/join/invites-mark.tsx')).InvitesMark,

@@ -10,6 +10,7 @@ import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useFormerMembership } from '#src/community/sync/list/use-former-membership.ts';
 import { InvitesMark, MessagesMark } from './place-marks.tsx';
 import { isPageBuilt, PAGES, type PageName } from './pages.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
@@ -90,18 +91,23 @@ export function ServerRail({ variant = 'page', ...props }: ServerRailProps) {
 
 /** Asks what is unread, which changes with every message, and draws the places when a mark comes or goes. */
 function ServerRailNav(props: Omit<ServerRailProps, 'variant'>) {
-  return <RailPlaces {...props} {...useRailUnread()} />;
+  const isOutside = useFormerMembership(CONFIGURED_COMMUNITY_ID) !== undefined;
+  return <RailPlaces {...props} {...useRailUnread()} isOutside={isOutside} />;
 }
 
-const RailPlaces = memo(function RailPlaces({
-  onNavigate,
-  className,
-  ...unread
-}: Omit<ServerRailProps, 'variant'> & RailUnread) {
+interface RailPlacesProps extends Omit<ServerRailProps, 'variant'>, RailUnread {
+  /** Of the community only its door is left, which stands where the chat was. */
+  readonly isOutside: boolean;
+}
+
+const INSIDE: readonly RailItem['name'][] = ['feed', 'topics'];
+
+const RailPlaces = memo(function RailPlaces({ onNavigate, className, isOutside, ...unread }: RailPlacesProps) {
   const { formatMessage } = useAppIntl();
   const { pathname } = useLocation();
   const dmsDisabled = useSetting('dmsDisabled');
-  const items = ITEMS.filter(({ name, page }) => isPageBuilt(page) && !(name === 'messages' && dmsDisabled));
+  const isThere = ({ name, page }: RailItem) =>
+    isPageBuilt(page) && !(name === 'messages' && dmsDisabled) && !(isOutside && INSIDE.includes(name));
   return (
     <nav
       aria-label="OSTREL"
@@ -110,7 +116,7 @@ const RailPlaces = memo(function RailPlaces({
         className,
       )}
     >
-      {items.map(({ name, page, target, icon: Icon, isCurrent }) => (
+      {ITEMS.filter(isThere).map(({ name, page, target, icon: Icon, isCurrent }) => (
         <Link
           key={name}
           {...wayTo(PAGES[page])}

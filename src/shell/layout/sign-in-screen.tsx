@@ -1,18 +1,17 @@
-import { Suspense } from 'react';
 import { setSignupInProgress } from '#src/shell/routes/signup-in-progress.ts';
-import { MountWhenOpened } from '#src/shell/ui/overlays/mount-when-opened.tsx';
-import { PAGES } from './pages.ts';
 import type { SignInScreenProps } from '#src/shell/ui/inputs/sign-in-button.tsx';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { AwaitedWindow } from '#src/shell/ui/parts/awaited-window.tsx';
+import { PAGES } from './pages.ts';
 
 const beginSignup = () => setSignupInProgress(true);
 
 /** What any page can open for somebody who has to sign in first. */
-const SignInScreen = ({ isOpen, onClose }: SignInScreenProps) => (
-  <MountWhenOpened open={isOpen}>
-    <Suspense>
-      <PAGES.LoginDialog isOpen={isOpen} onClose={onClose} onLogin={onClose} onSignupClick={beginSignup} />
-    </Suspense>
-  </MountWhenOpened>
+const SignInScreen = ({ onClose }: Pick<SignInScreenProps, 'onClose'>) => (
+  <AskedPart place={<AwaitedWindow />} onFailure={onClose}>
+    <PAGES.LoginDialog isOpen onClose={onClose} onLogin={onClose} onSignupClick={beginSignup} />
+  </AskedPart>
 );
 
-export const drawSignInScreen = (props: SignInScreenProps) => <SignInScreen {...props} />;
+export const drawSignInScreen = ({ isOpen, onClose }: SignInScreenProps) =>
+  isOpen && <SignInScreen onClose={onClose} />;

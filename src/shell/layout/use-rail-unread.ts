@@ -2,7 +2,7 @@ import { CONFIGURED_COMMUNITY_ID, MAIN_CHANNEL_ID } from '#src/core/config/build
 import { COMMUNITY_ROOM_PREFIX } from '#src/core/names/room-keys.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
-import { useTavrineUnread } from '#src/community/view/unread/use-tavrine-unread.ts';
+import { useTavrineUnread } from '#src/community/view/read-marks/use-tavrine-unread.ts';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 
 /** Which places of the rail hold something unread. */

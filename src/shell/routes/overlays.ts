@@ -10,6 +10,8 @@ export interface RouteState {
   readonly backgroundLocation?: Location;
   /** Communities that "/" must not lead to: the account has no access to them. */
   readonly homeSkipped?: readonly string[];
+  /** Where "/" leads once somebody has signed in. */
+  readonly wanted?: string;
 }
 
 export const routeStateOf = ({ state }: Pick<Location, 'state'>): RouteState => (state as RouteState | null) ?? {};

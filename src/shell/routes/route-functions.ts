@@ -2,7 +2,7 @@ import { shareWebOrigin } from '#src/core/config/web-origin.ts';
 import { buildRoutePath, parseRoutePath, type AppRoute } from './route-path.ts';
 
 /** The conversation or view itself, without what is open or marked in it. */
-export function routeBase(route: AppRoute): AppRoute {
+function routeBase(route: AppRoute): AppRoute {
   switch (route.kind) {
     case 'tavrine': {
       const { kind, communityId, channelId, pane, dialogId } = route;

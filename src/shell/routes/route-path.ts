@@ -147,14 +147,14 @@ export function encodePeerList(peer: string): string {
     .join(',');
 }
 
-export function appendThreadMessage(path: string, { threadRoot, messageId }: RouteFocus): string {
+function appendThreadMessage(path: string, { threadRoot, messageId }: RouteFocus): string {
   const thread = threadRoot ? `/t/${encodeSegment(threadRoot)}` : '';
   const message = messageId ? `/m/${encodeSegment(messageId)}` : '';
   return path + thread + message;
 }
 
 /** The focus in the segments after a channel, group or peer; null for any other tail. */
-export function parseThreadMessageTail(segments: readonly string[]): RouteFocus | null {
+function parseThreadMessageTail(segments: readonly string[]): RouteFocus | null {
   const [keyword, first = '', secondKeyword, second = ''] = segments;
   try {
     if (segments.length === 0) return {};

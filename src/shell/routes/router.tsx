@@ -1,5 +1,6 @@
 // The address of the page: what it is, how to change it, and links that change it without loading the program again.
 import { createContext, use, useEffect, useLayoutEffect, useState, type ComponentProps, type ReactNode } from 'react';
+import { goThroughPages, onPageEntry } from './history-steps.ts';
 
 export interface Location {
   readonly pathname: string;
@@ -65,11 +66,12 @@ export function BrowserRouter({ children }: { readonly children: ReactNode }) {
     return stateAfter('POP');
   });
   const [navigate] = useState(() => (to: string | number, options?: NavigateOptions) => {
-    if (typeof to === 'number') history.go(to);
-    else setRouter(stateAfter(moveTo(ownAddress(to), options)));
+    if (typeof to === 'number') goThroughPages(to);
+    else onPageEntry(() => setRouter(stateAfter(moveTo(ownAddress(to), options))));
   });
   useLayoutEffect(() => {
-    const onPop = () => setRouter(stateAfter('POP'));
+    // A step that only closed something is no news of the address.
+    const onPop = () => setRouter((before) => (isShown(before.location) ? before : stateAfter('POP')));
     window.addEventListener('popstate', onPop);
     return () => window.removeEventListener('popstate', onPop);
   }, []);
@@ -86,6 +88,12 @@ function stateAfter(navigationType: NavigationType): RouterState {
   const { pathname, search, hash } = window.location;
   const { usr = null, key = 'default' } = entryState();
   return { location: { pathname, search, hash, state: usr, key }, navigationType };
+}
+
+function isShown({ pathname, search, hash, key }: Location): boolean {
+  const { location } = window;
+  const isSameAddress = pathname === location.pathname && search === location.search && hash === location.hash;
+  return isSameAddress && key === (entryState().key ?? 'default');
 }
 
 function moveTo(address: string, { replace = false, state = null }: NavigateOptions = {}): NavigationType {

@@ -2,15 +2,16 @@
 // it, and nothing else asks the person questions.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { useSignupProfilePending } from './signup-profile-pending.ts';
 
 let inProgress = false;
-const listeners = new Set<() => void>();
+const changes = new Listeners();
 
 export function setSignupInProgress(next: boolean): void {
   if (next === inProgress) return;
   inProgress = next;
-  for (const listener of listeners) listener();
+  changes.notify();
 }
 
 export const useSignupInProgress = (): boolean =>
@@ -26,7 +27,4 @@ export function useIsSigningUp(pubkey: string | undefined): boolean {
   return useSignupProfilePending(pubkey) || isRunning;
 }
 
-function subscribe(listener: () => void): Release {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
+const subscribe = (listener: () => void): Release => changes.subscribe(listener);

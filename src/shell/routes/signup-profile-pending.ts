@@ -1,10 +1,11 @@
 // A new account that has not finished its profile yet: until then the sign-up goes on, whatever page is opened.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { readLocal, watchOtherTabsLocal, writeLocal } from '#src/core/local-storage.ts';
 import { accountScopedKey, SIGNUP_PROFILE_PENDING_KEY } from '#src/core/names/storage-keys.ts';
 
-const listeners = new Set<() => void>();
+const changes = new Listeners();
 
 export const isSignupProfilePending = (pubkey: string | undefined): boolean =>
   !!pubkey && readLocal(accountScopedKey(SIGNUP_PROFILE_PENDING_KEY, pubkey)) !== null;
@@ -22,14 +23,14 @@ export const useSignupProfilePending = (pubkey: string | undefined): boolean =>
 
 function setPending(pubkey: string, value: string | null): void {
   writeLocal(accountScopedKey(SIGNUP_PROFILE_PENDING_KEY, pubkey), value);
-  for (const listener of listeners) listener();
+  changes.notify();
 }
 
 function subscribe(listener: () => void): Release {
-  listeners.add(listener);
+  const stopListening = changes.subscribe(listener);
   const stopWatching = watchOtherTabsLocal(SIGNUP_PROFILE_PENDING_KEY, listener);
   return () => {
-    listeners.delete(listener);
+    stopListening();
     stopWatching();
   };
 }

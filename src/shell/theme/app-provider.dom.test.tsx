@@ -9,6 +9,9 @@ import { clearThemePreview, startThemePreview } from './theme-preview.ts';
 import { onThemeEdit } from './theme-edits.ts';
 import { useTheme } from './use-theme.ts';
 
+// No picture can be opened here.
+vi.mock('#src/core/media/use-opened-picture.ts', () => ({ useDrawableSrc: (url?: string) => url }));
+
 const KEY = 'app-provider-test';
 const YELLOW: CustomTheme = { colors: { background: '60 100% 44%', text: '0 0% 8%', primary: '210 80% 40%' } };
 

@@ -29,7 +29,7 @@ export function hslToRgb(h: number, s: number, l: number): Rgb {
   return [channel(0), channel(8), channel(4)];
 }
 
-export function rgbToHsl(red: number, green: number, blue: number): Hsl {
+function rgbToHsl(red: number, green: number, blue: number): Hsl {
   const [r, g, b] = [red / 255, green / 255, blue / 255];
   const max = Math.max(r, g, b);
   const min = Math.min(r, g, b);
@@ -73,7 +73,7 @@ export function rgbOf(text: string): Rgb {
 }
 
 /** WCAG 2. */
-export function relativeLuminance(r: number, g: number, b: number): number {
+function relativeLuminance(r: number, g: number, b: number): number {
   const linear = (channel: number): number => {
     const share = channel / 255;
     return share <= 0.03928 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4;

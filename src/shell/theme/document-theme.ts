@@ -15,7 +15,7 @@ const DARK_STATUS_BAR_LIGHTNESS = 45;
 
 const statusBar = nativePlugin<{ setStyle(options: { style: 'DARK' | 'LIGHT' }): Promise<void> }>('StatusBar');
 
-export function applyDocumentTheme(choice: ThemeChoice): void {
+function applyDocumentTheme(choice: ThemeChoice): void {
   const mode = resolveThemeMode(choice.theme);
   const colors = themeColorsFor(choice);
   styleElement(STYLE_ID).textContent = themeCssText(buildThemePalette(colors));

@@ -11,7 +11,7 @@ export const FONT_SCALE = { min: 80, max: 150, step: 5, normal: 100 } as const;
 /** Read at the first question; a device without storage keeps it until the page closes. */
 let scale: number | undefined;
 
-export const clampFontScale = (percent: number): number =>
+const clampFontScale = (percent: number): number =>
   Math.min(FONT_SCALE.max, Math.max(FONT_SCALE.min, Math.round(percent)));
 
 export function getFontScale(): number {

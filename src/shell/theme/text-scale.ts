@@ -2,7 +2,7 @@
 
 // The page always needs to know how large its text is, and the settings alone how to change it (font-scale.ts).
 import { useSyncExternalStore } from 'react';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 
 export const textScaleChanges = new Listeners();
 

@@ -2,6 +2,7 @@
 import { useLayoutEffect } from 'react';
 import type { AppConfig, CustomTheme, ThemeFont } from '#src/core/config/app-config.ts';
 import { useMediaPolicy, useProxiedMediaUrl } from '#src/core/media/use-media-policy.ts';
+import { useDrawableSrc } from '#src/core/media/use-opened-picture.ts';
 import { PANEL_WIDTH_CONFIG_KEYS, PANEL_WIDTHS, setPanelWidth, type SidePanel } from './panel-widths.ts';
 import { themeFontFamily } from './theme-fonts.ts';
 
@@ -14,7 +15,7 @@ const activeCustomTheme = ({ theme, customTheme }: AppConfig): CustomTheme | und
 
 export function ThemeBackgroundApplier({ config }: ApplierProps) {
   const background = activeCustomTheme(config)?.background;
-  const url = useProxiedMediaUrl(background?.url);
+  const url = useDrawableSrc(useProxiedMediaUrl(background?.url));
   const tile = background?.mode === 'tile';
   useLayoutEffect(() => {
     if (!url) return undefined;

@@ -3,23 +3,21 @@
 import { getActivePubkey } from '#src/core/config/active-account.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import type { ThemeChoice } from './document-theme.ts';
 
-type ThemeEditListener = (choice: ThemeChoice) => void;
-
-const listeners = new Set<ThemeEditListener>();
+const edits = new Listeners<[choice: ThemeChoice]>();
 /** Picked before anybody listened: whoever carries it to other devices begins after the page. */
 let unheard: { readonly choice: ThemeChoice; readonly pubkey: Pubkey | null } | undefined;
 
 export function emitThemeEdit(choice: ThemeChoice): void {
-  if (listeners.size === 0) unheard = { choice, pubkey: getActivePubkey() };
-  for (const listener of listeners) listener(choice);
+  if (edits.size === 0) unheard = { choice, pubkey: getActivePubkey() };
+  edits.notify(choice);
 }
 
-export function onThemeEdit(listener: ThemeEditListener): Release {
-  const own: ThemeEditListener = (choice) => listener(choice);
-  listeners.add(own);
-  if (unheard?.pubkey === getActivePubkey()) own(unheard.choice);
+export function onThemeEdit(listener: (choice: ThemeChoice) => void): Release {
+  const release = edits.subscribe(listener);
+  if (unheard?.pubkey === getActivePubkey()) listener(unheard.choice);
   unheard = undefined;
-  return () => void listeners.delete(own);
+  return release;
 }

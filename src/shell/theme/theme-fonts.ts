@@ -11,10 +11,10 @@ const addedUrls = new Set<string>();
 const uploadedNames = new Map<string, string>();
 
 /** What may stand in a font name; everything else could end the rule it is written into. */
-export const sanitizeFontFamily = (family: string): string => family.replaceAll(/[^\p{L}\p{N} _\-'.]/gu, '');
+const sanitizeFontFamily = (family: string): string => family.replaceAll(/[^\p{L}\p{N} _\-'.]/gu, '');
 
 /** Lets the page use the file at `url` under this name. Each file is announced once. */
-export function ensureFontFace(family: string, url: string): void {
+function ensureFontFace(family: string, url: string): void {
   const source = sanitizeUrl(url);
   if (!source || addedUrls.has(url)) return;
   addedUrls.add(url);
@@ -25,7 +25,7 @@ export function ensureFontFace(family: string, url: string): void {
 }
 
 /** Uploaded files can bear any name, also that of another font, so each gets one of ours. */
-export function uploadedFontFaceName(url: string): string {
+function uploadedFontFaceName(url: string): string {
   const name = uploadedNames.get(url) ?? `ostrel-uploaded-font-${uploadedNames.size + 1}`;
   uploadedNames.set(url, name);
   return name;

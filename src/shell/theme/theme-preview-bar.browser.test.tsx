@@ -66,6 +66,17 @@ test('a picture that can not be copied stays where it is', async () => {
   expect(stored().customTheme).toEqual(taken);
 });
 
+test('Escape while the picture is being copied takes the theme back', async () => {
+  let copied: (url: string) => void = () => {};
+  const screen = await tryOn(taken, () => new Promise((resolve) => (copied = resolve)));
+  await screen.getByRole('button', { name: 'Use this theme' }).click();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(screen.getByRole('region', { name: 'Theme preview' })).not.toBeInTheDocument();
+  copied('https://media.example/mine.png');
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(stored()).toEqual({ theme: 'light' });
+});
+
 test('an own theme has no author and nothing to copy; Escape and leaving end the trial', async () => {
   const screen = await tryOn({ ...taken, source: { pubkey: SELF } });
   const bar = screen.getByRole('region', { name: 'Theme preview' });

@@ -1,5 +1,5 @@
 import { Palette } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useLocation } from '#src/shell/routes/router.tsx';
 import type { CustomTheme } from '#src/core/config/app-config.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
@@ -56,9 +56,14 @@ function PreviewBar({ theme, self, copyMedia }: PreviewBarProps) {
   const current = useTheme();
   const [keepBackground, setKeepBackground] = useState(true);
   const [copying, setCopying] = useState(false);
+  /** Escape takes "Use this theme" back while its picture is being copied. */
+  const isTakenBack = useRef(false);
   useEffect(() => {
-    const onKeyDown = (event: KeyboardEvent) =>
-      event.key === 'Escape' && !event.defaultPrevented && clearThemePreview();
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.defaultPrevented) return;
+      isTakenBack.current = true;
+      clearThemePreview();
+    };
     window.addEventListener('keydown', onKeyDown);
     return () => window.removeEventListener('keydown', onKeyDown);
   }, []);
@@ -89,6 +94,7 @@ function PreviewBar({ theme, self, copyMedia }: PreviewBarProps) {
   const adopt = async () => {
     setCopying(true);
     const background = mayCopy && keepBackground ? await copyBackground(theme) : theme.background;
+    if (isTakenBack.current) return;
     const { source: _, ...own } = theme;
     current.applyCustomTheme({ ...own, ...(background && { background }), ...(source && { source }) });
     clearThemePreview();

@@ -2,13 +2,14 @@
 import { useSyncExternalStore } from 'react';
 import type { CustomTheme } from '#src/core/config/app-config.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
 
 export interface ThemePreview {
   readonly config: CustomTheme;
 }
 
 let preview: ThemePreview | undefined;
-const listeners = new Set<() => void>();
+const changes = new Listeners();
 
 export const getThemePreview = (): ThemePreview | undefined => preview;
 
@@ -23,15 +24,11 @@ export function clearThemePreview(): void {
   notify();
 }
 
-export function subscribeThemePreview(listener: () => void): Release {
-  const own = () => listener();
-  listeners.add(own);
-  return () => void listeners.delete(own);
-}
+const subscribeThemePreview = (listener: () => void): Release => changes.subscribe(listener);
 
 export const useThemePreview = (): ThemePreview | undefined =>
   useSyncExternalStore(subscribeThemePreview, getThemePreview);
 
 function notify(): void {
-  for (const listener of listeners) listener();
+  changes.notify();
 }

@@ -1,4 +1,5 @@
 // While a community is open, its state is folded anew with every edition that arrives.
+import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { clearControlEditionMemos, decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
 import { controlSnapshotHints } from '#src/community/protocol/editions/snapshot-hints.ts';
@@ -16,6 +17,7 @@ const fold = (last?: ControlState): ControlState =>
     decodeControlEditions(rumors),
     communityId,
     owner,
+    nowMs(),
     last?.heads,
     undefined,
     controlSnapshotHints(last),

@@ -1,5 +1,6 @@
 // A device that opens a community for the first time folds all that its members have ever decided.
 import { getEventHash } from 'nostr-tools/pure';
+import { nowMs } from '#src/core/clock.ts';
 import { clearControlEditionMemos, decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
 import { foldControlState } from '#src/community/protocol/fold/fold-control-state.ts';
 import { buildLargeCommunity } from '../large-community.ts';
@@ -14,7 +15,7 @@ export default {
 
   ours(): void {
     clearControlEditionMemos();
-    const state = foldControlState(decodeControlEditions(rumors), communityId, owner);
+    const state = foldControlState(decodeControlEditions(rumors), communityId, owner, nowMs());
     if (state.roster.grants.length < 4_000) throw new Error('members have lost their roles');
   },
 

@@ -3,7 +3,7 @@
 // of its own.
 import { decrypt } from 'nostr-tools/nip44';
 import { finalizeEvent, generateSecretKey, getEventHash, getPublicKey } from 'nostr-tools/pure';
-import { nowMs } from '#src/core/clock.ts';
+import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import type { EventTemplate, NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { loadSignatureEngine } from '#src/core/relay/signature-engine.ts';
@@ -50,6 +50,7 @@ async function writeChannel(): Promise<Rumor[]> {
     const { sig: _, ...stored } = await wrapStreamSeal(
       await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, { signEvent }),
       group,
+      nowSeconds(),
     );
     wraps.push(stored);
   }
@@ -65,7 +66,7 @@ function sentence(index: number): string {
 
 async function openAndFold(): Promise<void> {
   clearOpenedChatMemo();
-  const { messages, reactions } = assembleChatRows(await openChatBatch(wraps, channel));
+  const { messages, reactions } = assembleChatRows(await openChatBatch(wraps, channel), nowSeconds());
   demand(messages.length, reactions.size);
 }
 

@@ -22,7 +22,7 @@ export async function loadDmRelayList(
   cached: DmRelayListData | undefined,
   signal?: AbortSignal,
 ): Promise<DmRelayListData> {
-  const options = { timeoutMs: READ_TIMEOUT_MS, signal, known: cached?.event };
+  const options = { isShown: true, timeoutMs: READ_TIMEOUT_MS, signal, known: cached?.event };
   const { newest, isComplete } = await readList(access, DM_RELAY_LIST_KIND, options);
   return { event: newest ?? null, relays: dmRelayListUrls(newest), wireReady: isComplete };
 }

@@ -1,8 +1,13 @@
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
-import { dmRelayListKey } from '#src/core/names/later-query-keys.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useOwnList } from '../own/use-own-list.ts';
 import { loadDmRelayList } from './dm-relay-list.ts';
+
+const loadPublishing = lazyModule('elsewhere', () => import('./publish-dm-relay-list.ts'));
+
+/** Where an account wants its private messages. */
+export const dmRelayListKey = (pubkey = '') => ['dm-relay-list', pubkey] as const;
 
 const NOT_LOGGED_IN = { id: 'useDmRelayList.notLoggedIn', defaultMessage: 'Not logged in' };
 const NO_RELAYS: readonly RelayUrl[] = [];
@@ -21,7 +26,7 @@ export function useDmRelayList() {
     refetch,
     publish: async (urls: readonly string[], shown?: readonly string[]): Promise<readonly RelayUrl[]> => {
       if (!access) throw new Error(translate(NOT_LOGGED_IN));
-      const { publishDmRelayList } = await import('./publish-dm-relay-list.ts');
+      const { publishDmRelayList } = await loadPublishing();
       return publishDmRelayList(access, cache, urls, shown);
     },
   };

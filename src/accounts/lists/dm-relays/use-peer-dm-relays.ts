@@ -4,11 +4,14 @@ import { accountWriteRelays, dmRelaysOf, RELAY_SETTINGS } from '#src/core/config
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
-import { peerDmRelaysKey } from '#src/core/names/later-query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useKnownPeers } from '../follows/use-known-peers.ts';
 import { fetchPeerDmRelays } from './peer-dm-relays.ts';
+
+/** Where somebody else wants private messages. Their own relays may be asked or not. */
+const peerDmRelaysKey = (pubkey: string, relays: readonly string[], isKnown: boolean) =>
+  ['dm-relay-list', 'peer', pubkey, relays.join(','), isKnown] as const;
 
 export type PeerDmRelays = ReadonlyMap<string, readonly RelayUrl[]>;
 

@@ -1,5 +1,5 @@
 import 'fake-indexeddb/auto';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { edition, pubkey, startAccountNetwork } from '../own/account-device.fixture.ts';
 import { readEmojiList } from './emoji-list.ts';
 import { emojiPackEmojis, emojiPackImage, emojiPackTitle, newestPackPerCoordinate } from './emoji-pack.ts';
@@ -17,8 +17,12 @@ test.each([
   const { nostr, eventStore, relays } = await network.openDevice();
   const stored = edition({ kind: 10_030, created_at: 1_000 });
   await (await eventStore).event(stored);
-  const list = await readEmojiList(nostr, eventStore, pubkey, relays);
-  expect(list).toMatchObject({ event: { created_at: 1_000 + found }, conclusive });
+  await vi.waitFor(async () =>
+    expect(await readEmojiList(nostr, eventStore, pubkey, relays)).toMatchObject({
+      event: { created_at: 1_000 + found },
+      conclusive,
+    }),
+  );
   await network.close();
 });
 

@@ -18,6 +18,10 @@ export const followListPubkeys = (event: Rumor | null | undefined): string[] =>
   valuesOf(event?.tags ?? [], 'p').filter(isHex64);
 
 export async function loadFollowList(access: ListAccess, signal?: AbortSignal): Promise<FollowListData> {
-  const { newest, isComplete } = await readList(access, FOLLOW_LIST_KIND, { timeoutMs: READ_TIMEOUT_MS, signal });
+  const { newest, isComplete } = await readList(access, FOLLOW_LIST_KIND, {
+    isShown: true,
+    timeoutMs: READ_TIMEOUT_MS,
+    signal,
+  });
   return { event: newest ?? null, pubkeys: followListPubkeys(newest), wireReady: isComplete };
 }

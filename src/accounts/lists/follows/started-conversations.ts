@@ -9,9 +9,15 @@ export interface ConversationMark {
 
 export interface StartedConversations {
   readonly entries: readonly ConversationMark[];
-  /** They have been read from the device. */
+  /** The members of the account's communities. */
+  readonly fellows: ReadonlySet<string>;
+  /** All of them have been read from the device. */
   readonly ready: boolean;
 }
 
-/** The account's private conversations. Direct messages, which stand above this folder, fill it. */
-export const StartedConversationsContext = createContext<StartedConversations>({ entries: [], ready: true });
+/** With whom the account talks. Direct messages, which stand above this folder, fill it. */
+export const StartedConversationsContext = createContext<StartedConversations>({
+  entries: [],
+  fellows: new Set(),
+  ready: true,
+});

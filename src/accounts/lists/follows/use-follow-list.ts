@@ -1,9 +1,11 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
 import type { Rumor } from '#src/core/contracts/events.ts';
-import { followListKey } from '#src/core/names/query-keys.ts';
 import { useLocalStoreSeed } from '#src/core/profiles/use-local-store-seed.ts';
 import { useListAccess } from '../own/use-list-access.ts';
 import { FOLLOW_LIST_KIND, followListPubkeys, loadFollowList, type FollowListData } from './follow-list.ts';
+
+/** Whom an account follows. */
+export const followListKey = (pubkey = '') => ['follow-list', pubkey] as const;
 
 const STALE_MS = 300_000;
 

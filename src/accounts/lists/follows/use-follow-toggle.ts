@@ -1,6 +1,5 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import type { MouseEvent } from 'react';
-import { followListKey } from '#src/core/names/query-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { hapticImpact } from '#src/shell/gestures/haptics.ts';
@@ -8,7 +7,7 @@ import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { changeList, evenIfQueued } from '../own/change-list.ts';
 import { useListAccess } from '../own/use-list-access.ts';
 import { FOLLOW_LIST_KIND, followListPubkeys, type FollowListData } from './follow-list.ts';
-import { useFollowList } from './use-follow-list.ts';
+import { followListKey, useFollowList } from './use-follow-list.ts';
 
 const MESSAGES = messageDescriptorMap({
   notLoggedIn: { id: 'useFollowActions.notLoggedIn', defaultMessage: 'Not logged in' },
@@ -22,7 +21,7 @@ const MESSAGES = messageDescriptorMap({
 });
 
 /** Follows and unfollows. Each change begins with the newest list, one after another. */
-export function useFollowActions() {
+function useFollowActions() {
   const access = useListAccess();
   const queryClient = useQueryClient();
   const queryKey = followListKey(access?.user.pubkey);

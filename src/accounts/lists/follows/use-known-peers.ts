@@ -1,7 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useContext } from 'react';
 import { useSettings } from '#src/core/config/use-setting.ts';
-import { storedFollowListKey } from '#src/core/names/later-query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { useMuteList } from '../mutes/use-mute-list.ts';
@@ -10,6 +9,9 @@ import { FOLLOW_LIST_KIND } from './follow-list.ts';
 import { findKnownPeers, NO_PEERS } from './known-peers.ts';
 import { StartedConversationsContext } from './started-conversations.ts';
 import { useFollowList } from './use-follow-list.ts';
+
+/** Whom an account follows, as this device has stored it. */
+const storedFollowListKey = (pubkey = '') => ['contact-list-stored', pubkey] as const;
 
 /** The people whom the signed-in account knows, and how far that can be relied on. */
 export function useKnownPeers() {
@@ -32,7 +34,10 @@ export function useKnownPeers() {
   return {
     ...peers,
     /** `mine` says that the account began the conversation with them. */
-    isKnown: (pubkey: string, mine: boolean): boolean => !mutes.mutedPubkeys.has(pubkey) && (mine || known.has(pubkey)),
+    isKnown: (pubkey: string, mine: boolean): boolean =>
+      !mutes.mutedPubkeys.has(pubkey) && (mine || known.has(pubkey) || conversations.fellows.has(pubkey)),
+    /** Known as well. They can be thousands: no relay is asked for each. */
+    fellows: conversations.fellows,
     isLoading: follows.isLoading || isWaiting,
     /** A device that has no follow list yet need not wait for the relays to draw something. */
     displayLoading: (follows.isLoading && stored !== null) || isWaiting,

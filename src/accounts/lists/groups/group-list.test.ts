@@ -107,7 +107,9 @@ describe('on relays', () => {
     expect(readable).toMatchObject({ servers: [one], wireReady: true });
 
     publish(edition({ kind, created_at: 2_000, content: 'of another signer' }));
-    expect(await loadGroupList(device, readable)).toMatchObject({ servers: [one], wireReady: false });
+    await vi.waitFor(async () =>
+      expect(await loadGroupList(device, readable)).toMatchObject({ servers: [one], wireReady: false }),
+    );
     await expect(changeGroupList(device, { type: 'add-server', url: two })).rejects.toThrow('decryption failed');
     // The next start has the readable one before any relay has answered.
     expect(await bootGroupList(device)).toMatchObject({ servers: [one], wireReady: false });

@@ -42,7 +42,7 @@ export async function loadGroupList(
 ): Promise<GroupListData> {
   const { pubkey, signer } = access.user;
   const [{ newest, isComplete }, copy] = await Promise.all([
-    readList(access, GROUP_LIST_KIND, { timeoutMs: READ_TIMEOUT_MS, signal }),
+    readList(access, GROUP_LIST_KIND, { isShown: true, timeoutMs: READ_TIMEOUT_MS, signal }),
     readCachedGroupList(pubkey),
   ]);
   const fresh = await readEdition(newest, signer);

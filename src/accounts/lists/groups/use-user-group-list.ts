@@ -1,11 +1,17 @@
 import { skipToken, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useRemoveFromRail } from '#src/core/config/use-remove-from-rail.ts';
 import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
-import { GROUP_LISTS_KEY, groupListKey } from '#src/core/names/query-keys.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useListAccess } from '../own/use-list-access.ts';
 import { serverKey, type GroupListAction } from './group-list.ts';
 import { bootGroupList, loadGroupList, type GroupListData } from './load-group-list.ts';
+
+const loadChange = lazyModule('elsewhere', () => import('./change-group-list.ts'));
+
+/** The relay groups and servers of an account. */
+export const GROUP_LISTS_KEY = ['nip29', 'user-groups'] as const;
+const groupListKey = (pubkey = '') => [...GROUP_LISTS_KEY, pubkey] as const;
 
 const NOT_LOGGED_IN = { id: 'useUserGroupList.notLoggedIn', defaultMessage: 'User is not logged in' };
 const STALE_MS = 30_000;
@@ -38,7 +44,7 @@ export function useUserGroupListMutation() {
     networkMode: 'always',
     mutationFn: async (action: GroupListAction) => {
       if (!access) throw new Error(translate(NOT_LOGGED_IN));
-      const { changeGroupList } = await import('./change-group-list.ts');
+      const { changeGroupList } = await loadChange();
       return changeGroupList(access, action);
     },
     onSettled: (_event, error, action) => {

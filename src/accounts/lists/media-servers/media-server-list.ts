@@ -15,7 +15,7 @@ export async function loadMediaServerList(
   cached: MediaServerListData | undefined,
   signal?: AbortSignal,
 ): Promise<MediaServerListData> {
-  const options = { timeoutMs: READ_TIMEOUT_MS, signal, known: cached?.event };
+  const options = { isShown: true, timeoutMs: READ_TIMEOUT_MS, signal, known: cached?.event };
   const { newest } = await readList(access, MEDIA_SERVER_LIST_KIND, options);
   return { event: newest ?? null, servers: newest ? blossomServerTags(newest) : [] };
 }

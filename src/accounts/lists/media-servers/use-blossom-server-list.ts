@@ -1,7 +1,11 @@
-import { mediaServerListKey } from '#src/core/names/later-query-keys.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useOwnList } from '../own/use-own-list.ts';
 import { loadMediaServerList } from './media-server-list.ts';
+
+const loadPublishing = lazyModule('elsewhere', () => import('./publish-media-server-list.ts'));
+
+export const mediaServerListKey = (pubkey = '') => ['blossom-server-list', pubkey] as const;
 
 const NOT_LOGGED_IN = { id: 'useBlossomServerList.notLoggedIn', defaultMessage: 'Not logged in' };
 const NO_SERVERS: readonly string[] = [];
@@ -16,7 +20,7 @@ export function useBlossomServerList() {
     refetch,
     publish: async (urls: readonly string[], shown?: readonly string[]) => {
       if (!access) throw new Error(translate(NOT_LOGGED_IN));
-      const { publishMediaServerList } = await import('./publish-media-server-list.ts');
+      const { publishMediaServerList } = await loadPublishing();
       return publishMediaServerList(access, cache, urls, shown);
     },
   };

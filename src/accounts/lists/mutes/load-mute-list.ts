@@ -3,6 +3,11 @@ import { readList, type ListAccess, type ListReading } from '../own/read-list.ts
 import { loadMuteListCopy, saveMuteListCopy, type MuteListCopy } from './mute-list-copy.ts';
 import { decryptMuteList, MUTE_LIST_KIND } from './mute-list.ts';
 
+export const MUTE_LISTS_KEY = ['mute-list'] as const;
+/** Whom an account blocks, as read from these relays. */
+export const muteListKey = (pubkey = '', relays: readonly string[] = []) =>
+  [...MUTE_LISTS_KEY, pubkey, relays.join(',')] as const;
+
 const READ_TIMEOUT_MS = 6_000;
 
 export interface MuteListData {
@@ -17,7 +22,7 @@ export interface MuteListData {
 export async function loadMuteList(access: ListAccess, signal?: AbortSignal): Promise<MuteListData> {
   const { pubkey, signer } = access.user;
   const [reading, copy] = await Promise.all([
-    readList(access, MUTE_LIST_KIND, { timeoutMs: READ_TIMEOUT_MS, signal }),
+    readList(access, MUTE_LIST_KIND, { isShown: true, timeoutMs: READ_TIMEOUT_MS, signal }),
     loadMuteListCopy(pubkey),
   ]);
   const { pubkeys, decryptFailed } = await decryptMuteList(reading.newest, signer);

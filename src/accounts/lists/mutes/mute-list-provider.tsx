@@ -1,11 +1,10 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
 import { muteListCopyName } from '#src/core/names/kv-prefixes.ts';
-import { muteListKey } from '#src/core/names/query-keys.ts';
 import { MuteListContext, type MuteListState } from '#src/core/profiles/mute-list-context.ts';
 import { useFolded } from '../own/use-folded.ts';
 import { useListAccess } from '../own/use-list-access.ts';
-import { loadMuteList } from './load-mute-list.ts';
+import { loadMuteList, muteListKey } from './load-mute-list.ts';
 import { parseMuteListCopy } from './mute-list-copy.ts';
 
 const STALE_MS = 300_000;

@@ -42,7 +42,9 @@ test('somebody blocked in public and in private is free after one change, and th
     }),
   );
   const device = await network.openDevice();
-  expect(await loadMuteList(device)).toEqual({ pubkeys: [ana, ben], wireReady: true, configReady: true });
+  await vi.waitFor(async () =>
+    expect(await loadMuteList(device)).toEqual({ pubkeys: [ana, ben], wireReady: true, configReady: true }),
+  );
 
   const updated = await updateMuteList(device, withoutBlocked(ana));
   expect(updated?.pubkeys).toEqual([ben]);
@@ -64,7 +66,7 @@ test('a block that waits for a relay counts, and stays through the next start', 
   const blocked = await updateMuteList(device, withBlocked(ana));
   expect(blocked?.pubkeys).toEqual([ana]);
   expect(await loadMuteListCopy(pubkey)).toEqual({ pubkeys: [ana], version: expect.objectContaining({}) as unknown });
-  expect(await loadMuteList(device)).toMatchObject({ pubkeys: [ana], wireReady: true });
+  await vi.waitFor(async () => expect(await loadMuteList(device)).toMatchObject({ pubkeys: [ana], wireReady: true }));
 });
 
 describe('a block is refused', () => {

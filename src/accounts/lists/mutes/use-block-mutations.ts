@@ -1,10 +1,9 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import type { Signer } from '#src/core/contracts/signer.ts';
-import { MUTE_LISTS_KEY, muteListKey } from '#src/core/names/query-keys.ts';
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useListAccess } from '../own/use-list-access.ts';
-import type { MuteListData } from './load-mute-list.ts';
+import { MUTE_LISTS_KEY, type MuteListData, muteListKey } from './load-mute-list.ts';
 import { loadMuteListCopy } from './mute-list-copy.ts';
 import { withBlocked, withoutBlocked, type MuteListEdit } from './mute-list.ts';
 import { NO_NIP44, updateMuteList } from './update-mute-list.ts';

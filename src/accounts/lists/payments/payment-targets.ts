@@ -11,7 +11,7 @@ import type { ListAccess } from '../own/read-list.ts';
 import { PAYMENT_TARGET_TYPES } from './payment-types.ts';
 import { isSilentPaymentAddressLike } from './silent-payment-address.ts';
 
-export const PAYMENT_TARGETS_KIND = 10_133;
+const PAYMENT_TARGETS_KIND = 10_133;
 
 const ALT_TEXT = 'Payment targets';
 /** An old address may be nobody's any more, so the slower relays get some time as well. */
@@ -40,9 +40,12 @@ export function parsePaymentTargets(event: Pick<Rumor, 'kind' | 'tags'> | undefi
 export const paymentTargetTags = (targets: readonly PaymentTarget[]): string[][] =>
   firstOfEachType(targets).map(({ type, authority }) => ['payto', type, authority]);
 
+/** @later wallet */
 export const bitcoinTarget = (targets: readonly PaymentTarget[]) => targets.find(({ type }) => type === 'bitcoin');
+/** @later wallet */
 export const lightningTarget = (targets: readonly PaymentTarget[]) => targets.find(({ type }) => type === 'lightning');
 
+/** @later wallet */
 export const isSilentPaymentTarget = (authority: string): boolean => isSilentPaymentAddressLike(authority.trim());
 
 export async function fetchPaymentTargets(

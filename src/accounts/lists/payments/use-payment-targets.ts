@@ -1,9 +1,9 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
-import { paymentTargetsKey } from '#src/core/names/later-query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { translate } from '#src/i18n/translate.ts';
 import { useListAccess } from '../own/use-list-access.ts';
+import { paymentTargetsKey } from './payment-targets-key.ts';
 import { fetchPaymentTargets, publishPaymentTargets, type PaymentTarget } from './payment-targets.ts';
 
 const NOT_LOGGED_IN = { id: 'usePaymentTargets.notLoggedIn', defaultMessage: 'You must be logged in.' };

@@ -50,7 +50,7 @@ test('a private part that is no list is left alone, and screens keep the last on
   await publishSearchRelayList(device, cache, [one]);
   const strange = edition({ kind, created_at: 5_000_000_000, content: await seal({ relay: one }) });
   for (const each of network.relays) each.add(strange);
-  expect(await loadSearchRelayList(device, cache.get())).toBe(cache.get());
+  await vi.waitFor(async () => expect(await loadSearchRelayList(device, cache.get())).toBe(cache.get()));
   await expect(publishSearchRelayList(device, cache, [two])).rejects.toThrow('could not be decrypted');
   expect(newestOn(network.relays, kind)).toEqual(strange);
 });

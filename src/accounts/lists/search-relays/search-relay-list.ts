@@ -37,7 +37,7 @@ export async function loadSearchRelayList(
   cached: SearchRelayListData | undefined,
   signal?: AbortSignal,
 ): Promise<SearchRelayListData> {
-  const options = { timeoutMs: READ_TIMEOUT_MS, signal, known: cached?.event };
+  const options = { isShown: true, timeoutMs: READ_TIMEOUT_MS, signal, known: cached?.event };
   const { newest } = await readList(access, SEARCH_RELAY_LIST_KIND, options);
   const list = await readPrivateRelayList(newest, access.user.signer);
   return list.decryptFailed && cached && !cached.decryptFailed ? cached : { event: newest ?? null, ...list };

@@ -1,8 +1,12 @@
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
-import { searchRelayListKey } from '#src/core/names/later-query-keys.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useOwnList } from '../own/use-own-list.ts';
 import { loadSearchRelayList } from './search-relay-list.ts';
+
+const loadPublishing = lazyModule('elsewhere', () => import('./publish-search-relay-list.ts'));
+
+export const searchRelayListKey = (pubkey = '') => ['search-relay-list', pubkey] as const;
 
 const NOT_LOGGED_IN = { id: 'useSearchRelayList.notLoggedIn', defaultMessage: 'Not logged in' };
 const NO_RELAYS: readonly RelayUrl[] = [];
@@ -18,7 +22,7 @@ export function useSearchRelayList() {
     refetch,
     publish: async (urls: readonly string[], shown?: readonly string[]) => {
       if (!access) throw new Error(translate(NOT_LOGGED_IN));
-      const { publishSearchRelayList } = await import('./publish-search-relay-list.ts');
+      const { publishSearchRelayList } = await loadPublishing();
       return publishSearchRelayList(access, cache, urls, shown);
     },
   };

@@ -27,7 +27,7 @@ export function newestServerProfileLabel(
 }
 
 /** Nothing for a label that says nothing, or that is about somebody or somewhere else. */
-export function parseServerProfileLabel(event: Rumor, pubkey: string, relay: string): ServerProfileLabel | undefined {
+function parseServerProfileLabel(event: Rumor, pubkey: string, relay: string): ServerProfileLabel | undefined {
   if (!isLabelOf(event, pubkey, relay)) return undefined;
   const valueOf = (field: (typeof FIELDS)[number]) =>
     event.tags.findLast(([name, value = '', mark]) => name === 'l' && mark === markOf(field) && isUsable(field, value));

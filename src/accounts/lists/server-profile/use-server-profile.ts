@@ -1,6 +1,5 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useContext } from 'react';
-import { serverProfileQueryKey } from '#src/core/names/later-query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostrPublish } from '#src/core/publish/use-nostr-publish.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
@@ -14,6 +13,9 @@ import {
   type ServerProfileFields,
   type ServerProfileLabel,
 } from './server-profile-label.ts';
+
+/** What somebody is called on one server. */
+const serverProfileQueryKey = (relay = '', pubkey = '') => ['server-profile', relay, pubkey] as const;
 
 const MESSAGES = messageDescriptorMap({
   notLoggedIn: {

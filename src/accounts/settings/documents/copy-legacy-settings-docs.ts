@@ -1,8 +1,12 @@
+import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import { SETTINGS_DOC_NAMES } from '../keys/settings-keyring.ts';
 import { legacySplitFallback, readSettingsDocVersions } from './read-settings-doc.ts';
 import { type SettingsDocAccess, writeSettingsDoc } from './write-settings-doc.ts';
 
-/** Brings what older builds have written under the account's new root. A document that fails keeps none back. */
+/**
+ * Brings what older builds have written under the account's new root. A document that fails keeps none back but the first:
+ * without it other devices take the others for left-overs.
+ */
 export async function copyLegacySettingsDocs(access: SettingsDocAccess): Promise<void> {
   const { store, user, keys } = access;
   const { pubkey, signer } = user;
@@ -17,6 +21,7 @@ export async function copyLegacySettingsDocs(access: SettingsDocAccess): Promise
       });
     } catch (error) {
       console.warn(`Copying ${name} settings incomplete:`, error);
+      if (name === 'metadata' && !isPublishQueuedError(error)) return;
     }
   }
 }

@@ -52,9 +52,6 @@ export async function readLatestSettingsDoc(
   return { stored, unreadable: newest !== undefined && !stored };
 }
 
-export const hasSettingsDoc = async (context: SettingsDocContext, name: SettingsDocName): Promise<boolean> =>
-  (await findEditions(context, name)).length > 0;
-
 /** What is older serves nobody any more, and some documents change all the time. */
 export async function forgetOldEditions(store: EventStore, keys: SettingsKeys): Promise<void> {
   for (const author of allKeyrings(keys).flatMap(({ byPubkey }) => [...byPubkey.keys()])) {
@@ -74,12 +71,6 @@ export const settingsDocFilter = ({ pubkey, d }: Pick<SettingsDocKey, 'pubkey' |
 /** Where all versions of a document can lie. */
 export const settingsDocFilters = (context: Omit<SettingsDocContext, 'store'>, name: SettingsDocName): NostrFilter[] =>
   sourcesOf(context, name).map(({ author, d }) => settingsDocFilter({ pubkey: author, d }));
-
-export const isSettingsDocEvent = (
-  context: Omit<SettingsDocContext, 'store'>,
-  name: SettingsDocName,
-  event: Rumor,
-): boolean => sourcesOf(context, name).some((source) => isFrom(source, event));
 
 /**
  * Editions that relays have sent, and what the device has beside them. The newest first; nothing in place of the

@@ -5,7 +5,7 @@ import type { AppConfig, RailItem } from '#src/core/config/app-config.ts';
 import { APP_CONFIG_SHAPES } from '#src/core/config/stored-app-config.ts';
 import { list, number, object, optional, record, type Shape, text, WRONG } from '#src/core/shapes.ts';
 import type { SettingsDocName } from '../keys/settings-keyring.ts';
-import type { ReadStateMap } from '../read-state-context.ts';
+import type { ReadStateMap } from '../../read-marks/read-state-context.ts';
 
 /** How often the account uses an emoji. */
 export interface SyncedReaction {

@@ -2,7 +2,6 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useContext } from 'react';
 import { RELAY_SETTINGS, selfStateRelays } from '#src/core/config/account-relays.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
-import { settingsDocQueryKey, settingsRootQueryKey } from '#src/core/names/later-query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
@@ -10,8 +9,9 @@ import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { NO_SETTINGS_KEYS, type SettingsDocName, type SettingsKeys } from '../keys/settings-keyring.ts';
-import { useSettingsKeys } from '../keys/use-settings-keys.ts';
+import { settingsRootQueryKey, useSettingsKeys } from '../keys/use-settings-keys.ts';
 import { readSettingsDocVersions, type SettingsDocVersion } from './read-settings-doc.ts';
+import { settingsDocQueryKey } from './settings-doc-key.ts';
 import type { SettingsDoc } from './settings-doc.ts';
 import type { SettingsDocChange, SettingsDocWriteOptions } from './write-settings-doc.ts';
 

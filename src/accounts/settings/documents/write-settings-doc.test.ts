@@ -13,8 +13,9 @@ import {
   unseal,
   user,
 } from '../../lists/own/account-device.fixture.ts';
+import { SignerSilentError } from '../../signers/signer-silence.ts';
 import { ensureSettingsRoot } from '../keys/ensure-settings-root.ts';
-import type { SettingsDocName } from '../keys/settings-keyring.ts';
+import { deriveSettingsKeyring, type SettingsDocName } from '../keys/settings-keyring.ts';
 import { readSettingsRoot } from '../keys/read-settings-root.ts';
 import { APP_DATA_KIND, settingsRootTags, writeSettingsRoot } from '../keys/settings-root.ts';
 import { copyLegacySettingsDocs } from './copy-legacy-settings-docs.ts';
@@ -70,22 +71,37 @@ test.each<[string, boolean, boolean, RegExp]>([
   expect(network.relays[0].events).toEqual([]);
 });
 
-test('what is begun while a relay is silent gives way to the root and the documents that this relay has', async () => {
+test('nothing is begun while the relay is silent that has the root', async () => {
   const others = await setUp();
   await writeSettingsDoc(others, 'metadata', () => ({ mutedWords: ['theirs'] }));
-  const theirs = network.relays[1].events;
   network.relays[0].clear();
   network.relays[1].script({ silent: true });
-  const begun = await setUp();
-  expect(begun.keys.keyring?.id).not.toBe(others.keys.keyring?.id);
-  await writeSettingsDoc(begun, 'metadata', () => ({ theme: 'light' }));
-
+  await expect(setUp()).rejects.toThrow('Too few of your relays');
+  expect(network.relays[0].events).toEqual([]);
   network.relays[1].script();
-  for (const event of theirs) await begun.store.event(event);
-  const keys = await readSettingsRoot(begun.store, user.signer, user.pubkey);
-  expect(keys.keyring?.id).toBe(others.keys.keyring?.id);
-  const versions = await readSettingsDocVersions({ ...begun, ...user, keys }, 'metadata');
-  expect(versions.map(({ doc }) => doc)).toMatchObject([{ mutedWords: ['theirs'] }, { theme: 'light' }]);
+  expect((await setUp()).keys.keyring?.id).toBe(others.keys.keyring?.id);
+});
+
+test('the root is found on relays that only the account’s own list names', async () => {
+  const [known, named] = network.relays;
+  named.add(await rootEvent(OLD_ROOT, 1_000));
+  known.add(edition({ kind: 10_002, tags: [['r', named.url]] }));
+  const device = { ...(await openDevice()), relays: [known.url] };
+  const { keyring } = await ensureSettingsRoot(device, true, async () => {});
+  expect(keyring?.id).toBe(deriveSettingsKeyring(OLD_ROOT).id);
+});
+
+test('a signer that refuses is not asked again by itself, one that is late is', async () => {
+  const device = await openDevice();
+  await device.store.event(
+    edition({ kind: APP_DATA_KIND, tags: [['d', legacySettingsDocTag('rail')]], content: await seal({}) }),
+  );
+  const signEvent = vi.fn<typeof user.signer.signEvent>();
+  const access = { ...device, user: { ...user, signer: { ...user.signer, nip44: user.signer.nip44!, signEvent } } };
+  const begin = () => ensureSettingsRoot(access, false, async () => {}).catch(() => {});
+  signEvent.mockRejectedValueOnce(new SignerSilentError('late')).mockRejectedValue(new Error('no'));
+  for (let tries = 0; tries < 4; tries++) await begin();
+  expect(signEvent).toHaveBeenCalledTimes(2);
 });
 
 test('documents under a root that turns up late are read, and the next edition lies under the newest', async () => {

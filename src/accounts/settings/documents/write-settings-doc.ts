@@ -68,7 +68,11 @@ export function writeSettingsDoc(
     const [newest] = editions;
 
     const patch = change(editions);
-    if (!patch) return undefined;
+    if (!patch) {
+      // The live subscription may not have brought them yet, and whoever has asked reads them here next.
+      await Promise.all(events.map((event) => store.event(event)));
+      return undefined;
+    }
     const doc = mergeSettingsDoc(name, newest?.doc ?? {}, patch);
     const createdAt = nextEditionSecs(newest?.event, isComplete, nowSeconds());
     const event = await signSettingsDoc(key, doc, createdAt, nextAncestry(editions, ancestors?.() ?? []));

@@ -1,19 +1,24 @@
 import { bytesToHex, randomBytes } from '@noble/hashes/utils.js';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import { PROFILE_LOOKUP_RELAYS } from '#src/core/config/relays.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
 import { settingsRootLock } from '#src/core/names/locks.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
+import { newestRelayListEvent, parseRelayListTags, RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { nextEditionSecs } from '../../lists/own/editions.ts';
 import { queryAccountRelays } from '../../lists/own/query-account-relays.ts';
 import { deliverToAccountRelays } from '../documents/deliver-to-account-relays.ts';
 import { hasLegacySettingsDoc } from '../documents/legacy-settings-docs.ts';
+import { isSignerSilent } from '../../signers/signer-silence.ts';
 import { addRoots, keepKnownRoots, readKnownRoots } from './known-roots.ts';
 import { keysOf, readSettingsRoot } from './read-settings-root.ts';
+import { isRootRefused, noteRootRefusal } from './root-refusal.ts';
 import type { SettingsKeys } from './settings-keyring.ts';
 import {
   APP_DATA_KIND,
@@ -34,6 +39,10 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage: 'Settings sync has not been set up for this account',
   },
   noAnswer: { id: 'settingsRoot.noAnswer', defaultMessage: 'No account relay answered the settings root read' },
+  fewAnswers: {
+    id: 'settingsRoot.fewAnswers',
+    defaultMessage: 'Too few of your relays answer to begin syncing your settings. Try again later.',
+  },
   unreadable: { id: 'settingsRoot.unreadable', defaultMessage: "The account's settings root could not be decrypted" },
 });
 
@@ -71,10 +80,10 @@ async function findOrCreate(
   const { pubkey, signer } = user;
   if (!signer.nip44) throw new Error(translate(MESSAGES.noNip44));
   if (relays.length === 0) throw new Error(translate(MESSAGES.noRelay));
-  if (!isExplicit && !(await hasLegacySettingsDoc(store, pubkey))) throw new Error(translate(MESSAGES.notSetUp));
+  const isWanted = isExplicit || (!isRootRefused(pubkey) && (await hasLegacySettingsDoc(store, pubkey)));
+  if (!isWanted) throw new Error(translate(MESSAGES.notSetUp));
 
-  const signal = AbortSignal.timeout(READ_TIMEOUT_MS);
-  const { answered, events, isComplete } = await queryAccountRelays(pool, relays, [settingsRootFilter(pubkey)], signal);
+  const { answered, events, homes } = await readHomes(pool, relays, pubkey);
   const found = settingsRootEvents(events, pubkey);
   if (found.length > 0) {
     await Promise.all(found.map((event) => store.event(event)));
@@ -83,16 +92,46 @@ async function findOrCreate(
     return keys;
   }
   if (answered.length === 0) throw new Error(translate(MESSAGES.noAnswer));
+  if (answered.length * 2 <= homes.length) throw new Error(translate(MESSAGES.fewAnswers));
 
-  const { event, root } = await signNewRoot(user, signer.nip44, nextEditionSecs(undefined, isComplete, nowSeconds()));
+  const isComplete = answered.length === homes.length;
+  const createdAtSecs = nextEditionSecs(undefined, isComplete, nowSeconds());
+  const { event, root } = await signNewRoot(user, signer.nip44, createdAtSecs).catch((error: unknown) => {
+    if (!isSignerSilent(error)) noteRootRefusal(pubkey);
+    throw error;
+  });
   const roots = addRoots(await readKnownRoots(pubkey), [{ root, eventId: event.id, createdAt: event.created_at }]);
   await keepKnownRoots(pubkey, roots);
   const keys = keysOf(roots);
-  await deliverToAccountRelays(pool, store, event, relays, { label: 'settings root' }).catch((error: unknown) =>
+  await deliverToAccountRelays(pool, store, event, homes, { label: 'settings root' }).catch((error: unknown) =>
     console.warn('Settings root delivery incomplete:', error),
   );
   await onCreated(keys).catch((error: unknown) => console.warn('Settings migration incomplete:', error));
   return keys;
+}
+
+/**
+ * Looks for roots wherever the account is at home. A second one would hide all that lies under the first from new devices,
+ * so the account's own list counts as well, also when this device has not heard of it yet.
+ */
+async function readHomes(pool: RelayPool, relays: readonly string[], pubkey: string) {
+  const filters = [settingsRootFilter(pubkey), { kinds: [RELAY_LIST_KIND], authors: [pubkey], limit: 1 }];
+  const read = (urls: readonly string[]) =>
+    queryAccountRelays(pool, urls, filters, AbortSignal.timeout(READ_TIMEOUT_MS));
+  const places = normalizeRelayList([...relays, ...PROFILE_LOOKUP_RELAYS]);
+  const first = await read(places);
+  const list = newestRelayListEvent(first.events.filter((event) => event.pubkey === pubkey));
+  if (!list) return { ...first, homes: places };
+
+  const named = parseRelayListTags(list).flatMap(({ url, write }) => (write ? [url] : []));
+  const others = named.filter((url) => !places.includes(url));
+  const second = others.length > 0 ? await read(others) : undefined;
+  const homes = normalizeRelayList([...relays, ...named]);
+  return {
+    events: [...first.events, ...(second?.events ?? [])],
+    answered: [...first.answered, ...(second?.answered ?? [])].filter((url) => homes.includes(url)),
+    homes,
+  };
 }
 
 async function signNewRoot(

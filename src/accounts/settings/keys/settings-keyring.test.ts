@@ -12,6 +12,7 @@ const keyring = deriveSettingsKeyring(ROOT);
 test.each([
   ['settings/read-state-recent', keyring.settings['read-state-recent']],
   ['gif-favorites', keyring.gifFavorites],
+  ['gif-favorites/1', keyring.olderGifFavorites[0]!],
   ['dm-conversations/7', keyring.dmConversations[7]!],
 ])('the key of %s is derived from the root', (label, { pubkey, d }) => {
   const root = Buffer.from(ROOT, 'hex');

@@ -25,7 +25,8 @@ export type SettingsDocName = (typeof SETTINGS_DOC_NAMES)[number];
 
 export type SettingsDocRef =
   | { readonly family: 'settings'; readonly name: SettingsDocName }
-  | { readonly family: 'gif-favorites' }
+  /** The first one has no number. */
+  | { readonly family: 'gif-favorites'; readonly at?: number }
   | { readonly family: 'dm-conversations'; readonly bucket: number };
 
 export interface SettingsDocKey {
@@ -43,6 +44,8 @@ export interface SettingsKeyring {
   readonly id: string;
   readonly settings: Readonly<Record<SettingsDocName, SettingsDocKey>>;
   readonly gifFavorites: SettingsDocKey;
+  /** For those that the first document has no room for. Other programs read only that one. */
+  readonly olderGifFavorites: readonly SettingsDocKey[];
   /** By bucket. */
   readonly dmConversations: readonly SettingsDocKey[];
   readonly byPubkey: ReadonlyMap<string, SettingsDocKey>;
@@ -53,6 +56,8 @@ export interface SettingsKeys {
   readonly keyring?: SettingsKeyring;
   /** Of earlier roots, whose documents are only read. */
   readonly previous: readonly SettingsKeyring[];
+  /** There is a root that the account's signer has not opened yet. */
+  readonly isLate?: boolean;
 }
 
 export const NO_SETTINGS_KEYS: SettingsKeys = { previous: [] };
@@ -66,6 +71,8 @@ export interface SelfDocDescriptor {
 }
 
 const DM_BUCKETS = 8;
+/** Each holds some fifty GIFs. */
+const OLDER_GIF_DOCS = 15;
 const DERIVATION_SALT = utf8ToBytes('corvan-kdf55/w2');
 const MAX_DERIVATIONS = 256;
 
@@ -80,14 +87,18 @@ export function deriveSettingsKeyring(root: string): SettingsKeyring {
   const named = SETTINGS_DOC_NAMES.map((name) => [name, deriveSettingsDocKey(bytes, { family: 'settings', name })]);
   const settings = Object.fromEntries(named) as SettingsKeyring['settings'];
   const gifFavorites = deriveSettingsDocKey(bytes, { family: 'gif-favorites' });
+  const olderGifFavorites = Array.from({ length: OLDER_GIF_DOCS }, (_, at) =>
+    deriveSettingsDocKey(bytes, { family: 'gif-favorites', at: at + 1 }),
+  );
   const dmConversations = Array.from({ length: DM_BUCKETS }, (_, bucket) =>
     deriveSettingsDocKey(bytes, { family: 'dm-conversations', bucket }),
   );
-  const all = [...Object.values(settings), gifFavorites, ...dmConversations];
+  const all = [...Object.values(settings), gifFavorites, ...olderGifFavorites, ...dmConversations];
   const keyring: SettingsKeyring = {
     id: bytesToHex(sha256(utf8ToBytes(`sarvik-nip78/id:${root}`))).slice(0, 16),
     settings,
     gifFavorites,
+    olderGifFavorites,
     dmConversations,
     byPubkey: new Map(all.map((key) => [key.pubkey, key])),
   };
@@ -128,7 +139,8 @@ export const selfDocDescriptors = (keyring: SettingsKeyring | undefined): SelfDo
 
 function settingsDocLabel(ref: SettingsDocRef): string {
   if (ref.family === 'settings') return `settings/${ref.name}`;
-  return ref.family === 'dm-conversations' ? `dm-conversations/${ref.bucket}` : ref.family;
+  const number = ref.family === 'dm-conversations' ? ref.bucket : ref.at;
+  return number === undefined ? ref.family : `${ref.family}/${number}`;
 }
 
 /** Hardly any 32 bytes are no secret key, but those that are need another try. */

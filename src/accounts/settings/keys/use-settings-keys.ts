@@ -2,7 +2,6 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useContext } from 'react';
 import { RELAY_SETTINGS, selfStateRelays } from '#src/core/config/account-relays.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
-import { settingsRootQueryKey } from '#src/core/names/later-query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
@@ -10,6 +9,13 @@ import { lazyModule } from '#src/core/waves.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { readSettingsRoot } from './read-settings-root.ts';
 import { NO_SETTINGS_KEYS, type SettingsKeys } from './settings-keyring.ts';
+
+export const SETTINGS_ROOTS_KEY = ['settings-root'] as const;
+/** The `SettingsKeys` of an account. */
+export const settingsRootQueryKey = (pubkey: string) => [...SETTINGS_ROOTS_KEY, pubkey] as const;
+
+/** After a signer that did not answer. */
+const LATE_RETRY_MS = 30_000;
 
 const loadRootMaker = lazyModule('page', () => import('./ensure-settings-root.ts'));
 
@@ -30,6 +36,7 @@ export function useSettingsKeys() {
     staleTime: Infinity,
     networkMode: 'always',
     structuralSharing: false,
+    refetchInterval: ({ state }) => (state.data?.isLate ? LATE_RETRY_MS : false),
   });
 
   return {

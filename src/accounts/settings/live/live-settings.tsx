@@ -7,7 +7,6 @@ import { useAppContext } from '#src/core/config/app-context.ts';
 import { useSetting, useSettings } from '#src/core/config/use-setting.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { SETTINGS_DEPENDENT_KEYS } from '#src/core/names/later-query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { relayListFromEvent } from '#src/core/relay/relay-list.ts';
@@ -19,8 +18,8 @@ import { withRelayList } from '../relay-list-in-config.ts';
 import { allKeyrings } from '../keys/settings-keyring.ts';
 import { useSettingsKeys } from '../keys/use-settings-keys.ts';
 import { useConfigDocSync } from '../sync/use-config-doc-sync.ts';
-import { useThemeSettingsSync } from '../sync/use-theme-settings-sync.ts';
-import { ALL_SELF_STATE_QUERY_KEYS, queryKeyForEvent } from './self-state.ts';
+import { useFirstChoice } from '../sync/use-first-choice.ts';
+import { ALL_SELF_STATE_QUERY_KEYS, queryKeyForEvent, SETTINGS_DEPENDENT_KEYS } from './self-state.ts';
 import { useListsInConfig } from './use-lists-in-config.ts';
 import { watchSelfState } from './watch-self-state.ts';
 
@@ -35,7 +34,7 @@ export function LiveSettings(): null {
   useConfigDocSync('rail');
   useConfigDocSync('notifications');
   useConfigDocSync('dms');
-  useThemeSettingsSync();
+  useFirstChoice();
   useListsInConfig();
   useSettingsOutsideConfig();
   useSelfState();

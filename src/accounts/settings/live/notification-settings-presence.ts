@@ -4,6 +4,7 @@ import { useSetting, useSettings } from '#src/core/config/use-setting.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { useSettingsKeys } from '../keys/use-settings-keys.ts';
 import { markNotificationSettingsReady, useNotificationSettingsReady } from '../notification-settings-ready.ts';
 import {
@@ -11,7 +12,8 @@ import {
   probeNotificationSettings,
 } from './probe-notification-settings.ts';
 
-const PROBE_TIMEOUT_MS = 15_000;
+/** With the time in which the question lets others go first. */
+const PROBE_TIMEOUT_MS = 45_000;
 /** Before each probe; the last one repeats. */
 const DELAYS_MS = [10_000, 60_000, 300_000, 900_000];
 
@@ -28,7 +30,8 @@ export function NotificationSettingsPresence(): null {
   const probe = useEffectEvent(async (): Promise<Presence> => {
     if (!user) return 'unknown';
     const relays = accountWriteRelays(relaySettings, user.pubkey);
-    const presence = await probeNotificationSettings(nostr, relays, user, keys, AbortSignal.timeout(PROBE_TIMEOUT_MS));
+    const signal = AbortSignal.timeout(PROBE_TIMEOUT_MS);
+    const presence = await probeNotificationSettings(patientPool(nostr), relays, user, keys, signal);
     if (presence === 'absent') markNotificationSettingsReady(user.pubkey);
     return presence;
   });

@@ -1,28 +1,26 @@
 // What an account keeps on its relays for itself, and which cached queries show it.
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import {
+  COMMUNITY_LISTS_KEY,
   CUSTOM_EMOJIS_KEY,
   DM_CONVERSATIONS_SYNC_KEY,
-  dmRelayListKey,
   GIF_FAVORITES_SYNC_KEY,
-  mediaServerListKey,
-  paymentTargetsKey,
-  quickReactionsKey,
-  searchRelayListKey,
-  SETTINGS_ROOTS_KEY,
-  settingsDocQueryKey,
-} from '#src/core/names/later-query-keys.ts';
-import {
-  COMMUNITY_LISTS_KEY,
-  followListKey,
-  GROUP_LISTS_KEY,
   INVITE_LISTS_KEY,
-  MUTE_LISTS_KEY,
+  quickReactionsKey,
 } from '#src/core/names/query-keys.ts';
-import { RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
+import { dmRelayListKey } from '../../lists/dm-relays/use-dm-relay-list.ts';
+import { followListKey } from '../../lists/follows/use-follow-list.ts';
+import { GROUP_LISTS_KEY } from '../../lists/groups/use-user-group-list.ts';
+import { mediaServerListKey } from '../../lists/media-servers/use-blossom-server-list.ts';
+import { MUTE_LISTS_KEY } from '../../lists/mutes/load-mute-list.ts';
+import { type OwnListKind, ownListsFilter } from '../../lists/own/own-lists.ts';
+import { paymentTargetsKey } from '../../lists/payments/payment-targets-key.ts';
+import { searchRelayListKey } from '../../lists/search-relays/use-search-relay-list.ts';
 import { LEGACY_SETTINGS_DOC_TAGS, settingsDocNameForLegacyTag } from '../documents/legacy-settings-docs.ts';
+import { settingsDocQueryKey } from '../documents/settings-doc-key.ts';
 import { allKeyrings, SETTINGS_DOC_NAMES, type SettingsDocKey, type SettingsKeys } from '../keys/settings-keyring.ts';
 import { APP_DATA_KIND, dTagOf, isSettingsRoot, settingsRootTags } from '../keys/settings-root.ts';
+import { SETTINGS_ROOTS_KEY } from '../keys/use-settings-keys.ts';
 
 type QueryKey = readonly unknown[];
 
@@ -30,7 +28,7 @@ type QueryKey = readonly unknown[];
 const anyAccount = ([name]: QueryKey): QueryKey => [name];
 
 /** By kind. */
-const LIST_KEYS: ReadonlyMap<number, QueryKey> = new Map<number, QueryKey>([
+const LIST_KEYS: ReadonlyMap<number, QueryKey> = new Map<OwnListKind, QueryKey>([
   [3, anyAccount(followListKey())],
   [10_000, MUTE_LISTS_KEY],
   [10_007, anyAccount(searchRelayListKey())],
@@ -55,14 +53,16 @@ export const selfStateDTags = (): string[] => [
   ...LEGACY_SETTINGS_DOC_TAGS,
 ];
 
-/** Without the settings keys only the lists are watched. */
-export function selfStateFilters(pubkey: string, keys?: SettingsKeys): NostrFilter[] {
-  const lists: NostrFilter = { authors: [pubkey], kinds: [...LIST_KEYS.keys(), RELAY_LIST_KIND] };
-  if (!keys) return [lists];
+/** Lists and settings. */
+export const selfStateFilters = (pubkey: string, keys?: SettingsKeys): NostrFilter[] => [
+  ownListsFilter(pubkey),
+  ...(keys ? settingsFilters(pubkey, keys) : []),
+];
+
+export function settingsFilters(pubkey: string, keys: SettingsKeys): NostrFilter[] {
   const ofAccount = { authors: [pubkey], kinds: [APP_DATA_KIND] };
   const derived = allKeyrings(keys).flatMap(({ byPubkey }) => [...byPubkey.keys()]);
   return [
-    lists,
     { ...ofAccount, '#d': selfStateDTags() },
     { ...ofAccount, '#t': [...TOPIC_KEYS.keys()] },
     ...(derived.length > 0 ? [{ authors: derived, kinds: [APP_DATA_KIND] }] : []),
@@ -92,3 +92,6 @@ export const ALL_SELF_STATE_QUERY_KEYS: readonly QueryKey[] = [
   ...SETTINGS_DOC_NAMES.map((name) => settingsDocQueryKey(name)),
   ...TOPIC_KEYS.values(),
 ];
+
+/** All that lies under the settings root. */
+export const SETTINGS_DEPENDENT_KEYS = [['settings-doc'], GIF_FAVORITES_SYNC_KEY, DM_CONVERSATIONS_SYNC_KEY] as const;

@@ -4,6 +4,7 @@ import { isNewerThanSynced } from '#src/core/relay/relay-list.ts';
 import { useDmRelayList } from '../../lists/dm-relays/use-dm-relay-list.ts';
 import { useBlossomServerList } from '../../lists/media-servers/use-blossom-server-list.ts';
 import { useSearchRelayList } from '../../lists/search-relays/use-search-relay-list.ts';
+import { takeRelayEdition } from './relay-choices.ts';
 
 /** The settings follow the lists that the account publishes for all its programs. */
 export function useListsInConfig(): void {
@@ -21,8 +22,13 @@ export function useListsInConfig(): void {
         : config,
     );
   });
-  const takeSearchRelays = useEffectEvent(() => updateConfig((config) => ({ ...config, searchRelays: search.relays })));
-  const takeDmRelays = useEffectEvent(() => updateConfig((config) => ({ ...config, dmRelays: dms.relays })));
+  const takeSearchRelays = useEffectEvent(() => {
+    if (search.event && takeRelayEdition(search.event))
+      updateConfig((config) => ({ ...config, searchRelays: search.relays }));
+  });
+  const takeDmRelays = useEffectEvent(() => {
+    if (dms.event && takeRelayEdition(dms.event)) updateConfig((config) => ({ ...config, dmRelays: dms.relays }));
+  });
 
   const [mediaId, searchId, dmsId] = [
     media.event?.id,

@@ -2,17 +2,19 @@
 import { BoundedSet } from '#src/core/bounded-set.ts';
 import { steadyMs, sleep } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter, Rumor } from '#src/core/contracts/events.ts';
-import type { RelayClient, RelayPool } from '#src/core/contracts/relay.ts';
+import type { RelayClient } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
 import { RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
+import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
+import { ownListsFilter, ownListsPool } from '../../lists/own/own-lists.ts';
 import { allKeyrings, type SettingsKeys, settingsKeyForEvent } from '../keys/settings-keyring.ts';
 import { QueryKeyDebouncer } from './query-key-debouncer.ts';
 import { APP_DATA_KIND } from '../keys/settings-root.ts';
-import { queryKeyForEvent, queryKeyForSettingsKey, selfStateFilters } from './self-state.ts';
+import { queryKeyForEvent, queryKeyForSettingsKey, settingsFilters } from './self-state.ts';
 
 export interface SelfStateWatch {
-  readonly pool: Pick<RelayPool, 'relay'>;
+  readonly pool: ReadingPool;
   readonly eventStore: Promise<EventStore>;
   readonly pubkey: string;
   readonly relays: readonly string[];
@@ -28,7 +30,7 @@ export interface SelfStateWatch {
 const DEBOUNCE_MS = 60;
 const MIN_GAP_MS = 15_000;
 /** A relay that has not sent all it has by then is asked anew. */
-const SILENCE_MS = 15_000;
+const SILENCE_MS = 40_000;
 const RETRY_MS = 30_000;
 const MAX_RECEIVED = 1_000;
 
@@ -36,7 +38,6 @@ export function watchSelfState(watch: SelfStateWatch): Release {
   const { eventStore, pool, pubkey, relays, keys, onList, onRelayList } = watch;
   const end = new AbortController();
   const queue = new StaleKeyQueue(watch.onStale);
-  const filters = selfStateFilters(pubkey, keys);
   const received = new BoundedSet<string>(MAX_RECEIVED);
 
   const receive = async (event: NostrEvent, isLive: boolean): Promise<void> => {
@@ -52,14 +53,18 @@ export function watchSelfState(watch: SelfStateWatch): Release {
     const stale = key ? queryKeyForSettingsKey(key) : queryKeyForEvent(event);
     if (stale && !wasKnown) queue.add(stale);
   };
-  const listen = async (relay: string): Promise<void> => {
+  const listen = async (from: ReadingPool, relay: string, filters: readonly NostrFilter[]): Promise<void> => {
     while (!end.signal.aborted) {
-      await follow(pool.relay(relay), filters, end.signal, (event, isLive) => void receive(event, isLive));
+      await follow(from.relay(relay), filters, end.signal, (event, isLive) => void receive(event, isLive));
       await sleep(RETRY_MS, end.signal);
     }
   };
 
-  for (const relay of relays) void listen(relay);
+  const lists = ownListsPool(pool, pubkey);
+  for (const relay of relays) {
+    void listen(lists, relay, [ownListsFilter(pubkey)]);
+    if (keys) void listen(pool, relay, settingsFilters(pubkey, keys));
+  }
   return () => {
     end.abort();
     queue.end();
@@ -78,7 +83,7 @@ async function follow(
   const timer = setTimeout(() => silence.abort(), SILENCE_MS);
   try {
     const signal = AbortSignal.any([end, silence.signal]);
-    for await (const message of relay.req(filters, { signal, cache: false })) {
+    for await (const message of relay.req(filters, { signal, turn: 'later', isLasting: true, cache: false })) {
       if (message[0] === 'EVENT') {
         onEvent(message[2], isLive);
         continue;

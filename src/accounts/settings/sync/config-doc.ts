@@ -6,7 +6,8 @@ import { settingsEditionsKey } from '#src/core/names/storage-keys.ts';
 import { ancestryOf } from '../documents/ancestry.ts';
 import type { SettingsDocVersion } from '../documents/read-settings-doc.ts';
 import { railLayoutOf, type SettingsDoc } from '../documents/settings-doc.ts';
-import { type ConfigDocName, pickDocFields } from './config-fields.ts';
+import { keepOlderMarks, withFittingMarks } from './closed-marks.ts';
+import { type ConfigDocName, isNotedByItself, isOfTheme, pickDocFields } from './config-fields.ts';
 import { addOwnEdition, knownIds, takeInEdition, withNewSettings } from './edition-log.ts';
 import { applyEdits, isSameValue, type SettingsValues } from './merge-settings.ts';
 import { type EditionLog, openEditionLog, startEditionLog, storeEditionLog } from './stored-editions.ts';
@@ -22,15 +23,29 @@ export class ConfigDoc {
     this.#updateConfig = updateConfig;
   }
 
-  /** Chosen here, even if it was so before: on a device that has seen no edition yet, theirs doesn't replace it. */
-  keepChoice(fields: readonly (keyof SettingsValues)[]): void {
-    const log = this.#openLog(this.values());
+  /** Picked here, even if it was so before: on a device that has seen no edition yet, theirs doesn't replace it. */
+  keepTheme(): void {
+    const log = this.#openLog(this.#current());
     const [last] = log.editions;
     if (last.id !== '') return;
-    const values = Object.fromEntries(
-      Object.entries(last.values).filter(([field]) => !fields.includes(field as keyof SettingsValues)),
-    );
+    const values = Object.fromEntries(Object.entries(last.values).filter(([field]) => !isOfTheme(field)));
     this.#storeLog(startEditionLog(values));
+  }
+
+  /** What the person has set on a device that has seen no edition yet. */
+  chosen(): SettingsValues {
+    const values = this.#current();
+    const [last] = this.#openLog(values).editions;
+    if (last.id !== '') return {};
+    // A picked theme is left out there, and so are the settings of a newer build, which nobody has touched.
+    const before: Readonly<Record<string, unknown>> = {
+      ...pickDocFields(DEFAULT_APP_CONFIG, this.#name),
+      theme: null,
+      ...last.values,
+    };
+    return Object.fromEntries(
+      Object.entries(values).filter(([field, value]) => !isNotedByItself(field) && !isSameValue(before[field], value)),
+    );
   }
 
   /** Sets what nobody has chosen: it counts only as long as the account's settings say nothing of it. */
@@ -56,7 +71,7 @@ export class ConfigDoc {
         const { id, created_at: createdAt } = version.event;
         const edition = { id, createdAt, values: this.#valuesOf(version, log) };
         const taken = takeInEdition(log, edition, ancestryOf(version), values);
-        if (taken) ({ log, values } = taken);
+        if (taken) ({ log, values } = { ...taken, values: keepOlderMarks(edition.values, values, taken.values) });
       }
       if (log !== known) this.#storeLog(log);
       return isSameValue(before, values) ? config : { ...config, ...values };
@@ -65,17 +80,23 @@ export class ConfigDoc {
 
   /** Whether something was changed that the last edition doesn't hold. */
   hasUnsent(): boolean {
-    const values = this.values();
+    const values = this.#current();
     const [last] = this.#openLog(values).editions;
-    return !isSameValue(last.values, { ...last.values, ...values });
+    return !isSameValue(withFittingMarks(last.values), withFittingMarks({ ...last.values, ...values }));
+  }
+
+  /** Whether something that the person has set would be lost with this device. */
+  isOnlyHere(): boolean {
+    const [last] = this.#openLog(this.#current()).editions;
+    return last.id === '' ? Object.keys(this.chosen()).length > 0 : this.hasUnsent();
   }
 
   /** As `shortId` gives them. */
-  knownIds = (): string[] => knownIds(this.#openLog(this.values()));
+  knownIds = (): string[] => knownIds(this.#openLog(this.#current()));
 
   addOwn({ event, doc }: SettingsDocVersion): void {
     const edition = { id: event.id, createdAt: event.created_at, values: settingsOfDoc(this.#name, doc) };
-    this.#storeLog(addOwnEdition(this.#openLog(this.values()), edition));
+    this.#storeLog(addOwnEdition(this.#openLog(this.#current()), edition));
   }
 
   #valuesOf({ doc }: SettingsDocVersion, { editions }: EditionLog): SettingsValues {
@@ -83,8 +104,11 @@ export class ConfigDoc {
     return last.id === '' ? docToConfigPatch(this.#name, doc, last.values) : settingsOfDoc(this.#name, doc);
   }
 
+  /** What the document should hold. */
+  values = (): SettingsValues => withFittingMarks(this.#current());
+
   /** As they are now, which may not have been drawn yet. */
-  values(): SettingsValues {
+  #current(): SettingsValues {
     let values: SettingsValues = {};
     this.#updateConfig((config) => {
       values = pickDocFields(config, this.#name);

@@ -19,6 +19,13 @@ const FIELDS = {
 export type ConfigDocName = keyof typeof FIELDS;
 export const CONFIG_DOC_NAMES = Object.keys(FIELDS) as readonly ConfigDocName[];
 
+const THEME_FIELDS: readonly string[] = ['theme', 'customTheme'] satisfies (keyof AppConfig)[];
+export const isOfTheme = (field: string): boolean => THEME_FIELDS.includes(field);
+
+/** Set by the program while somebody looks around. */
+const NOTED_FIELDS: readonly string[] = ['accountStandingSeen', 'startedDms'] satisfies (keyof AppConfig)[];
+export const isNotedByItself = (field: string): boolean => NOTED_FIELDS.includes(field);
+
 /** The settings that go into a document, as they come out of it again. */
 export function pickDocFields(config: SettingsValues, name: ConfigDocName): SettingsValues {
   const fields: readonly (keyof AppConfig)[] = FIELDS[name];

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
+import { sleep, steadyMs } from '#src/core/clock.ts';
 import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 
@@ -11,13 +12,17 @@ interface DelayedJobOptions {
 
 const FIRST_RETRY_MS = 5_000;
 const MAX_RETRY_MS = 300_000;
+/** What one job has changed is drawn, and brings the next one. */
+const SETTLE_MS = 200;
+
+const started = new Set<DelayedJob>();
 
 /** Runs once for many requests, never twice at the same time, and again with growing pauses after a failure. */
 export class DelayedJob {
   readonly #options: DelayedJobOptions;
   #run: (() => Promise<unknown>) | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
-  #isRunning = false;
+  #running: Promise<void> | undefined;
   #isWanted = false;
   #failures = 0;
 
@@ -25,10 +30,22 @@ export class DelayedJob {
     this.#options = options;
   }
 
+  /** Something is still to be done. */
+  get isOpen(): boolean {
+    return this.#timer !== undefined || this.#running !== undefined;
+  }
+
+  /** The last run has. */
+  get hasFailed(): boolean {
+    return this.#failures > 0;
+  }
+
   start(run: () => Promise<unknown>): Release {
     this.#run = run;
+    started.add(this);
     return () => {
       this.#run = undefined;
+      started.delete(this);
       this.cancel();
     };
   }
@@ -40,8 +57,14 @@ export class DelayedJob {
 
   /** A run that has begun goes on. */
   cancel(): void {
-    clearTimeout(this.#timer);
+    this.#stopWaiting();
     this.#isWanted = false;
+  }
+
+  /** Does now what would come later. It never fails. */
+  async finish(): Promise<void> {
+    await this.#running;
+    if (this.#timer !== undefined) await this.#work();
   }
 
   #wait(ms: number): void {
@@ -49,21 +72,31 @@ export class DelayedJob {
     this.#timer = setTimeout(() => void this.#work(), ms);
   }
 
+  #stopWaiting(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+  }
+
   async #work(): Promise<void> {
-    if (this.#isRunning) {
+    this.#stopWaiting();
+    if (this.#running) {
       this.#isWanted = true;
       return;
     }
-    this.#isRunning = true;
+    this.#running = this.#runOnce();
+    await this.#running;
+    this.#running = undefined;
+    if (this.#isWanted) this.request();
+    this.#isWanted = false;
+  }
+
+  async #runOnce(): Promise<void> {
     try {
       await this.#run?.().catch(ignoreQueued);
       this.#failures = 0;
     } catch (error) {
       this.#fail(error);
     }
-    this.#isRunning = false;
-    if (this.#isWanted) this.request();
-    this.#isWanted = false;
   }
 
   #fail(error: unknown): void {
@@ -71,6 +104,23 @@ export class DelayedJob {
     if (this.#run) this.#wait(Math.min(FIRST_RETRY_MS * 2 ** this.#failures, MAX_RETRY_MS));
     this.#failures++;
   }
+}
+
+/**
+ * For an account that is being left: does at once what is still to be done. Resolves with whether all of it was. `isOwed`
+ * tells that some job has yet to hear of its work.
+ */
+export async function finishDelayedJobs(timeoutMs: number, isOwed: () => boolean = () => false): Promise<boolean> {
+  const deadline = sleep(timeoutMs);
+  const endMs = steadyMs() + timeoutMs;
+  const tried = new Set<DelayedJob>();
+  const next = () => [...started].filter((job) => job.isOpen && !(tried.has(job) && job.hasFailed));
+  for (let jobs = next(); (jobs.length > 0 || isOwed()) && steadyMs() < endMs; jobs = next()) {
+    for (const job of jobs) tried.add(job);
+    await Promise.race([Promise.all(jobs.map((job) => job.finish())), deadline]);
+    await sleep(SETTLE_MS);
+  }
+  return !isOwed() && [...started].every((job) => !job.isOpen);
 }
 
 /** The outbox does the rest. */

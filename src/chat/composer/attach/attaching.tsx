@@ -30,9 +30,9 @@ export interface AttachingProps extends AttachmentsOptions {
 
 export function Attaching({ area, tray, draft, intakeRef, offering, onPicked, ...options }: AttachingProps) {
   const { formatMessage } = useAppIntl();
-  const attachments = useAttachments({ ...options, onEdited: onPicked });
+  const attachments = useAttachments(options);
   const offers = useAttachOffers(offering);
-  const { cancel, change, editor, enqueue, items, remove, replace } = attachments;
+  const { cancel, change, enqueue, items, remove, replace } = attachments;
   useImperativeHandle(intakeRef, () => attachments);
   const isDragged = useFileIntake(area, enqueue, onPicked);
   const removeWithLine = (url: string) => {
@@ -51,7 +51,6 @@ export function Attaching({ area, tray, draft, intakeRef, offering, onPicked, ..
           onPicked();
         }}
       />
-      {editor}
       {tray &&
         createPortal(
           <>

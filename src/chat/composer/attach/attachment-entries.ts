@@ -2,7 +2,7 @@ import { mimeExtension } from '#src/core/media/file-types.ts';
 import type { Attachment, AttachmentEntries } from './types.ts';
 
 export const ALT_TEXT_MAX_CHARS = 1_000;
-export const ENCRYPTED_VIDEO_LIMIT = 500 * 2 ** 20;
+const ENCRYPTED_VIDEO_LIMIT = 500 * 2 ** 20;
 export const ENCRYPTED_FILE_LIMIT = 100 * 2 ** 20;
 
 /** Encrypted files are sealed and opened in memory. */

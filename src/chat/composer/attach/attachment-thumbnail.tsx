@@ -5,6 +5,7 @@ import { useAudioTags } from '#src/media/audio/audio-details.ts';
 import { useMediaWithFallback } from '#src/media/sources/use-media-with-fallback.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
 import { entryOf } from './attachment-entries.ts';
 import type { Attachment } from './types.ts';
 
@@ -51,7 +52,7 @@ function SoundCover({ item: { encryption, entries, label, url } }: { readonly it
   if (!tags?.coverUrl) return <NamedIcon icon={Music} name={[title, tags?.artist].filter(Boolean).join(' · ')} />;
   return (
     <span className="relative block size-full">
-      <img src={tags.coverUrl} alt="" className="size-full object-cover" />
+      <PlainImage src={tags.coverUrl} alt="" className="size-full object-cover" />
       <span className="absolute inset-x-0 bottom-0 bg-linear-to-t from-black/80 px-1.5 pt-4 pb-1 text-2xs text-white">
         <span className="block truncate font-semibold">{title}</span>
         {tags.artist && <span className="block truncate">{tags.artist}</span>}
@@ -89,5 +90,5 @@ interface SmallPictureProps {
 function SmallPicture({ item, src, onError }: SmallPictureProps) {
   const { formatMessage } = useAppIntl();
   const alt = entryOf(item.entries, 'alt') ?? formatMessage(ATTACHMENT);
-  return <img src={src} alt={alt} onError={onError} className="size-full object-cover" />;
+  return <PlainImage src={src} alt={alt} onError={onError} className="size-full object-cover" />;
 }

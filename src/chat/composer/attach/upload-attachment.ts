@@ -11,7 +11,7 @@ import {
   sniffCameraImageMime,
   stripUndecodableImage,
 } from '#src/media/metadata/pictures/undecodable-images.ts';
-import { sniffVideoMime } from '#src/media/metadata/videos/sniff-video.ts';
+import { FILM_SNIFF_BYTES, sniffVideoMime } from '#src/media/metadata/videos/sniff-video.ts';
 import { prepareImageForUpload } from '#src/media/prepare/prepare-image-for-upload.ts';
 import { prepareVideo } from '#src/media/prepare/video/prepare-video.ts';
 import { preflightRefusalText } from '#src/media/upload/refusals.ts';
@@ -147,7 +147,7 @@ async function withDetectedType(file: File): Promise<File> {
   const extension = extensionOf(file.name);
   const named = modelMimeForExtension(extension) ?? (file.type || mimeFromExtension(extension));
   const isKnown = /^(?:image|video|audio|model)\//.test(named);
-  const head = new Uint8Array(isKnown ? [] : await file.slice(0, 64).arrayBuffer());
+  const head = new Uint8Array(isKnown ? [] : await file.slice(0, FILM_SNIFF_BYTES).arrayBuffer());
   const type = sniffCameraImageMime(head) ?? sniffVideoMime(head) ?? named;
   return type === file.type ? file : new File([file], file.name, { type, lastModified: file.lastModified });
 }

@@ -1,6 +1,7 @@
-import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
 import { asDataUrl } from '#src/core/base64.ts';
 import { nowMs } from '#src/core/clock.ts';
+import { createQueue } from '#src/core/create-queue.ts';
 import { mimeFromExtension } from '#src/core/media/file-types.ts';
 import { blossomExpiration } from '#src/core/media/media-servers.ts';
 import { abortable } from '#src/core/relay/abortable.ts';
@@ -27,10 +28,12 @@ import {
   type TrayItem,
   type UploadSource,
 } from './types.ts';
+import { trayOf } from './tray.ts';
 import { AttachmentRefusal, requireSourceFits, uploadAttachment } from './upload-attachment.ts';
-import { inUploadSlot } from './upload-slots.ts';
 import { useDraftAttachments } from './use-draft-attachments.ts';
-import { usePhotoEdits } from './use-photo-edits.tsx';
+
+/** Of all composers together: more would slow each other down. */
+const uploadInTurn = createQueue(3);
 
 const MESSAGES = messageDescriptorMap({
   failed: { id: 'chatComposer.uploadFailed', defaultMessage: 'Upload failed' },
@@ -44,8 +47,6 @@ export interface AttachmentsOptions {
   /** Of the composer, whose draft keeps what lies on the servers unencrypted. */
   readonly composerKey: string;
   readonly onChange: (attached: Attached) => void;
-  /** The last photo has left its editor. */
-  readonly onEdited?: () => void;
 }
 
 /** The files of one message: what is there, and the ways to add more. */
@@ -59,49 +60,34 @@ export interface Attachments {
   readonly change: (url: string, change: AttachmentChange) => void;
   /** By a new version, which takes its place once it is there. */
   readonly replace: (url: string, file: File) => void;
-  /** To be drawn anywhere: the editor of a photo that waits for it. */
-  readonly editor: ReactNode;
 }
 
 let lastId = 0;
 
-/** From the first pick to the sending. Leaving the chat ends what is still on its way. */
+/** From the first pick to the sending. */
 export function useAttachments(options: AttachmentsOptions): Attachments {
   const { composerKey, isEncrypted, lifetimeSecs, onChange } = options;
-  const [items, setItems] = useState<readonly TrayItem[]>([]);
-  const endings = useRef(new Map<number, AbortController>());
-  /** They offer to try again, and hold the only copy of a photo that was cropped. */
-  const failures = useRef(new Set<ToastHandle>());
-  const isHere = useRef(false);
+  const [tray] = useState(() => trayOf(composerKey));
+  const { change: setItems, endings, failures } = tray;
+  const items = useSyncExternalStore(tray.subscribe, () => tray.items);
   const uploads = useMediaUploads();
   const tell = useEffectEvent(() => onChange(attachedOf(items, setItems)));
   useEffect(() => tell(), [items]);
-  useDraftAttachments(composerKey, items, setItems);
-  useEffect(() => {
-    const running = endings.current;
-    const told = failures.current;
-    isHere.current = true;
-    return () => {
-      isHere.current = false;
-      running.forEach((ending) => ending.abort());
-      told.forEach((failure) => failure.dismiss());
-      told.clear();
-    };
-  }, []);
+  useDraftAttachments(composerKey, items, tray);
 
   const upload = async (source: UploadSource, sourceOptions: SourceOptions, formerUrl?: string) => {
-    if (!isHere.current) return;
+    if (tray.isClosed) return;
     const id = ++lastId;
     const ending = new AbortController();
     const { signal } = ending;
-    endings.current.set(id, ending);
+    endings.set(id, ending);
     const report = (news: Partial<PendingUpload>) =>
       setItems((current) => current.map((each) => (isPending(each, id) ? { ...each, ...news } : each)));
     let previewUrl = '';
     let preview: Blob | undefined;
     const showPreview = async (file: File) => {
       preview = await previewOf(file);
-      if (preview && endings.current.has(id)) report({ previewUrl: (previewUrl = URL.createObjectURL(preview)) });
+      if (preview && endings.has(id)) report({ previewUrl: (previewUrl = URL.createObjectURL(preview)) });
     };
     const label = source.name || 'file';
     setItems((current) => [...current, { kind: 'pending', id, label, phase: 'processing' }]);
@@ -124,7 +110,7 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
         });
       };
       // Whoever cancels makes room for the next one at once, however long a signer or a worker takes to notice.
-      const attachment = await inUploadSlot(() => abortable(load(), signal));
+      const attachment = await uploadInTurn(() => abortable(load(), signal));
       const icon = attachment.icon ?? (preview && (await asDataUrl(preview)));
       if (!signal.aborted) {
         setItems((current) =>
@@ -136,21 +122,17 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
       setItems((current) => current.filter((each) => !isPending(each, id)));
       const isFinal = error instanceof AttachmentRefusal && !error.mayPass;
       const failure = tellFailure(error, isFinal ? undefined : () => void upload(source, sourceOptions, formerUrl));
-      if (!isFinal) failures.current.add(failure);
+      if (!isFinal) failures.add(failure);
     } finally {
-      endings.current.delete(id);
+      endings.delete(id);
       URL.revokeObjectURL(previewUrl);
     }
   };
-  const { editor, enqueue } = usePhotoEdits(
-    (source, sourceOptions) => void upload(source, sourceOptions),
-    undefined,
-    options.onEdited,
-  );
   return {
     items,
-    editor,
-    enqueue,
+    enqueue(sources, sourceOptions = {}) {
+      for (const source of sources) void upload(source, sourceOptions);
+    },
     addRemoteImage(url, mime, dim) {
       const named = mimeFromExtension(/\.([^./]+)$/.exec(url.replace(/[?#].*$/s, ''))?.[1]?.toLowerCase() ?? '');
       const type = named === 'application/octet-stream' ? mime : named;
@@ -158,7 +140,7 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
       setItems((current) => withAttachment(current, { url, entries, label: attachmentLabelFromUrl(url, type) }));
     },
     cancel(id) {
-      endings.current.get(id)?.abort();
+      endings.get(id)?.abort();
       setItems((current) => current.filter((each) => !isPending(each, id)));
     },
     replace: (url, file) => void upload(file, {}, url),

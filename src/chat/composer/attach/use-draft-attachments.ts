@@ -1,38 +1,63 @@
-import { useEffect, useRef, type Dispatch, type SetStateAction } from 'react';
+import { useEffect, useRef } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { draftReady, readComposerDraft, saveComposerDraft } from '../draft/composer-drafts.ts';
 import { attachmentLabelFromUrl, entryOf } from './attachment-entries.ts';
+import type { Tray } from './tray.ts';
 import type { TrayItem } from './types.ts';
 
+const MESSAGES = messageDescriptorMap({
+  missing: { id: 'chatComposer.filesMissing', defaultMessage: 'Files missing from your draft' },
+  missingDescription: {
+    id: 'chatComposer.filesMissingDescription',
+    defaultMessage: "{names} couldn't come along to the page that opened anew. Attach them again.",
+  },
+});
+
+/** In place of the address of a file that goes with the page. */
+const GOES_WITH_PAGE = '';
+
 /**
- * Files that lie on the servers as they are come back with the text of a draft. The key of an encrypted one is never
- * stored, so it goes when its chat is left.
+ * Files that lie on the servers as they are come back with the text of a draft, also on another page. The key of an
+ * encrypted one is never stored, so only its name is left there, as of one that was still on its way.
  */
-export function useDraftAttachments(
-  key: string,
-  items: readonly TrayItem[],
-  setItems: Dispatch<SetStateAction<readonly TrayItem[]>>,
-): void {
+export function useDraftAttachments(key: string, items: readonly TrayItem[], tray: Tray): void {
   const stored = useRef<string>(undefined);
   useEffect(() => {
     let isGone = false;
     void draftReady(key).then(() => {
       if (isGone) return;
       const { attachments } = readComposerDraft(key);
+      const lying = attachments.filter(([url]) => url !== GOES_WITH_PAGE);
       stored.current = JSON.stringify(attachments);
-      const kept = attachments.map(([url, entries]): TrayItem => {
+      if (lying.length < attachments.length && tray.items.length === 0) {
+        const gone = attachments.filter((each) => !lying.includes(each));
+        const names = gone.map(([, entries]) => entryOf(entries, 'name')).join(', ');
+        toast({
+          title: translate(MESSAGES.missing),
+          description: translate(MESSAGES.missingDescription, { names }),
+          variant: 'destructive',
+        });
+        stored.current = JSON.stringify(lying);
+        saveComposerDraft(key, { attachments: lying });
+      }
+      const kept = lying.map(([url, entries]): TrayItem => {
         const label = entryOf(entries, 'name') ?? attachmentLabelFromUrl(url, entryOf(entries, 'm') ?? '');
         return { kind: 'attachment', url, entries, label, icon: entryOf(entries, 'image') };
       });
       // What was added meanwhile comes after them, and is stored below.
-      setItems((current) => [...kept.filter((item) => !current.some((each) => isSameFile(each, item))), ...current]);
+      tray.change((current) => [...kept.filter((item) => !current.some((each) => isSameFile(each, item))), ...current]);
     });
     return () => {
       isGone = true;
     };
-  }, [key, setItems]);
+  }, [key, tray]);
   useEffect(() => {
-    const attachments = items.flatMap((item) =>
-      item.kind === 'attachment' && !item.encryption ? [[item.url, item.entries] as const] : [],
+    const attachments = items.map((item) =>
+      item.kind === 'attachment' && !item.encryption
+        ? ([item.url, item.entries] as const)
+        : ([GOES_WITH_PAGE, [['name', item.label]]] as const),
     );
     const text = JSON.stringify(attachments);
     if (stored.current === undefined || stored.current === text) return;

@@ -52,7 +52,7 @@ export function ChatCommands({ writer, textareaRef, place, bots, ...chat }: Chat
 
   useImperativeHandle(writer.botsRef, () => (line: string) => {
     const found = parseBotInvocation(line, room.entries, preferredBot);
-    if (!found) return false;
+    if (!found) return room.isLoading ? undefined : false;
     const { ambiguous, args, command } = found;
     const problem = validateBotInvocation(command, args);
     if (problem) {

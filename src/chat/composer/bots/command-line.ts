@@ -23,7 +23,7 @@ const QUOTED = /"((?:\\["\\]|\\(?!["\\])|[^"\\])*)"/y;
 const BARE = /[^ \t\n\r\f]+/y;
 
 /** White space parts the tokens; what stands in double quotes is one. */
-export function nextCommandToken(text: string, position: number): Token {
+function nextCommandToken(text: string, position: number): Token {
   const start = position + (matchAt(SPACE, text, position)?.[0].length ?? 0);
   if (start >= text.length) return 'end';
   if (text[start] !== '"') {

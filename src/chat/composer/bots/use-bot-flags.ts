@@ -8,13 +8,21 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
-import { botFlagsKey, botManifestsKey } from '#src/core/names/later-query-keys.ts';
 import { parseAuthorEvent } from '#src/core/profiles/author-profile.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { patientRelay } from '#src/core/relay/patient-relay.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { crowdOf } from '../crowd-of.ts';
 import { BOT_COMMANDS_KIND, parseBotCommandList, type BotCommandEntry } from './command-list.ts';
+
+/** Who among some people is a program, as these relays say. */
+const botFlagsKey = (pubkeys: readonly string[], relays: readonly string[]) =>
+  ['bot-flags', crowdOf(pubkeys), relays.join(',')] as const;
+/** The commands of some bots. */
+const botManifestsKey = (bots: readonly string[], relays: readonly string[]) =>
+  ['bot-manifests', bots.join(','), relays.join(',')] as const;
 
 const BOT_FLAG_TTL_MS = 300_000;
 const FLAGS_GC_MS = 1_800_000;
@@ -87,7 +95,7 @@ function useManifests(bots: readonly string[], relays: readonly RelayUrl[]) {
   const { nostr } = useNostr();
   return useQuery({
     queryKey: botManifestsKey(bots, relays),
-    queryFn: ({ signal }) => loadManifests(nostr.group(relays), bots, signal),
+    queryFn: ({ signal }) => loadManifests(patientRelay(nostr.group(relays)), bots, signal),
     enabled: bots.length > 0,
     staleTime: BOT_FLAG_TTL_MS,
     gcTime: MANIFESTS_GC_MS,

@@ -51,7 +51,7 @@ export function emojiSearchList(data: EmojiMartData): readonly StandardEmoji[] {
   return known;
 }
 
-export function flattenEmojiData({ emojis, aliases }: EmojiMartData): StandardEmoji[] {
+function flattenEmojiData({ emojis, aliases }: EmojiMartData): StandardEmoji[] {
   const aliasesOf = new Map<string, string[]>();
   for (const [alias, id] of Object.entries(aliases)) aliasesOf.set(id, [...(aliasesOf.get(id) ?? []), alias]);
   return Object.entries(emojis).flatMap(([id, { name, keywords, skins }]) => {

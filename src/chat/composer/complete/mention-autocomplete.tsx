@@ -1,6 +1,9 @@
 import { AtSign, Users } from 'lucide-react';
-import type { ReactNode, RefObject } from 'react';
+import { useQueryClient } from '@tanstack/react-query';
+import { useImperativeHandle, type ReactNode, type Ref, type RefObject } from 'react';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
+import { type AuthorProfile, authorQueryKey } from '#src/core/profiles/author-profile.ts';
+import { plainLetters } from '#src/core/plain-letters.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { PersonFace } from '../../timeline/message/person-face.tsx';
@@ -8,6 +11,7 @@ import { BotPill } from '../../timeline/message/row/bot-pill.tsx';
 import type { Edit } from '../text/model/types.ts';
 import { CompletionList, type Completion } from './completion-list.tsx';
 import type { ProfileCandidate } from './profile-match.ts';
+import { mentionTypedNames, type NamedText } from './typed-names.ts';
 import { useProfileSearch, useRestrictedMentionCandidates } from './use-profile-search.ts';
 import { useTypedQuery, type TypedQuery } from './use-typed-query.ts';
 
@@ -44,6 +48,8 @@ export interface MentionAutocompleteProps {
   readonly isMentionStart?: ((position: number) => boolean) | undefined;
   readonly roles?: readonly MentionableRole[] | undefined;
   readonly onPickRole?: ((roleId: string) => void) | undefined;
+  /** Mentions whom a text names that was written before this was there. */
+  readonly namesRef?: Ref<(text: string) => NamedText | undefined> | undefined;
 }
 
 /** Offers people, roles and everyone while a name is typed behind an "@". */
@@ -56,8 +62,17 @@ export function MentionAutocomplete({
   isMentionStart,
   roles = [],
   onPickRole,
+  namesRef,
 }: MentionAutocompleteProps) {
   const { formatMessage } = useAppIntl();
+  const queryClient = useQueryClient();
+  useImperativeHandle(namesRef, () => (text: string) => {
+    const known = (restrictToPubkeys ?? NOBODY).flatMap((pubkey) => {
+      const metadata = queryClient.getQueryData<AuthorProfile>(authorQueryKey(pubkey))?.metadata;
+      return metadata ? [{ pubkey, metadata }] : [];
+    });
+    return mentionTypedNames(text, known, roles);
+  });
   const find = (text: string, caret: number) => {
     const typed = findTypedMention(text, caret);
     return typed && !isMentionStart?.(typed.start) ? typed : undefined;
@@ -88,7 +103,7 @@ export function MentionAutocomplete({
     ),
   );
   const matchingRoles = roles
-    .filter(({ name }) => name && name.toLowerCase().startsWith(query))
+    .filter(({ name }) => name && plainLetters(name).startsWith(plainLetters(query)))
     .slice(0, MAX_ROLES)
     .map((role) =>
       completion(`role:${role.id}`, <MentionRoleRow name={role.name} />, `@${role.name}`, () => onPickRole?.(role.id)),

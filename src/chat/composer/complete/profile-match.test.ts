@@ -12,6 +12,7 @@ test.each<[query: string, metadata: ProfileMetadata, score: number | undefined]>
   ['exa', { name: 'x', nip05: 'anna@e.example' }, 4],
   ['_', { name: 'x', nip05: '_@e.example' }, 4],
   ['ÉL', { name: 'élan' }, 0],
+  ['ines so', { name: 'Inês Sørensen' }, 1],
   ['anna exa', { name: 'Anna', nip05: 'a@e.example' }, 4],
   ['anna bob', { name: 'Anna' }, undefined],
   ['  ', { name: 'Anna' }, undefined],

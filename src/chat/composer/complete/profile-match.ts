@@ -1,5 +1,6 @@
 // One order for everywhere that a person is found by a few typed letters.
 import type { Rumor } from '#src/core/contracts/events.ts';
+import { plainLetters } from '#src/core/plain-letters.ts';
 import type { ProfileMetadata } from '#src/core/profiles/author-profile.ts';
 
 /** A person on offer. */
@@ -24,7 +25,7 @@ export function profileMatchScore({ metadata }: Pick<ProfileCandidate, 'metadata
   return wordsOf(query).reduce((score, word) => score + wordMatchScore(metadata, word), 0);
 }
 
-export function wordMatchScore(metadata: ProfileMetadata, word: string): number {
+function wordMatchScore(metadata: ProfileMetadata, word: string): number {
   const names = namesOf(metadata);
   if (names.some((name) => name.startsWith(word))) return 0;
   if (names.some((name) => name.split(/[^\p{L}\p{N}]+/u).some((part) => part.startsWith(word)))) return 1;
@@ -75,10 +76,10 @@ function firstOf<Item>(items: readonly Item[], order: (first: Item, second: Item
   return best;
 }
 
-const wordsOf = (query: string): string[] => query.toLowerCase().split(/\s+/).filter(Boolean);
+const wordsOf = (query: string): string[] => plainLetters(query).split(/\s+/).filter(Boolean);
 
 const namesOf = ({ name, display_name: displayName }: ProfileMetadata): string[] =>
-  [name, displayName].flatMap((text) => (text ? [text.toLowerCase()] : []));
+  [name, displayName].flatMap((text) => (text ? [plainLetters(text)] : []));
 
 const haystackOf = (metadata: ProfileMetadata): string =>
   [...namesOf(metadata), metadata.nip05?.toLowerCase() ?? ''].join(' ');

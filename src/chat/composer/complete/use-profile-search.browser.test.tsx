@@ -96,4 +96,7 @@ test('people come from the follow list and the relays, the best match first, mut
   }
   await expect.poll(() => container.textContent).toBe('Anna Annabel Joanna | Anna Joanna');
   expect(searches).toEqual(['ann autocomplete:true sort:top']);
+
+  await rerender(search('annab'));
+  expect(container.textContent, 'whoever no longer fits leaves with the letter').toBe('Annabel… | ');
 });

@@ -3,13 +3,17 @@ import { useContext } from 'react';
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
-import { followProfilesKey, searchProfilesKey } from '#src/core/names/later-query-keys.ts';
-import { AUTHORS_KEY, authorQueryKey } from '#src/core/names/query-keys.ts';
-import { parseAuthorEvent, type AuthorProfile } from '#src/core/profiles/author-profile.ts';
+import {
+  type AuthorProfile,
+  authorQueryKey,
+  AUTHORS_KEY,
+  parseAuthorEvent,
+} from '#src/core/profiles/author-profile.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { seedAuthorProfile } from '#src/core/profiles/profile-sync.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { crowdOf } from '../crowd-of.ts';
 import { FollowedPeopleContext } from './followed-people.ts';
 import {
   profileMatchScore,
@@ -20,6 +24,11 @@ import {
   type ProfileCandidate,
 } from './profile-match.ts';
 import { useDebouncedValue } from './use-debounced-value.ts';
+
+/** People whom search relays found for some letters. */
+const searchProfilesKey = (query: string) => ['search-profiles', query] as const;
+/** The profiles of a list of people. */
+const followProfilesKey = (pubkeys: readonly string[]) => ['follow-profiles', crowdOf(pubkeys.toSorted())] as const;
 
 const SEARCH_TIMEOUT_MS = 5_000;
 const SEARCH_FRESH_MS = 30_000;
@@ -35,7 +44,8 @@ export function useProfileSearch(text: string) {
   const { mutedPubkeys } = useContext(MuteListContext);
   const followedPeople = useContext(FollowedPeopleContext);
   const typed = useDebouncedValue(text).trim();
-  const { data: followedProfiles = [] } = useFollowProfiles(followedPeople, text.trim() !== '');
+  const wanted = text.trim();
+  const { data: followedProfiles = [] } = useFollowProfiles(followedPeople, wanted !== '');
   const search = useQuery({
     queryKey: searchProfilesKey(typed),
     queryFn: async ({ signal }) => {
@@ -50,12 +60,15 @@ export function useProfileSearch(text: string) {
   });
 
   const followedPubkeys = new Set(followedPeople);
-  const query = typed.toLowerCase();
-  const found = mergeFound(queryClient, { query, found: search.data, followedProfiles, followedPubkeys });
+  const query = wanted.toLowerCase();
+  // Enter takes the first, so whom the last search found stays only as long as they fit what is typed now.
+  const isAnswered = typed === wanted && !search.isPlaceholderData;
+  const answer = isAnswered || !query ? search.data : search.data && matching(search.data, query);
+  const found = mergeFound(queryClient, { query, found: answer, followedProfiles, followedPubkeys });
   return {
     ...search,
     // While somebody types nobody has looked yet, which is not the same as nobody found.
-    isFetching: search.isFetching || typed !== text.trim(),
+    isFetching: search.isFetching || typed !== wanted,
     data: found?.filter(({ pubkey }) => !mutedPubkeys.has(pubkey)),
     followedPubkeys,
   };
@@ -114,7 +127,7 @@ export function useRestrictedMentionCandidates(
 }
 
 /** The profiles of many people, from the device and, for those whom it lacks, from the relays. */
-export function useFollowProfiles(pubkeys: readonly string[], enabled = true) {
+function useFollowProfiles(pubkeys: readonly string[], enabled = true) {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
   const eventStore = useEventStore();
@@ -160,7 +173,7 @@ async function searchRelays(nostr: RelayPool, query: string, signal: AbortSignal
 }
 
 /** People whose profile this page has met, whom the account follows first among equals. */
-export function searchCachedAuthors(
+function searchCachedAuthors(
   queryClient: QueryClient,
   query: string,
   followedPubkeys: ReadonlySet<string>,

@@ -1,8 +1,13 @@
-// What people have written but not sent, for each chat. It outlives leaving the chat and reloading the page.
+// What people have written but not sent, for each chat. It outlives leaving the chat and reloading the page. Each tab keeps
+// its own; a new one begins with what was written last.
+import { deviceMs } from '#src/core/clock.ts';
 import { getActivePubkey } from '#src/core/config/active-account.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { DRAFT_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { draftTabLock } from '#src/core/names/locks.ts';
+import { ifTabLockIsFree } from '#src/core/publish/tab-locks.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
+import { draftTab } from './draft-tab.ts';
 
 type Attachment = readonly [url: string, entries: readonly (readonly [name: string, value: string])[]];
 
@@ -15,27 +20,53 @@ export interface ComposerDraft {
 interface StoredDraft extends ComposerDraft {
   /** Accounts share the chats of a device, but not what they write. Absent when nobody was signed in. */
   readonly author?: string;
+  /** When it was written, by the device's clock. Older builds had one draft for all tabs, and did not say. */
+  readonly writtenMs?: number;
 }
 
 const EMPTY_DRAFT: ComposerDraft = { content: '', attachments: [] };
 
 export const composerDrafts = new KvPrefixMap<StoredDraft>({ prefix: DRAFT_PREFIX });
 
-/** Names a composer: two of one chat, such as the channel's and a thread's, have different scopes. */
-export const composerKeyOf = (relayUrl: string, groupId: string, draftScope?: string): string =>
-  [relayUrl, groupId, ...(draftScope ? [draftScope] : [])].join(':');
+/** Begins the drafts of chats without a relay of their own, as devices have them. */
+const NO_RELAY = 'dm';
 
-/** Where the active account's draft lies: beside that of another account, if there is or may be one. */
-function placeOf(key: string): string {
-  const self = getActivePubkey();
-  const beside = `${key}@${self}`;
-  const isTaken = !composerDrafts.warmed || (composerDrafts.get(key)?.author ?? self) !== self;
-  return isTaken || composerDrafts.get(beside) ? beside : key;
+/** Names a composer: two of one chat, such as the channel's and a thread's, have different scopes. */
+export const composerKeyOf = (relayUrl: string | undefined, groupId: string, draftScope?: string): string =>
+  [relayUrl ?? NO_RELAY, groupId, ...(draftScope ? [draftScope] : [])].join(':');
+
+/** Before the name of the tab that has written a draft. */
+const TAB = '#';
+
+const placeOf = (key: string): string => `${key}@${getActivePubkey()}`;
+const ownIdOf = (key: string): string => placeOf(key) + TAB + draftTab();
+
+/** Whose draft each composer of this page goes on with: its own from the first change on. */
+const shownIds = new Map<string, string>();
+
+function shownIdOf(key: string): string {
+  const own = ownIdOf(key);
+  const known = shownIds.get(own);
+  if (known !== undefined || !composerDrafts.warmed) return known ?? own;
+  const [latest = own] = draftsOf(key).toSorted((a, b) => writtenMsOf(b) - writtenMsOf(a));
+  const shown = composerDrafts.get(own) ? own : latest;
+  shownIds.set(own, shown);
+  return shown;
 }
+
+/** Of the active account, in whichever tab they were written. */
+function draftsOf(key: string): string[] {
+  const place = placeOf(key);
+  const self = getActivePubkey();
+  const isOwn = (id: string) => id === key && (composerDrafts.get(id)?.author ?? self) === self;
+  return composerDrafts.ids().filter((id) => id === place || id.startsWith(place + TAB) || isOwn(id));
+}
+
+const writtenMsOf = (id: string): number => composerDrafts.get(id)?.writtenMs ?? 0;
 
 /** The draft of the account that is active; what another one has written stays out of sight. */
 export function readComposerDraft(key: string): ComposerDraft {
-  const draft: unknown = composerDrafts.get(placeOf(key));
+  const draft: unknown = composerDrafts.get(shownIdOf(key));
   if (typeof draft !== 'object' || draft === null) return EMPTY_DRAFT;
   const { attachments, content } = draft as Partial<Record<keyof StoredDraft, unknown>>;
   return {
@@ -44,27 +75,41 @@ export function readComposerDraft(key: string): ComposerDraft {
   };
 }
 
-/** Resolves when the draft can be read as the device has it: another tab may have sent it since this one was opened. */
+/** Resolves when the draft can be read as the device has it: another tab may just have sent it. */
 export async function draftReady(key: string): Promise<void> {
   await composerDrafts.ready();
-  const place = placeOf(key);
-  const draft = composerDrafts.get(place);
-  // Somebody may write on meanwhile.
-  if (draft && !(await composerDrafts.isStored(place)) && composerDrafts.get(place) === draft) {
-    composerDrafts.delete(place);
-  }
+  await composerDrafts.latest(shownIdOf(key));
 }
 
 /** The text box and the files beside it each keep their part. */
 export function saveComposerDraft(key: string, change: Partial<ComposerDraft>): void {
   const author = getActivePubkey();
   const draft = { ...readComposerDraft(key), ...change };
-  const place = placeOf(key);
+  const [shown, own] = [shownIdOf(key), ownIdOf(key)];
+  shownIds.set(own, own);
   if (draft.content.trim() || draft.attachments.length > 0) {
-    composerDrafts.set(place, { ...draft, ...(author && { author }) });
-  } else {
-    composerDrafts.delete(place);
+    composerDrafts.set(own, { ...draft, ...(author && { author }), writtenMs: deviceMs() });
+  } else if (composerDrafts.get(own)) {
+    composerDrafts.delete(own);
   }
+  if (shown !== own) void takeOver(shown, placeOf(key) + TAB);
+}
+
+/** What a closed tab has left goes on here. One that is open keeps its own. */
+async function takeOver(id: string, ofTabs: string): Promise<void> {
+  const drop = async () => composerDrafts.delete(id);
+  await (id.startsWith(ofTabs) ? ifTabLockIsFree(draftTabLock(id.slice(ofTabs.length)), drop) : drop());
+}
+
+/** It stands in no tab's text box any more. */
+export function forgetSentText(key: string, sent: string): void {
+  if (readComposerDraft(key).content === sent) saveComposerDraft(key, { content: '' });
+  for (const id of sent ? draftsOf(key) : []) if (composerDrafts.get(id)?.content === sent) composerDrafts.delete(id);
+}
+
+export function resetComposerDrafts(): void {
+  shownIds.clear();
+  composerDrafts.reset();
 }
 
 /** Composers on the screen, by their key. */

@@ -1,11 +1,19 @@
 import 'fake-indexeddb/auto';
 import { act, useEffect } from 'react';
 import { createRoot } from 'react-dom/client';
-import { expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { KV_DATABASE } from '#src/core/names/databases.ts';
 import { DRAFT_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { IndexedDBKvStore } from '#src/core/store/indexed-db-kv-store.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { until } from '#src/core/until.fixture.ts';
-import { composerDrafts, draftReady, readComposerDraft, saveComposerDraft } from './composer-drafts.ts';
+import {
+  composerDrafts,
+  draftReady,
+  readComposerDraft,
+  resetComposerDrafts,
+  saveComposerDraft,
+} from './composer-drafts.ts';
 import { type ComposerDraft, useComposerDraft } from './use-composer-draft.ts';
 
 test('what was sent while the draft was still being read does not come back', async () => {
@@ -28,30 +36,92 @@ test('what was sent while the draft was still being read does not come back', as
   act(() => root.unmount());
 });
 
-test('what another tab has sent since this one was opened does not come back', async () => {
-  vi.restoreAllMocks();
-  composerDrafts.reset();
-  await composerDrafts.ready();
-  for (const key of ['sent', 'unsent']) saveComposerDraft(key, { content: key });
-  await getLocalDb().kv.delete(`${DRAFT_PREFIX}sent`);
-  const texts = new Map<string, string>();
+/** As a page that was just opened, with a composer for each of these chats. */
+function openComposers(...chats: readonly string[]) {
+  const drafts = new Map<string, ComposerDraft>();
   function Composer({ chat }: { readonly chat: string }) {
-    const { text } = useComposerDraft(chat);
-    useEffect(() => void texts.set(chat, text), [chat, text]);
+    const draft = useComposerDraft(chat);
+    useEffect(() => void drafts.set(chat, draft), [chat, draft]);
     return null;
   }
   const root = createRoot(document.createElement('div'));
-  act(() => root.render(['sent', 'unsent'].map((chat) => <Composer key={chat} chat={chat} />)));
-  await until(() => expect(Object.fromEntries(texts)).toEqual({ sent: '', unsent: 'unsent' }));
-  act(() => root.unmount());
+  act(() => root.render(chats.map((chat) => <Composer key={chat} chat={chat} />)));
+  return { drafts, textOf: (chat: string) => drafts.get(chat)?.text, close: () => act(() => root.unmount()) };
+}
+
+describe('beside another tab', () => {
+  let otherTab: IndexedDBKvStore;
+  const draftOfOther = (chat: string) => `${DRAFT_PREFIX}${chat}@null#other`;
+  beforeEach(() => {
+    vi.restoreAllMocks();
+    resetComposerDrafts();
+    otherTab = new IndexedDBKvStore(KV_DATABASE);
+    return () => otherTab.close();
+  });
+
+  test('a new one begins with what was written last, until that is sent or somebody writes on', async () => {
+    const text = 'Who has the ladder?';
+    const former = { content: 'Of an older build', attachments: [] };
+    await otherTab.set(`${DRAFT_PREFIX}former`, former);
+    for (const chat of ['sent', 'changed', 'kept']) {
+      await otherTab.set(`${DRAFT_PREFIX}${chat}`, former);
+      await otherTab.set(draftOfOther(chat), { content: text, attachments: [], writtenMs: 2 });
+    }
+    const page = openComposers('sent', 'changed', 'kept', 'former');
+    await until(() => expect(['sent', 'changed', 'kept'].map(page.textOf)).toEqual([text, text, text]));
+    expect(page.textOf('former')).toBe(former.content);
+    act(() => page.drafts.get('changed')?.setText('Mine'));
+    for (const chat of ['sent', 'changed']) await otherTab.delete(draftOfOther(chat));
+    await until(() => expect(['sent', 'changed', 'kept'].map(page.textOf)).toEqual(['', 'Mine', text]));
+    page.close();
+  });
+
+  test('what one writes shows in no composer that is open, and what one sends stays in none', async () => {
+    const page = openComposers('chat');
+    await until(() => expect(composerDrafts.warmed).toBe(true));
+    await otherTab.set(draftOfOther('chat'), { content: 'From over there', attachments: [], writtenMs: 5 });
+    act(() => page.drafts.get('chat')?.setText('From here'));
+    await until(() => expect(readComposerDraft('chat').content).toBe('From here'));
+    expect(await otherTab.get(draftOfOther('chat'))).toMatchObject({ content: 'From over there' });
+    await otherTab.set(draftOfOther('chat'), { content: 'From here', attachments: [], writtenMs: 6 });
+    await until(() => expect(composerDrafts.get('chat@null#other')?.content).toBe('From here'));
+    const draft = page.drafts.get('chat')!;
+    act(() => draft.clear());
+    act(() => draft.forget('From here'));
+    await expect.poll(() => otherTab.list({ prefix: `${DRAFT_PREFIX}chat` })).toEqual([]);
+    page.close();
+  });
+});
+
+test('what is typed without a pause is kept on the way, and at once when the page is left', async () => {
+  vi.restoreAllMocks();
+  await composerDrafts.ready();
+  const page = openComposers('steady');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const write = (text: string) => act(() => page.drafts.get('steady')!.setText(text));
+    for (let length = 1; length <= 10; length++) {
+      write('x'.repeat(length));
+      act(() => void vi.advanceTimersByTime(150));
+    }
+    expect(readComposerDraft('steady').content.length).toBeGreaterThan(5);
+    write('The last word');
+    document.dispatchEvent(new Event('visibilitychange'));
+    expect(readComposerDraft('steady').content).toBe('The last word');
+    // A message on its way can still be lost with the page.
+    act(() => page.drafts.get('steady')!.clear());
+    document.dispatchEvent(new Event('visibilitychange'));
+    expect(readComposerDraft('steady').content).toBe('The last word');
+  } finally {
+    vi.useRealTimers();
+    page.close();
+  }
 });
 
 test('what somebody writes while the device is asked for the draft stays', async () => {
   saveComposerDraft('chat', { content: 'old' });
-  vi.spyOn(composerDrafts, 'isStored').mockImplementation(async () => {
-    saveComposerDraft('chat', { content: 'new' });
-    return false;
-  });
-  await draftReady('chat');
+  const reading = draftReady('chat');
+  saveComposerDraft('chat', { content: 'new' });
+  await reading;
   expect(readComposerDraft('chat').content).toBe('new');
 });

@@ -6,40 +6,66 @@ import { registerExitReset } from '#src/core/exit-resets.ts';
 import {
   composerDrafts,
   draftReady,
+  forgetSentText,
   listenForReturns,
   readComposerDraft,
+  resetComposerDrafts,
   returnText,
   saveComposerDraft,
 } from './composer-drafts.ts';
 
-const SAVE_DELAY_MS = 300;
+/** However steadily somebody types, no more than this is lost with the page. */
+const SAVE_EVERY_MS = 500;
 
 export type ComposerDraft = ReturnType<typeof useComposerDraft>;
 
 /** The text of a composer, kept as a draft while it is there. `key` stays the same as long as the composer. */
 export function useComposerDraft(key: string) {
   const [text, setText] = useState(() => readComposerDraft(key).content);
+  /** As this page has read or saved it last. */
+  const stored = useRef(text);
   const [isLoaded, setLoaded] = useState(composerDrafts.warmed);
   /** While an account is being left, its composers are still there for a moment. */
   const [writer] = useState(getActivePubkey);
   const isUnsaved = useRef(false);
+  const saving = useRef<ReturnType<typeof setTimeout>>(undefined);
   /** It stays stored until the message is: the page may close at any moment. */
   const textOnItsWay = useRef('');
 
+  const saveText = (content: string) => {
+    stored.current = content;
+    saveComposerDraft(key, { content });
+  };
   const save = useEffectEvent(() => {
     if (!isUnsaved.current) return;
     isUnsaved.current = false;
-    if (getActivePubkey() === writer) saveComposerDraft(key, { content: text });
+    if (getActivePubkey() === writer) saveText(text);
+  });
+  const saveMeanwhile = useEffectEvent(() => {
+    clearTimeout(saving.current);
+    saving.current = undefined;
+    if (text || stored.current !== textOnItsWay.current) save();
   });
   useEffect(() => {
     let isGone = false;
-    registerExitReset('drafts', () => composerDrafts.reset());
-    const shown = readComposerDraft(key).content;
+    registerExitReset('drafts', resetComposerDrafts);
+    /** What another tab has sent goes, unless somebody has written on here. */
+    const followOtherTabs = () => {
+      const before = stored.current;
+      const { content } = readComposerDraft(key);
+      if (content === before || getActivePubkey() !== writer) return;
+      stored.current = content;
+      setText((current) => (current === before ? content : current));
+    };
+    let stopFollowing = () => {};
     void draftReady(key).then(() => {
       if (isGone) return;
       setLoaded(true);
+      const before = stored.current;
       const { content } = readComposerDraft(key);
-      if (!content) setText((current) => (current === shown ? '' : current));
+      if (!content) setText((current) => (current === before ? '' : current));
+      stored.current = content;
+      stopFollowing = composerDrafts.subscribe(followOtherTabs);
       if (content === textOnItsWay.current) return;
       // Letters typed before the draft was read go on where it ended.
       setText((current) => (current.startsWith(content) ? current : content + current));
@@ -47,32 +73,38 @@ export function useComposerDraft(key: string) {
     const stopListening = listenForReturns(key, (returned) => setText((current) => current || returned));
     return () => {
       isGone = true;
+      stopFollowing();
       stopListening();
     };
-  }, [key]);
+  }, [key, writer]);
   useEffect(() => {
-    if (!isLoaded) return undefined;
-    const stored = readComposerDraft(key).content;
-    isUnsaved.current = stored !== text;
-    if (text === '' && stored === textOnItsWay.current) return undefined;
-    const timer = setTimeout(() => save(), SAVE_DELAY_MS);
-    return () => clearTimeout(timer);
+    if (!isLoaded) return;
+    isUnsaved.current = stored.current !== text;
+    if (isUnsaved.current) saving.current ??= setTimeout(() => saveMeanwhile(), SAVE_EVERY_MS);
   }, [isLoaded, key, text]);
-  useEffect(() => () => save(), []);
+  useEffect(() => {
+    const onVisibility = () => saveMeanwhile();
+    document.addEventListener('visibilitychange', onVisibility);
+    return () => {
+      document.removeEventListener('visibilitychange', onVisibility);
+      save();
+    };
+  }, []);
 
   return {
     text,
     setText,
-    /** For sending. `forget` or `giveBack` follows. */
-    clear() {
-      if (readComposerDraft(key).content !== text) saveComposerDraft(key, { content: text });
+    /** For sending. `forget` or `giveBack` follows. What was typed behind it since then stays. */
+    clear(sent = text) {
+      if (stored.current !== text) saveText(text);
       textOnItsWay.current = text;
-      setText('');
+      setText((current) => (current.startsWith(sent) ? current.slice(sent.length).trimStart() : ''));
     },
     /** The message is stored. */
     forget(sent: string) {
       if (textOnItsWay.current === sent) textOnItsWay.current = '';
-      if (readComposerDraft(key).content === sent) saveComposerDraft(key, { content: '' });
+      if (stored.current === sent) stored.current = '';
+      forgetSentText(key, sent);
     },
     /** What was sent and refused. It comes back unless something else has been written since. */
     giveBack(sent: string) {

@@ -1,10 +1,13 @@
 import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
-import { gifsKey } from '#src/core/names/later-query-keys.ts';
 import type { Gif } from '#src/personal/gifs/gif.ts';
 import { useDebouncedValue } from '../complete/use-debounced-value.ts';
 import { GIFVERSE } from './gifverse.ts';
 import { isKlipyConfigured, KLIPY } from './klipy.ts';
+
+/** GIFs that a service has found; without a query those that many people send. */
+const gifsKey = (service: string, query: string) =>
+  query ? ([service, 'search', query] as const) : ([service, 'trending'] as const);
 
 const TRENDING_FRESH_MS = 300_000;
 const SEARCH_FRESH_MS = 120_000;

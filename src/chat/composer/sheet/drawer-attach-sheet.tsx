@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useOverlayBackHandler } from '#src/shell/gestures/back-stack.ts';
 import { Drawer, DrawerContent } from '#src/shell/ui/overlays/drawer.tsx';
 import { useOpeningGuard } from '#src/shell/ui/overlays/use-opening-guard.ts';
 import {
@@ -18,10 +17,6 @@ export function DrawerAttachSheet({ open, onOpenChange, ...content }: AttachShee
   const isOpening = useOpeningGuard(open);
   const guard = (event: Event) => isOpening() && event.preventDefault();
   const close = () => onOpenChange(false);
-  useOverlayBackHandler(() => {
-    close();
-    return true;
-  }, open);
   return (
     <Drawer open={open} onOpenChange={onOpenChange}>
       <DrawerContent

@@ -3,7 +3,7 @@ import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { GalleryItem } from '#src/media/device/device-gallery.ts';
-import { useOverlayBackHandler } from '#src/shell/gestures/back-stack.ts';
+import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import {
   AppsHeading,
@@ -63,12 +63,16 @@ function SheetViews(props: SheetViewsProps) {
   // Apps show only in the whole sheet; whoever pulls it down leaves them.
   if (showsApps && !isExpanded) setShowsApps(false);
 
-  useOverlayBackHandler(() => {
-    if (previewed) setPreviewed(undefined);
-    else if (isExpanded) onExpand(false);
-    else onClose();
-    return true;
-  }, open);
+  useAndroidBack(
+    () => {
+      if (previewed) setPreviewed(undefined);
+      else if (isExpanded) onExpand(false);
+      else onClose();
+      return true;
+    },
+    open,
+    'overlay',
+  );
 
   const toggle = (item: GalleryItem) =>
     setSelection((current) =>

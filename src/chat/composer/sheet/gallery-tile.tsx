@@ -1,7 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { Check, Play } from 'lucide-react';
 import { memo, useEffect, useRef, useState } from 'react';
-import { galleryThumbnailKey } from '#src/core/names/later-query-keys.ts';
 import { formatDuration } from '#src/core/time-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -9,6 +8,8 @@ import { galleryThumbnailUrl, type GalleryItem } from '#src/media/device/device-
 import { useLongPress } from '#src/media/menu/use-long-press.ts';
 import { whenNear } from '#src/media/pictures/when-near.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+
+const galleryThumbnailKey = (id: string, modified: number) => ['gallery-thumbnail', id, modified] as const;
 
 export const SELECT_MESSAGES = messageDescriptorMap({
   select: { id: 'attachSheet.select', defaultMessage: 'Select' },

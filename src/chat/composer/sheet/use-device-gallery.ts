@@ -1,7 +1,6 @@
 import { keepPreviousData, useInfiniteQuery } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { sleep } from '#src/core/clock.ts';
-import { deviceGalleryKey } from '#src/core/names/later-query-keys.ts';
 import {
   checkGalleryAccess,
   listGalleryMedia,
@@ -9,6 +8,9 @@ import {
   type GalleryItem,
   type GalleryPage,
 } from '#src/media/device/device-gallery.ts';
+
+/** The photos and videos of this phone. Each change of what may be seen begins a new list. */
+const deviceGalleryKey = (list: number) => ['device-gallery', list] as const;
 
 /** As the phone says it; "checking" before its first answer. */
 type GalleryAccess = 'checking' | 'prompt' | 'denied' | 'full' | 'limited';

@@ -6,8 +6,7 @@ import { useRef, useState, type ReactNode } from 'react';
 import { render } from 'vitest-browser-react';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { authorQueryKey } from '#src/core/names/query-keys.ts';
-import { parseAuthorEvent, type AuthorProfile } from '#src/core/profiles/author-profile.ts';
+import { type AuthorProfile, authorQueryKey, parseAuthorEvent } from '#src/core/profiles/author-profile.ts';
 import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
 import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
@@ -16,7 +15,7 @@ import { useRichText, type RichText, type RichTextOptions } from './use-rich-tex
 
 const NO_RELAYS = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
 
-export const profileEvent = (pubkey: string, profile: object): Rumor => ({
+const profileEvent = (pubkey: string, profile: object): Rumor => ({
   id: pubkey,
   pubkey,
   kind: 0,
@@ -26,9 +25,7 @@ export const profileEvent = (pubkey: string, profile: object): Rumor => ({
 });
 
 export interface TestComposerOptions
-  extends
-    Pick<RichTextOptions, 'maxLength' | 'emojiUrl' | 'completeEdit'>,
-    Pick<RichTextAreaProps, 'rows' | 'onKeyDown'> {
+  extends Pick<RichTextOptions, 'emojiUrl' | 'completeEdit'>, Pick<RichTextAreaProps, 'rows' | 'onKeyDown'> {
   readonly text?: string;
   readonly names?: Readonly<Record<Pubkey, string>>;
   /** What stands beside the text area and writes into it. */
@@ -38,7 +35,6 @@ export interface TestComposerOptions
 export async function renderComposer({
   text = '',
   names = {},
-  maxLength,
   emojiUrl,
   completeEdit,
   lists,
@@ -56,7 +52,7 @@ export async function renderComposer({
     const [value, onValueChange] = useState(text);
     canonical = value;
     replaceText = onValueChange;
-    const rich = useRichText({ value, onValueChange, textareaRef, maxLength, emojiUrl, completeEdit });
+    const rich = useRichText({ value, onValueChange, textareaRef, emojiUrl, completeEdit });
     return (
       <div style={{ padding: '300px 0 0 16px' }}>
         <div className="flex rounded-lg bg-secondary" style={{ width: 480 }}>

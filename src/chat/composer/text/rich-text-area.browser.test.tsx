@@ -72,18 +72,6 @@ test('copying a mention copies its reference, cutting removes it, and what is pa
   expect([canonical(), field.value]).toEqual([`to ${ann}!`, 'to @Ann!']);
 });
 
-test('no more than the limit is taken, and what is too long can only get shorter', async () => {
-  const { field, canonical, setText } = await renderComposer({ text: '1234567', maxLength: 10 });
-  select(field, 3);
-  await userEvent.keyboard('abcdef');
-  expect([canonical(), selected(field)]).toEqual(['123abc4567', [6, 6]]);
-  setText('123456789012');
-  await expect.element(field).toHaveValue('123456789012');
-  select(field, 12);
-  await userEvent.keyboard('x{Backspace}');
-  expect(canonical()).toBe('12345678901');
-});
-
 test('a completion is taken at once and undone to what was typed', async () => {
   const { field, canonical } = await renderComposer({
     completeEdit: (display, caret) =>
@@ -118,7 +106,7 @@ const compose = (text: string) =>
   cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
 
 test('an input method composes undisturbed, also where a blank or a new name would come between', async () => {
-  const { field, canonical, rename } = await renderComposer({ text: ann, names, maxLength: ann.length + 3 });
+  const { field, canonical, rename } = await renderComposer({ text: ann, names });
   const events: string[] = [];
   for (const type of ['compositionstart', 'compositionend']) field.addEventListener(type, () => events.push(type));
   select(field, 4);

@@ -31,7 +31,6 @@ export interface RichTextHandle {
 export interface EditorSettings {
   readonly labelOf: LabelOf;
   readonly emojiUrlOf: EmojiUrlOf | undefined;
-  readonly maxLength: number;
   readonly completeEdit: ((display: string, caret: number, previous: string) => Edit | null) | undefined;
   readonly onValueChange: (canonical: string) => void;
   /** While an input method composes, the text area keeps this text, whatever the canonical one reads like. */
@@ -108,14 +107,13 @@ export function createRichTextEditor(textareaRef: RefObject<HTMLTextAreaElement 
       return;
     }
     if (composedFrom) endComposition();
-    const limited = withinLimit(edited, Math.max(settings?.maxLength ?? Infinity, before.canonical.length));
-    const model = build(limited.canonical);
+    const model = build(edited.canonical);
     if (model.display === field.value) memory.note(model);
     else memory.notePassing(field.value);
-    const completion = settings?.completeEdit?.(model.display, canonicalToDisplay(model, limited.caret), shown.display);
+    const completion = settings?.completeEdit?.(model.display, canonicalToDisplay(model, edited.caret), shown.display);
     const { canonical, caret } = completion
       ? applyDisplayEdit(model, completion.start, completion.end, completion.replacement)
-      : limited;
+      : edited;
     const next = completion ? build(canonical) : model;
     if (next.display === field.value) adopt(next);
     else change(next, { start: caret, end: caret });
@@ -235,15 +233,6 @@ function writeAsCommand(field: HTMLTextAreaElement, text: string): void {
 function select(field: HTMLTextAreaElement, model: RichTextModel, { start, end }: TextRange): void {
   if (document.activeElement !== field) field.focus();
   field.setSelectionRange(canonicalToDisplay(model, start, 'start'), canonicalToDisplay(model, end, 'end'));
-}
-
-/** What is too much goes from before the caret, never half a character. */
-function withinLimit({ canonical, caret }: EditedText, limit: number): EditedText {
-  const excess = canonical.length - limit;
-  if (excess <= 0) return { canonical, caret };
-  const cut = Math.max(0, caret - excess);
-  const end = /[\uD800-\uDBFF]/.test(canonical.charAt(cut - 1)) ? cut - 1 : cut;
-  return { canonical: canonical.slice(0, end) + canonical.slice(caret), caret: end };
 }
 
 /** Whether an edit takes away a part of an atom only. */

@@ -29,7 +29,7 @@ export function registerTypeToFocus(field: FieldRef): Release {
 export const canAutoFocus = (field: HTMLElement | null): boolean =>
   field !== null && !isAutoFocusBlocked(field) && !focusVisibleElsewhere(field);
 
-export function isAutoFocusBlocked(field: HTMLElement | null): boolean {
+function isAutoFocusBlocked(field: HTMLElement | null): boolean {
   const active = document.activeElement;
   const isEditing = active instanceof HTMLElement && (active.isContentEditable || active.matches(EDITABLE));
   if (isEditing && active !== field) return true;
@@ -46,7 +46,7 @@ const isVisible = (field: HTMLElement): boolean =>
   field.checkVisibility({ visibilityProperty: true, contentVisibilityAuto: true });
 
 /** Whoever goes through the page by keyboard keeps their place. */
-export function focusVisibleElsewhere(field: HTMLElement): boolean {
+function focusVisibleElsewhere(field: HTMLElement): boolean {
   const active = document.activeElement;
   if (!active || active === document.body || active === document.documentElement || field.contains(active))
     return false;
@@ -59,7 +59,7 @@ export function focusVisibleElsewhere(field: HTMLElement): boolean {
   }
 }
 
-export function typeToFocusKeydown(event: KeyboardEvent): void {
+function typeToFocusKeydown(event: KeyboardEvent): void {
   const { key, ctrlKey, altKey, metaKey } = event;
   const isShortcut = metaKey || ((ctrlKey || altKey) && !event.getModifierState('AltGraph'));
   if (event.defaultPrevented || event.isComposing || isShortcut || key.length > 1) return;

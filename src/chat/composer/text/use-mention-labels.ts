@@ -1,8 +1,7 @@
 import { useQueries, useQueryClient, type UseQueryResult } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { authorQueryKey } from '#src/core/names/query-keys.ts';
-import type { AuthorProfile } from '#src/core/profiles/author-profile.ts';
+import { type AuthorProfile, authorQueryKey } from '#src/core/profiles/author-profile.ts';
 import { authorQueryOptions } from '#src/core/profiles/author-query.ts';
 import { wantProfiles } from '#src/core/profiles/profile-sync.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';

@@ -10,8 +10,6 @@ export interface RichTextOptions {
   readonly value: string;
   readonly onValueChange: (canonical: string) => void;
   readonly textareaRef: RefObject<HTMLTextAreaElement | null>;
-  /** Of the canonical text. One that is already longer can only get shorter. */
-  readonly maxLength?: number | undefined;
   /** The picture of a custom emoji; without this function there are none. */
   readonly emojiUrl?: EmojiUrlOf | undefined;
   /** Asked after each typed change; may write a part of the shown text anew at once. */
@@ -27,23 +25,16 @@ export interface RichText extends Omit<RichTextEditor, 'configure'> {
 }
 
 /** Lets people edit a text in which mentions and custom emoji are single things, while its owner holds what is sent. */
-export function useRichText({
-  value,
-  onValueChange,
-  textareaRef,
-  maxLength = Infinity,
-  emojiUrl,
-  completeEdit,
-}: RichTextOptions): RichText {
+export function useRichText({ value, onValueChange, textareaRef, emojiUrl, completeEdit }: RichTextOptions): RichText {
   const labelOf = useMentionLabels(mentionedPubkeys(value));
   const [held, onHold] = useState<RichTextModel>();
   const [editor] = useState(() => createRichTextEditor(textareaRef));
   const built = buildRichTextModel(value, labelOf, emojiUrl);
   const model = held?.canonical === value ? held : built;
   useLayoutEffect(() => {
-    editor.configure({ labelOf, emojiUrlOf: emojiUrl, maxLength, completeEdit, onValueChange, onHold });
+    editor.configure({ labelOf, emojiUrlOf: emojiUrl, completeEdit, onValueChange, onHold });
     editor.show(model);
-  }, [editor, model, labelOf, emojiUrl, maxLength, completeEdit, onValueChange, onHold]);
+  }, [editor, model, labelOf, emojiUrl, completeEdit, onValueChange, onHold]);
   const { handle, show, onChange, onCompositionStart, onCompositionEnd, handleKeyDown } = editor;
   return {
     model,

@@ -27,7 +27,7 @@ test('a recording that could not be sent waits for whoever has left its chat, an
   const send = vi.fn<(content: string) => Promise<void>>().mockResolvedValue(undefined);
   let voice: VoiceMessage | undefined;
   const Composer = () => {
-    voice = useVoiceMessage({ relayUrl: 'dm', groupId: 'chat', sendOverride: send }, () => {});
+    voice = useVoiceMessage({ groupId: 'chat', sendOverride: send }, () => {});
     return null;
   };
   const root = createRoot(document.createElement('div'));

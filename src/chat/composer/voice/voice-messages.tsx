@@ -91,6 +91,9 @@ function RecordingBar({ state, discard, send }: VoiceMessage) {
       </IconButton>
       <Button
         variant="primary"
+        size="small"
+        // Inside the round corner of the box.
+        className="me-1"
         icon={<SendHorizontal />}
         busy={isSending}
         disabled={seconds < MIN_SECONDS}

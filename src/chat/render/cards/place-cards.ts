@@ -1,8 +1,10 @@
 import { createContext, type ComponentType } from 'react';
+import type { IsRelayHeld } from '#src/core/relay/waiting-guest.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
 
 export interface InviteCardProps {
   readonly url: string;
+  readonly isRelayHeld: IsRelayHeld;
 }
 
 export interface RouteCardProps {

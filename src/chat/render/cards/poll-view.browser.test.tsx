@@ -1,11 +1,14 @@
 import '#src/styles/styles.css';
 import { expect, test, vi } from 'vitest';
+import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { POLL_KIND } from '#src/core/nostr/kinds.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import { parsePollTags, tallyPollVotes } from '#src/chat/timeline/fold/events/polls.ts';
 import type { MessagePoll, PollVote } from '#src/chat/timeline/fold/types.ts';
 import { ChatMessage } from '#src/chat/timeline/message/chat-message.tsx';
 import { ADA, JONAH, LENA, messageBy, MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
+
+vi.mock(import('#src/shell/ui/toasts/toast.ts'), { spy: true });
 
 const MINUTE = 60;
 const OPTIONS = [
@@ -19,8 +22,8 @@ async function renderPoll(tags: string[][], given: readonly PollVote[] = [], { c
   const { endsAt, options } = parsePollTags(event);
   const onVote = vi.fn<MessagePoll['vote']>();
   const draw = (votes: readonly PollVote[]) => {
-    const vote: MessagePoll['vote'] = (optionIds) => {
-      onVote(optionIds);
+    const vote: MessagePoll['vote'] = async (optionIds) => {
+      await onVote(optionIds);
       update(draw([...votes, { pubkey: ADA, optionIds, ms: nowSeconds() * 1000 }]));
     };
     return (
@@ -57,6 +60,20 @@ test('a vote for one of the choices turns them into results', async () => {
   expect(results()).toEqual(['Saturday67%', 'Sunday33%']);
 });
 
+test('a vote that is refused says so, and can be given again', async () => {
+  const { onVote, results, screen } = await renderPoll([]);
+  const refusal = Promise.withResolvers<void>();
+  onVote.mockReturnValueOnce(refusal.promise);
+  await screen.getByRole('radio', { name: 'Sunday' }).click();
+  const vote = screen.getByRole('button', { name: 'Vote' });
+  await vote.click();
+  await expect.element(vote).toHaveAttribute('aria-busy', 'true');
+  refusal.reject(new Error('The signer said no'));
+  await expect.poll(() => vi.mocked(toastFailure).mock.lastCall?.[0]).toBe("Couldn't vote");
+  await vote.click();
+  await expect.poll(results).toEqual(['Saturday0%', 'Sunday100%']);
+});
+
 test('several choices are given in one vote', async () => {
   const { onVote, results, screen } = await renderPoll([['polltype', 'multiplechoice']]);
   await screen.getByRole('checkbox', { name: 'Sunday' }).click();
@@ -64,6 +81,18 @@ test('several choices are given in one vote', async () => {
   await screen.getByRole('button', { name: 'Vote' }).click();
   expect(onVote).toHaveBeenCalledExactlyOnceWith(['sun', 'sat']);
   await expect.poll(results).toEqual(['Saturday100%', 'Sunday100%']);
+});
+
+test('a long choice stays inside its card', async () => {
+  const long = [
+    'option',
+    'mon',
+    'On the first Monday after the ferry has come back from the island, if it is not too windy',
+  ];
+  const { screen } = await renderPoll([long], [], { canWrite: false });
+  const card = screen.getByRole('region').element().getBoundingClientRect();
+  const result = screen.getByRole('listitem').last().element().getBoundingClientRect();
+  expect(result.right).toBeLessThan(card.right);
 });
 
 test.for([

@@ -5,10 +5,11 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
+import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
 import { formatPollEndsIn, isPollEnded } from '#src/chat/timeline/fold/events/poll-end.ts';
 import { parsePollTags } from '#src/chat/timeline/fold/events/polls.ts';
-import type { PollOption, PollTally, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import type { MessagePoll, PollOption, PollTally, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { useTimeUntil } from '#src/chat/timeline/message/row/use-time-until.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -18,6 +19,7 @@ const MESSAGES = messageDescriptorMap({
   ends: { id: 'pollView.ends', defaultMessage: 'Ends {when}' },
   votes: { id: 'pollView.votes', defaultMessage: '{count, plural, one {# vote} other {# votes}}' },
   vote: { id: 'pollView.vote', defaultMessage: 'Vote' },
+  voteFailed: { id: 'pollView.voteFailed', defaultMessage: "Couldn't vote" },
 });
 
 const MINUTE_MS = 60_000;
@@ -29,7 +31,7 @@ export interface PollViewProps {
   readonly event: Pick<TimelineMessage, 'tags'>;
   readonly tally: PollTally;
   readonly canVote: boolean;
-  readonly onVote: (optionIds: readonly string[]) => void;
+  readonly onVote: MessagePoll['vote'];
   /** Inside a quote, which has a frame. */
   readonly isFramed?: boolean;
 }
@@ -85,6 +87,7 @@ function Ballot({
   const { user } = useContext(CurrentUserContext);
   const group = useId();
   const [chosen, setChosen] = useState<readonly string[]>([]);
+  const [isSending, setSending] = useState(false);
   const choose = (id: string) => {
     if (!isMultiple) setChosen([id]);
     else setChosen(chosen.includes(id) ? chosen.filter((other) => other !== id) : [...chosen, id]);
@@ -114,9 +117,12 @@ function Ballot({
           size="small"
           variant="primary"
           disabled={chosen.length === 0 || !user}
+          busy={isSending}
           onClick={() => {
-            onVote(chosen);
-            setChosen([]);
+            setSending(true);
+            onVote(chosen)
+              .catch((error: unknown) => toastFailure(formatMessage(MESSAGES.voteFailed), error))
+              .finally(() => setSending(false));
           }}
         >
           {formatMessage(MESSAGES.vote)}
@@ -130,7 +136,7 @@ function Results({ options, tally }: ChoicesProps) {
   const { counts, myVote, totalVoters } = tally;
   return (
     <>
-      <ul className="grid gap-1">
+      <ul className="grid grid-cols-1 gap-1">
         {options.map(({ id, label }, index) => {
           const percent = totalVoters > 0 ? Math.round(((counts.get(id) ?? 0) / totalVoters) * 100) : 0;
           const isMine = myVote?.has(id) === true;
@@ -138,14 +144,14 @@ function Results({ options, tally }: ChoicesProps) {
             <li
               key={index}
               aria-current={isMine || undefined}
-              className="relative flex h-8 items-center gap-2 overflow-clip rounded-md bg-wash px-2"
+              className="relative flex min-h-8 items-center gap-2 overflow-clip rounded-md bg-wash px-2 py-1"
             >
               <span
                 aria-hidden
                 className={cn('absolute inset-y-0 start-0', isMine ? 'bg-primary/25' : 'bg-wash-3')}
                 style={{ width: `${percent}%` }}
               />
-              <bdi className="relative min-w-0 flex-1 truncate">{label.slice(0, MAX_LABEL_CHARS)}</bdi>
+              <bdi className="relative min-w-0 flex-1 wrap-anywhere">{label.slice(0, MAX_LABEL_CHARS)}</bdi>
               {isMine && <Check aria-hidden className="relative size-4 stroke-2" />}
               <span className="num relative">{percent}%</span>
             </li>

@@ -19,6 +19,6 @@ export function PreviewCard({ token, author, media }: PreviewCardProps) {
     if (player) return <PlayerEmbed url={token.url} link={player} media={media} />;
     return <RichLinkCard url={token.url} media={media} />;
   }
-  if (token.type === 'naddr-embed') return <NaddrEmbedCard {...token} />;
-  return <NeventEmbedCard {...token} authorHint={token.author} fallbackAuthor={author} />;
+  if (token.type === 'naddr-embed') return <NaddrEmbedCard {...token} media={media} />;
+  return <NeventEmbedCard {...token} authorHint={token.author} fallbackAuthor={author} media={media} />;
 }

@@ -5,6 +5,7 @@ import { userEvent } from 'vitest/browser';
 import { encryptAttachmentFile, encryptAttachmentWith } from '#src/core/media/attachment-crypto.ts';
 import { rememberAttachmentBlob } from '#src/core/media/attachment-urls.ts';
 import { DEFAULT_BLOSSOM_SERVERS } from '#src/core/media/media-servers.ts';
+import { paintPicture } from '#src/core/media/painted-picture.fixture.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { MediaHoldContext } from '#src/media/hold/media-hold.ts';
 import { clearRevealedMedia } from '#src/media/hold/revealed-media.ts';
@@ -14,9 +15,9 @@ import { ADA, INES, JONAH, LENA, messageBy, MIRA, renderMessages } from '../../t
 import { ChatContent } from './chat-content.tsx';
 
 const SITE = 'https://pictures.example';
-const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20"><path d="M0 0h40v20H0z"/></svg>';
-const pictures = ['a', 'b', 'c'].map((name) => `${SITE}/${name}.svg`);
-for (const url of pictures) rememberAttachmentBlob(url, undefined, new Blob([PICTURE], { type: 'image/svg+xml' }));
+const PICTURE = await paintPicture(40, 20);
+const pictures = ['a', 'b', 'c'].map((name) => `${SITE}/${name}.webp`);
+for (const url of pictures) rememberAttachmentBlob(url, undefined, PICTURE);
 
 const inRouter = (children: ReactNode) => <MemoryRouter>{children}</MemoryRouter>;
 const show = (content: string, tags: string[][] = [], options = {}) =>
@@ -34,12 +35,12 @@ test('nothing that somebody writes runs or leads where a link may not', async ()
     `nostr:${safeNpubEncode(MIRA)} :evil: javascript:hacked=1 data:text/html,${attack}`,
     `$\\href{javascript:hacked=1}{x}$ and $\\htmlData{onclick=hacked=1}{x}$`,
     `\`\`\`html"onclick="hacked=1\n${attack}\n\`\`\``,
-    `${SITE}/a.svg`,
+    `${SITE}/a.webp`,
   ].join('\n\n');
   const { screen } = await show(
     content,
     [
-      ['imeta', `url ${SITE}/a.svg`, `alt ${attack}`, 'dim 40x20', `blurhash ${attack}`],
+      ['imeta', `url ${SITE}/a.webp`, `alt ${attack}`, 'dim 40x20', `blurhash ${attack}`],
       ['emoji', 'evil', 'javascript:hacked=1'],
     ],
     { profiles },
@@ -170,7 +171,7 @@ test('a picture has its place before it loads', async () => {
 
 test('a picture is not shown when no media server sends the one that the address names', async () => {
   const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response(PICTURE));
-  const { screen } = await show(`${DEFAULT_BLOSSOM_SERVERS[0]}${'ab'.repeat(32)}.svg`);
+  const { screen } = await show(`${DEFAULT_BLOSSOM_SERVERS[0]}${'ab'.repeat(32)}.webp`);
   await expect.element(screen.getByText('Image unavailable')).toBeVisible();
   expect(screen.container.querySelectorAll('img')).toHaveLength(0);
   const hosts = fetched.mock.calls.map(([input]) => new URL(input as string).host);
@@ -178,8 +179,29 @@ test('a picture is not shown when no media server sends the one that the address
   fetched.mockRestore();
 });
 
+test('a picture that its server lets no page read comes through the proxy when the reader asks again', async () => {
+  const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async (input) => {
+    if ((input as string).startsWith(SITE)) throw new TypeError('Failed to fetch');
+    return new Response(PICTURE);
+  });
+  const { screen } = await show(`${SITE}/closed.webp`);
+  await screen.getByRole('button', { name: 'Retry loading image' }).click();
+  await expect.poll(() => screen.container.querySelector('img')?.naturalWidth).toBe(40);
+  fetched.mockRestore();
+});
+
+test('a picture of enormous size is drawn only when the reader asks for it', async () => {
+  const url = `${SITE}/huge.webp`;
+  rememberAttachmentBlob(url, undefined, await paintPicture(9_000, 6_000));
+  const { screen } = await show(url);
+  await expect.element(screen.getByText('Image is large (9000 × 6000)')).toBeVisible();
+  expect(screen.container.querySelectorAll('img')).toHaveLength(0);
+  await screen.getByRole('button', { name: 'Show anyway' }).click();
+  await expect.poll(() => screen.container.querySelector('img')?.naturalWidth).toBe(9_000);
+});
+
 test('media that is held back loads when the reader asks, also by its further addresses', async () => {
-  const unknown = 'https://unknown.example/d.svg';
+  const unknown = 'https://unknown.example/d.webp';
   const hold = {
     media: (pubkey: string) => pubkey === INES,
     host: (_: string, url: string) => url.startsWith('https://unknown.example/'),
@@ -217,6 +239,21 @@ test.each([
   expect(screen.container.textContent.length).toBeLessThan(4_000);
 });
 
+test.each([
+  ['an action of 30,000 lines', messageBy(JONAH, '/me waves'), `waves${'\n'.repeat(30_000)}again`],
+  [
+    'a message with 300 files',
+    messageBy(JONAH, 'look', {
+      tags: Array.from({ length: 300 }, (_, at) => ['imeta', `url ${SITE}/${at}`, 'm application/zip']),
+    }),
+    undefined,
+  ],
+])('%s is no higher than others', async (_, event, contentOverride) => {
+  const { screen } = await renderMessages(inRouter(<ChatContent event={event} contentOverride={contentOverride} />));
+  await expect.element(screen.getByRole('button', { name: 'Read more' })).toBeVisible();
+  expect(screen.container.getBoundingClientRect().height).toBeLessThan(300);
+});
+
 test('texts that keep their libraries busy for ever stay as they are, and the next ones are drawn', async () => {
   const bomb = `\\def\\a{${'x'.repeat(900)}}${'\\a'.repeat(500)}`;
   const { screen } = await show(
@@ -249,7 +286,7 @@ test('a message is drawn again only when it has changed', async () => {
 });
 
 test('an encrypted picture is shown by its small copy, which has the same key and another hash', async () => {
-  const { key, nonce, originalHash } = await encryptAttachmentFile(new File(['the large one'], 'large.svg'));
+  const { key, nonce, originalHash } = await encryptAttachmentFile(new File(['the large one'], 'large.png'));
   const canvas = new OffscreenCanvas(40, 20);
   canvas.getContext('2d')?.fillRect(0, 0, 40, 20);
   const small = await encryptAttachmentWith(new File([await canvas.convertToBlob()], 'small.png'), key, nonce);
@@ -259,7 +296,7 @@ test('an encrypted picture is shown by its small copy, which has the same key an
       'imeta',
       `url ${SITE}/large`,
       `thumb ${SITE}/small`,
-      'm image/svg+xml',
+      'm image/webp',
       'encryption-algorithm aes-gcm',
       `decryption-key ${key}`,
       `decryption-nonce ${nonce}`,

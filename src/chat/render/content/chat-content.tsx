@@ -115,7 +115,7 @@ function ContentBox({ event, tokens, className, ...props }: ContentBoxProps) {
     </div>
   );
   const isCut = headOf(shown) !== shown;
-  const mayCollapse = !props.disableNoteEmbeds && props.contentOverride === undefined && isLongContent(event.content);
+  const mayCollapse = !props.disableNoteEmbeds && isLongContent(props.contentOverride ?? event.content, shown);
   return (
     <>
       {mayCollapse ? (
@@ -190,8 +190,8 @@ function useMessageMedia({ id, pubkey }: ContentEvent, tokens: readonly MessageT
   const isAuthorHeld = useIsMediaHeld(pubkey);
   const isAuthorBlocked = useIsMuted(pubkey);
   const isHostHeld = useMediaHostHold(pubkey, id);
-  const holdReason = (url: string) => {
-    if (!isHostHeld(url)) return undefined;
+  const holdReason = (url: string, isDirect?: boolean) => {
+    if (!isHostHeld(url, isDirect)) return undefined;
     return isAuthorHeld ? '' : (urlHostname(url) ?? url);
   };
   const isHeld = isAuthorHeld && isHostHeld('');

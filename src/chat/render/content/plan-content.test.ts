@@ -4,6 +4,7 @@ import { imagesOf } from './pictures/images-of.ts';
 import { formGalleries, headOf, isLongContent } from './plan-content.ts';
 
 const image = (name: string): MessageToken => ({ type: 'image-embed', url: `https://pictures.example/${name}` });
+const file: MessageToken = { type: 'file-embed', url: 'https://files.example/a.zip' };
 const text = (value: string): MessageToken => ({ type: 'text', value });
 
 test('neighbouring pictures are shown together, and all can be looked through', () => {
@@ -17,7 +18,14 @@ test.each([
   ['601 letters', 'a'.repeat(601), true],
   ['9 lines', 'a\n'.repeat(8), false],
   ['10 lines', 'a\n'.repeat(9), true],
-])('a message of %s', (_, content, isLong) => expect(isLongContent(content)).toBe(isLong));
+])('a message of %s', (_, content, isLong) => expect(isLongContent(content, [text(content)])).toBe(isLong));
+
+test.each([
+  [9, false],
+  [10, true],
+])('a message with %i files', (count, isLong) =>
+  expect(isLongContent('', Array<MessageToken>(count).fill(file))).toBe(isLong),
+);
 
 test('a short message is its own beginning', () => {
   const tokens = [text('hello'), image('a')];
@@ -30,6 +38,7 @@ const many = <Item>(item: Item): Item[] => Array.from({ length: 1_000 }, () => i
 test.each<[string, MessageToken[]]>([
   ['letters', [text('a'.repeat(40_000))]],
   ['mentions', many(mention)],
+  ['files', many(file)],
   ['code', [{ type: 'code-block', code: 'a'.repeat(40_000) }]],
   ['a quote', [{ type: 'quote', tokens: [{ type: 'quote', tokens: many(mention) }] }]],
   ['a list', [{ type: 'list', ordered: false, start: 1, items: many([mention]) }]],

@@ -7,10 +7,15 @@ const LONG_LINES = 9;
 const HEAD_WEIGHT = 2_000;
 /** In letters: pieces cost more to draw than they are long. */
 const PIECE_WEIGHT = 40;
+/** Each has lines of its own. */
+const CARD_WEIGHT = 250;
+const CARD = /^(?:file|media|image|link|nevent|naddr|invite|self-chat)-embed$/;
 
-/** Whether a message may be clipped. */
-export const isLongContent = (content: string): boolean =>
-  content.length > LONG_CHARS || countLines(content) > LONG_LINES;
+/** Whether a message may be clipped: one of many lines, or with as many pictures, files and cards. */
+export const isLongContent = (content: string, tokens: readonly MessageToken[]): boolean =>
+  content.length > LONG_CHARS ||
+  countLines(content) > LONG_LINES ||
+  tokens.filter(({ type }) => CARD.test(type)).length > LONG_LINES;
 
 function countLines(text: string): number {
   let lines = 1;
@@ -54,7 +59,7 @@ function cutTokens(tokens: readonly MessageToken[], budget: Budget): MessageToke
 }
 
 function cutToken(token: MessageToken, budget: Budget): MessageToken {
-  budget.left -= PIECE_WEIGHT;
+  budget.left -= CARD.test(token.type) ? CARD_WEIGHT : PIECE_WEIGHT;
   if (token.type === 'text') return { ...token, value: cutText(token.value, budget) };
   if (token.type === 'code-block') return { ...token, code: cutText(token.code, budget) };
   if (token.type === 'list') return cutList(token, budget);

@@ -175,7 +175,7 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
       const isDialog = token.route.kind === 'tavrine' && token.route.dialogId !== undefined;
       const link = <SelfLinkChip url={token.url} path={token.path} />;
       if (isNested || !view.hasQuotes || isDialog) return link;
-      return <PlaceCard token={token} link={link} />;
+      return <PlaceCard token={token} link={link} media={view.media} />;
     }
     case 'group-invite-embed':
       return <SelfLinkChip url={token.url} path={groupRoutePath(token.group)} />;
@@ -205,7 +205,7 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
       );
     case 'invite-embed': {
       const link = <PlainLink url={token.url} />;
-      return isNested || view.media.isHeld ? link : <PlaceCard token={token} link={link} />;
+      return isNested || view.media.isHeld ? link : <PlaceCard token={token} link={link} media={view.media} />;
     }
     case 'velk-invite-embed':
     case 'gift-embed':

@@ -24,8 +24,11 @@ export interface TokenView {
 }
 
 export interface MediaView {
-  /** Why a file waits: the host on which it lies, or an empty text when all media of its sender does. */
-  readonly holdReason: (url: string) => string | undefined;
+  /**
+   * Why a file waits: the host on which it lies, or an empty text when all media of its sender does. No proxy stands before
+   * what is called directly.
+   */
+  readonly holdReason: (url: string, isDirect?: boolean) => string | undefined;
   readonly isAuthorBlocked: boolean;
   /** All that would load because of this message waits, and so do cards of its links. */
   readonly isHeld: boolean;

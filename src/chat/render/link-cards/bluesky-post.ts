@@ -40,7 +40,7 @@ const pageView = object({
 const mediaView = either(either(picturesView, filmView), pageView);
 const quoteView = object({ $type: oneOf('app.bsky.embed.recordWithMedia#view'), media: mediaView });
 
-export function parseBlueskyPostUrl({ hostname, pathname }: URL) {
+function parseBlueskyPostUrl({ hostname, pathname }: URL) {
   if (hostname.replace(/^www\./, '') !== SERVICES.bluesky.site) return undefined;
   const [, actor, rkey] = /^\/profile\/([\w.:%-]+)\/post\/([\w.~:-]+)\/?$/.exec(pathname) ?? [];
   try {

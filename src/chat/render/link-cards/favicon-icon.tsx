@@ -1,5 +1,6 @@
 import { useState, type ReactNode } from 'react';
 import { faviconUrl } from '#src/core/media/favicon-url.ts';
+import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
 
 interface FaviconIconProps {
   /** Of a page of the site. */
@@ -14,7 +15,7 @@ export function FaviconIcon({ url, fallback = null }: FaviconIconProps) {
   const [failed, setFailed] = useState<string>();
   if (!src || failed === src) return fallback;
   return (
-    <img
+    <PlainImage
       src={src}
       alt=""
       width={16}

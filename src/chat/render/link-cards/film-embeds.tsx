@@ -10,6 +10,7 @@ import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { HeldMediaPlaceholder } from '../content/pictures/held-media-placeholder.tsx';
 import type { MediaView } from '../content/token-view.ts';
+import { CardPicture } from './card-picture.tsx';
 import { tenorVideoUrl } from './gif-links.ts';
 import { useLinkPreview } from './use-rich-embed.ts';
 import { pickVideoFile, type VideoFile } from './video-api.ts';
@@ -78,7 +79,7 @@ export function VideoApiEmbed({ api, url, media }: VideoApiEmbedProps) {
   return (
     <div className="relative grid aspect-video w-full place-items-center overflow-hidden rounded-lg bg-wash">
       {shownPoster && (
-        <img src={shownPoster} alt="" loading="lazy" className="absolute inset-0 size-full object-cover" />
+        <CardPicture src={shownPoster} alt="" loading="lazy" className="absolute inset-0 size-full object-cover" />
       )}
       {state === 'failed' ? (
         <a

@@ -22,7 +22,7 @@ const item = object({
   dead: optional(flag),
 });
 
-export function parseHackerNewsItemUrl({ hostname, pathname, searchParams }: URL): string | undefined {
+function parseHackerNewsItemUrl({ hostname, pathname, searchParams }: URL): string | undefined {
   const id = searchParams.get('id') ?? '';
   return hostname === SERVICES.hackerNews.site && pathname === '/item' && /^\d+$/.test(id) ? id : undefined;
 }

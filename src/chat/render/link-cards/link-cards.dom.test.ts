@@ -83,6 +83,18 @@ test.each([
   expect(await read(url)).toMatchObject(embed);
 });
 
+test.each(['https://notes.example/page', 'https://www.youtube.com/watch?v=1', 'https://github.com/a/b'])(
+  'no service learns what stands behind "#" in a link to %s',
+  async (page) => {
+    const ask = vi.fn<(url: string) => Promise<Response>>(async () => new Response('', { status: 404 }));
+    vi.stubGlobal('fetch', ask);
+    await read(`${page}#SECRET`);
+    const asked = ask.mock.calls.map(([url]) => url);
+    expect(asked).toContainEqual(expect.stringContaining(encodeURIComponent(page)));
+    expect(asked.filter((url) => url.includes('SECRET'))).toEqual([]);
+  },
+);
+
 test('an answer with a wrong field is none', async () => {
   answerWith({ preview: { ...preview, thumbnail_width: '10' } });
   expect(await read('https://a.example/')).toBeNull();

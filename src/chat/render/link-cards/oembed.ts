@@ -2,7 +2,7 @@
 // of this deployment answers, so that they do not learn who sees their links.
 import { linkPreviewUrl } from '#src/core/config/build-config.ts';
 import { number, object, oneOf, optional, text, url as address, type ShapeValue } from '#src/core/shapes.ts';
-import { parseUrl } from '#src/core/urls/parse-url.ts';
+import { parseUrl, withoutFragment } from '#src/core/urls/parse-url.ts';
 import { fetchJson } from './fetch-json.ts';
 import { oembedQuoteText } from './html-text.ts';
 import type { RichEmbed } from './rich-embed.ts';
@@ -27,7 +27,8 @@ const oembedAnswer = object({
 
 export type OembedAnswer = ShapeValue<typeof oembedAnswer>;
 
-export async function fetchLinkPreview(url: string, signal: AbortSignal): Promise<OembedAnswer | null> {
+export async function fetchLinkPreview(address: string, signal: AbortSignal): Promise<OembedAnswer | null> {
+  const url = withoutFragment(address);
   for (const endpoint of [knownEndpoint(url), linkPreviewUrl(url)]) {
     const answer = endpoint && (await fetchJson(endpoint, oembedAnswer, signal));
     if (answer) return answer;
@@ -63,7 +64,7 @@ export function oembedToEmbed(answer: OembedAnswer): RichEmbed | null {
   };
 }
 
-export function parseRedditOembedTitle(title = '') {
+function parseRedditOembedTitle(title = '') {
   const [whole, mark, name, post = ''] =
     /^(\[Mature Content\] )?From the (\S+) community on Reddit: ([\s\S]+)$/.exec(title) ?? [];
   return whole ? { subreddit: `r/${name}`, title: post.trim(), mature: mark !== undefined } : undefined;

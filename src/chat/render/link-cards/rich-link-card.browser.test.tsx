@@ -2,19 +2,17 @@ import '#src/styles/styles.css';
 import { onlineManager } from '@tanstack/react-query';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
+import { paintPicture } from '#src/core/media/painted-picture.fixture.ts';
 import { renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
 import type { MediaView } from '../content/token-view.ts';
 import { RichLinkCard } from './rich-link-card.tsx';
 
 const media = { holdReason: () => undefined } as unknown as MediaView;
-const pictureOf = (width: number, height: number) =>
-  `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"/>`)}`;
-
 test.each([
   ['stands small beside the text', 120, 60, 80, 80],
   ['keeps its form below the text', 300, 600, 160, 320],
 ])('a picture whose size only it tells %s', async (_, width, height, shownWidth, shownHeight) => {
-  const answer = { type: 'link', title: 'Roof', thumbnail_url: pictureOf(width, height) };
+  const answer = { type: 'link', title: 'Roof', thumbnail_url: URL.createObjectURL(await paintPicture(width, height)) };
   vi.spyOn(globalThis, 'fetch').mockImplementation(async () => Response.json(answer));
   await renderMessages(<RichLinkCard url={`https://roof.example/${width}`} media={media} />);
   // It has waited for the network.

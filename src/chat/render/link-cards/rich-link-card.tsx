@@ -18,6 +18,7 @@ import { HeldMediaPlaceholder } from '../content/pictures/held-media-placeholder
 import type { MediaView } from '../content/token-view.ts';
 import { cardPlaceClass } from '../quotes/card-place.ts';
 import { useToldCopy } from '../quotes/use-told-copy.ts';
+import { CardPicture } from './card-picture.tsx';
 import { FaviconIcon } from './favicon-icon.tsx';
 import type { RichEmbed, RichEmbedImage } from './rich-embed.ts';
 import { useRichEmbed } from './use-rich-embed.ts';
@@ -256,11 +257,10 @@ function ImageButton({ src, className, box, onMeasure, onOpen, children }: Image
       style={box}
       onClick={onOpen}
     >
-      <img
+      <CardPicture
         src={src}
         alt=""
         loading="lazy"
-        referrerPolicy="no-referrer"
         className="size-full object-cover"
         onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
           rememberEmbedSize(src, naturalWidth, naturalHeight);
@@ -274,7 +274,7 @@ function ImageButton({ src, className, box, onMeasure, onOpen, children }: Image
 }
 
 /** The place of a single picture, which is there before it is. */
-export function linkImageBox(width = 1200, height = 630) {
+function linkImageBox(width = 1200, height = 630) {
   const scale = Math.min(1, MAX_WIDTH_PX / width, MAX_HEIGHT_PX / height);
   return { aspectRatio: `${width} / ${height}`, maxWidth: Math.round(width * scale) };
 }
@@ -282,16 +282,7 @@ export function linkImageBox(width = 1200, height = 630) {
 function HidingImage({ src, className }: { readonly src: string; readonly className: string }) {
   const [hasFailed, setHasFailed] = useState(false);
   if (hasFailed) return null;
-  return (
-    <img
-      src={src}
-      alt=""
-      loading="lazy"
-      referrerPolicy="no-referrer"
-      className={className}
-      onError={() => setHasFailed(true)}
-    />
-  );
+  return <CardPicture src={src} alt="" loading="lazy" className={className} onError={() => setHasFailed(true)} />;
 }
 
 function CopyLinkButton({ url }: { readonly url: string }) {

@@ -1,5 +1,4 @@
 import { useQuery } from '@tanstack/react-query';
-import { linkPreviewKey, richEmbedKey } from '#src/core/names/later-query-keys.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { fetchBlueskyPost } from './bluesky-post.ts';
@@ -8,6 +7,11 @@ import { fetchHackerNewsItem } from './hacker-news-item.ts';
 import { fetchLinkPreview, oembedToEmbed } from './oembed.ts';
 import type { RichEmbed } from './rich-embed.ts';
 import { fetchWikipediaPage } from './wikipedia-page.ts';
+
+/** What a web page says of itself, or null. */
+const linkPreviewKey = (url: string) => ['link-preview', url] as const;
+/** The card of a web page, whose words are in this language. */
+const richEmbedKey = (url: string, locale: string) => ['rich-embed', url, locale] as const;
 
 const HOUR_MS = 3_600_000;
 /** A failure is kept like an answer, so nobody is asked while the device is offline. */

@@ -1,7 +1,8 @@
 import '#src/styles/styles.css';
 import { expect, test, vi } from 'vitest';
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
-import { JONAH, messageBy, MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { JONAH, LENA, messageBy, MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
 import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
 import { EmbeddedNoteCard } from './embedded-note-card.tsx';
 
@@ -17,15 +18,18 @@ test.each([
   ['a theme', JONAH, 36_767, [['title', 'Dusk'], ...COLORS], /^DuskTheme/],
   ['a theme without colours', JONAH, 36_767, [['title', 'Dusk']], /^Jonah.*DuskWords$/],
   ['an emoji pack of a blocked account', MIRA, 30_030, [['title', 'Cats']], /^Removed: this account is unavailable/],
+  ['a message of somebody whom the reader has blocked', LENA, 9, [], /^A message you chose not to see$/],
 ])('%s is quoted as what it is', async (_, author, kind, tags, shown) => {
   vi.mocked(isUserBlocked).mockImplementation((pubkey) => pubkey === MIRA);
   const event = messageBy(author, 'Words', { kind, tags });
   const { screen } = await renderMessages(
     <MemoryRouter>
-      <EmbeddedNoteCard event={event} />
+      <MuteListContext value={{ mutedPubkeys: new Set([LENA]), ready: true, wireReady: true, configReady: true }}>
+        <EmbeddedNoteCard event={event} />
+      </MuteListContext>
     </MemoryRouter>,
   );
-  await expect.element(screen.getByText(/Words|Theme|Removed/).first()).toBeVisible();
+  await expect.element(screen.getByText(/Words|Theme|Removed|chose/).first()).toBeVisible();
   // Without the letters that stand for a picture.
   expect(screen.container.textContent.replace(/^(?:Aa|J)(?=[A-Z])/, '')).toMatch(shown);
 });

@@ -1,4 +1,4 @@
-import type { ComponentType } from 'react';
+import { useContext, type ComponentType } from 'react';
 import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import {
@@ -9,11 +9,12 @@ import {
   REACTION_KIND,
   ZAP_RECEIPT_KIND,
 } from '#src/core/nostr/kinds.ts';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
-import { BannedUserTombstone } from '#src/chat/timeline/message/banned-user-tombstone.tsx';
+import { BannedUserTombstone, HiddenTombstone } from '#src/chat/timeline/message/tombstones.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { DeckCard } from '../cards/kinds/deck-card.tsx';
@@ -47,12 +48,9 @@ export interface EmbeddedNoteCardProps {
 /** An event that a message points at. */
 export function EmbeddedNoteCard({ event, sourceUrl }: EmbeddedNoteCardProps) {
   const isBlocked = useUserBlockedPredicate();
-  if (isBlocked(event.pubkey)) {
-    return (
-      <QuoteFrame>
-        <BannedUserTombstone />
-      </QuoteFrame>
-    );
+  const { mutedPubkeys } = useContext(MuteListContext);
+  if (isBlocked(event.pubkey) || mutedPubkeys.has(event.pubkey)) {
+    return <QuoteFrame>{isBlocked(event.pubkey) ? <BannedUserTombstone /> : <HiddenTombstone />}</QuoteFrame>;
   }
   return isSharedEvent(event) ? <SharedEvent event={event} /> : <QuotedEventCard event={event} sourceUrl={sourceUrl} />;
 }

@@ -1,7 +1,9 @@
 import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
 import { expect, test } from 'vitest';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { waitingGuest } from '#src/core/relay/waiting-guest.ts';
 import { discoverEventByReferences, hintRelaysForFetch, queryAuthorOutbox, queryHintedRelays } from './find-event.ts';
 
 const sign = (kind: number, tags: string[][] = []): NostrEvent =>
@@ -45,6 +47,23 @@ test('five named relays are asked at most, and one that has the event is enough'
   const { pool, visited } = poolWith([], { [urls[4]!]: note, [urls[6]!]: note });
   expect(await queryHintedRelays(pool, [...named, named[0]!], filter, signal)).toBe(note);
   expect(visited).toEqual(urls.slice(0, 5));
+});
+
+test('a relay that nobody here uses waits, whether the link or the author names it', async () => {
+  const [used = '', home = ''] = hintRelaysForFetch(['wss://used.example', 'wss://home.example']);
+  const { pool, visited } = poolWith([sign(10_002, [['r', home]])], { [home]: note, [used]: note });
+  const inUse = new Map([[used as RelayUrl, { heardMs: 0 }]]);
+  const look = (isHeld: boolean) => {
+    const careful = { query: pool.query, asGuest: waitingGuest({ ...pool, relays: inUse }, () => isHeld) };
+    return Promise.all([
+      queryHintedRelays(careful, [home], filter, signal),
+      queryHintedRelays(careful, [used], filter, signal),
+      queryAuthorOutbox(careful, note.pubkey, filter, signal),
+    ]);
+  };
+  expect(await look(true)).toEqual([null, note, null]);
+  expect(visited).toEqual([used]);
+  expect(await look(false)).toEqual([note, note, note]);
 });
 
 test('an event is found where its author writes, but no relay list leads into a private network', async () => {

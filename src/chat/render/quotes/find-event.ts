@@ -18,20 +18,21 @@ const AUTHOR_TIMEOUT_MS = 8_000;
 const DISCOVERY_TIMEOUT_MS = 15_000;
 
 type Found = Promise<NostrEvent | null>;
+export type EventPool = Pick<RelayPool, 'query' | 'asGuest'>;
 
 /** Relays that a stranger names: only encrypted ones outside private networks. */
 export const hintRelaysForFetch = (relays: readonly string[] = []): RelayUrl[] =>
   normalizeRelayList(relays).filter((url) => url.startsWith('wss://') && !isPrivateHost(url));
 
 /** From the relays that are connected anyway. */
-export async function queryPool(pool: RelayPool, filter: NostrFilter, signal: AbortSignal): Found {
+export async function queryPool(pool: Pick<EventPool, 'query'>, filter: NostrFilter, signal: AbortSignal): Found {
   const [event = null] = await pool.query([filter], { signal: within(signal, POOL_TIMEOUT_MS) }).catch(() => []);
   return event;
 }
 
 /** The first that any of them has. The others end by their own time. */
 export function queryHintedRelays(
-  pool: RelayPool,
+  pool: EventPool,
   relays: readonly string[],
   filter: NostrFilter,
   signal: AbortSignal,
@@ -48,7 +49,7 @@ export function queryHintedRelays(
 
 /** From the relays on which the author writes (NIP-65). */
 export async function queryAuthorOutbox(
-  pool: RelayPool,
+  pool: EventPool,
   author: string,
   filter: NostrFilter,
   signal: AbortSignal,
@@ -60,7 +61,7 @@ export async function queryAuthorOutbox(
 
 /** With the help of events that name it: their links say where it lies and who may have written it. */
 export async function discoverEventByReferences(
-  pool: RelayPool,
+  pool: EventPool,
   eventId: string,
   filter: NostrFilter,
   signal: AbortSignal,

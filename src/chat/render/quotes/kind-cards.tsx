@@ -31,7 +31,7 @@ const ZAP_SATS = { id: 'embeddedNote.zapSats', defaultMessage: '{amount} sats' }
 const NO_VOTES: PollTally = { counts: new Map(), totalVoters: 0 };
 const NO_ANSWERS: RsvpTally = { accepted: [], declined: [], tentative: [] };
 
-export const EventTitle = ({ text }: { readonly text: string | undefined }) =>
+const EventTitle = ({ text }: { readonly text: string | undefined }) =>
   text ? <div className="mb-1 line-clamp-2 font-semibold wrap-anywhere">{text}</div> : null;
 
 /** A short text and whatever stands in it. */
@@ -52,7 +52,7 @@ export function ReactionBody({ event }: EventBodyProps) {
 export const PollPreview = ({ event }: EventBodyProps) => (
   <>
     <div className="line-clamp-3 wrap-anywhere">{event.content.trim()}</div>
-    <PollView isFramed event={event} tally={NO_VOTES} canVote={false} onVote={() => {}} />
+    <PollView isFramed event={event} tally={NO_VOTES} canVote={false} onVote={async () => {}} />
   </>
 );
 

@@ -5,6 +5,7 @@ import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
@@ -15,6 +16,12 @@ const MESSAGES = messageDescriptorMap({
   copyEventId: { id: 'embeddedNote.copyEventId', defaultMessage: 'Copy event ID' },
   copiedEventId: { id: 'embeddedNote.copiedEventId', defaultMessage: 'Copied event ID' },
   copyEventIdFailed: { id: 'embeddedNote.copyEventIdFailed', defaultMessage: "Couldn't copy event ID" },
+  elsewhere: { id: 'embeddedNote.elsewhere', defaultMessage: "This event isn't on your relays." },
+  askOthers: { id: 'embeddedNote.askOthers', defaultMessage: 'Ask others' },
+  askOthersHint: {
+    id: 'embeddedNote.askOthersHint',
+    defaultMessage: 'Whoever runs the relay that the link names sees your address.',
+  },
   loadFailed: { id: 'embeddedNote.loadFailed', defaultMessage: "Couldn't load event {id}…" },
 });
 
@@ -73,6 +80,19 @@ export function EventLoadFailedCard({ label, nip19Id, retrying, onRetry }: Event
         <RotateCw className={cn('size-4', retrying && 'animate-spin')} />
       </IconButton>
       {nip19Id && <CopyEventIdButton uri={`nostr:${nip19Id}`} />}
+    </QuoteFrame>
+  );
+}
+
+/** It may lie on a relay that the reader has not been in touch with. */
+export function EventElsewhereCard({ onAsk }: { readonly onAsk: () => void }) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <QuoteFrame className="flex items-center gap-2 text-muted-foreground">
+      <span className="min-w-0 flex-1">{formatMessage(MESSAGES.elsewhere)}</span>
+      <Button size="small" data-tip={formatMessage(MESSAGES.askOthersHint)} onClick={onAsk}>
+        {formatMessage(MESSAGES.askOthers)}
+      </Button>
     </QuoteFrame>
   );
 }

@@ -1,37 +1,67 @@
 import { EMOJI_PACK_KIND } from '#src/accounts/lists/emoji/emoji-pack.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { safeNaddrEncode, safeNeventEncode } from '#src/core/nostr/nip19.ts';
+import { holdsRelays } from '#src/core/relay/waiting-guest.ts';
 import type { AddressToken, EventToken } from '#src/chat/render/text/types.ts';
 import { PlainLink } from '../content/links/plain-link.tsx';
+import { relayHoldOf } from '../content/relay-hold.ts';
+import type { MediaView } from '../content/token-view.ts';
 import { EmbeddedNoteCard } from './embedded-note-card.tsx';
-import { EventCardSkeleton, EventLoadFailedCard } from './quote-frame.tsx';
+import { EventCardSkeleton, EventElsewhereCard, EventLoadFailedCard } from './quote-frame.tsx';
 import { useAddrEvent, useEvent } from './use-event.ts';
 
-interface NeventEmbedCardProps extends Pick<EventToken, 'eventId' | 'relays' | 'sourceUrl'> {
+interface AskingProps {
+  /** Of the message: relays that only it names wait for the reader. */
+  readonly media: MediaView;
+}
+
+interface NeventEmbedCardProps extends AskingProps, Pick<EventToken, 'eventId' | 'relays' | 'sourceUrl'> {
   readonly authorHint?: string | undefined;
   /** Who wrote the message: many quote themselves. */
   readonly fallbackAuthor?: string | undefined;
 }
 
 /** An event that a message names by its id. */
-export function NeventEmbedCard({ eventId, relays, authorHint, sourceUrl, fallbackAuthor }: NeventEmbedCardProps) {
-  const found = useEvent(eventId, relays, authorHint, { fallbackAuthor, discover: true });
+export function NeventEmbedCard({
+  eventId,
+  relays,
+  authorHint,
+  sourceUrl,
+  fallbackAuthor,
+  media,
+}: NeventEmbedCardProps) {
+  const found = useEvent(eventId, relays, authorHint, {
+    fallbackAuthor,
+    discover: true,
+    isRelayHeld: relayHoldOf(media),
+  });
   const nip19Id = safeNeventEncode({
     id: eventId,
     ...(authorHint && { author: authorHint }),
     ...(relays && { relays }),
   });
-  return <FoundEvent {...found} label={eventId} nip19Id={nip19Id} sourceUrl={sourceUrl} />;
+  return <FoundEvent {...found} label={eventId} nip19Id={nip19Id} sourceUrl={sourceUrl} onAsk={askOf(media)} />;
 }
 
 /** The newest edition of what a message names by its address. */
-export function NaddrEmbedCard({ addr, relays, url }: Pick<AddressToken, 'addr' | 'relays' | 'url'>) {
-  const found = useAddrEvent(addr, relays);
+export function NaddrEmbedCard({
+  addr,
+  relays,
+  url,
+  media,
+}: AskingProps & Pick<AddressToken, 'addr' | 'relays' | 'url'>) {
+  const found = useAddrEvent(addr, relays, relayHoldOf(media));
   const nip19Id = safeNaddrEncode({ ...addr, ...(relays && { relays }) });
   return (
     <>
       {url && addr.kind !== EMOJI_PACK_KIND && <PlainLink url={url} />}
-      <FoundEvent {...found} kind={addr.kind} label={nip19Id ?? addr.identifier} nip19Id={nip19Id} />
+      <FoundEvent
+        {...found}
+        kind={addr.kind}
+        label={nip19Id ?? addr.identifier}
+        nip19Id={nip19Id}
+        onAsk={askOf(media)}
+      />
     </>
   );
 }
@@ -46,10 +76,15 @@ interface FoundEventProps {
   readonly label: string;
   readonly nip19Id: string | undefined;
   readonly sourceUrl?: string | undefined;
+  /** Looks on the relays that wait, if there are any. */
+  readonly onAsk: (() => void) | undefined;
 }
 
-function FoundEvent({ data, isLoading, isFetching, refetch, kind, label, nip19Id, sourceUrl }: FoundEventProps) {
+const askOf = (media: MediaView) => (holdsRelays(relayHoldOf(media)) ? media.reveal : undefined);
+
+function FoundEvent({ data, isLoading, isFetching, refetch, kind, label, nip19Id, sourceUrl, onAsk }: FoundEventProps) {
   if (data) return <EmbeddedNoteCard event={data} sourceUrl={sourceUrl} />;
   if (isLoading) return <EventCardSkeleton kind={kind} />;
+  if (onAsk) return <EventElsewhereCard onAsk={onAsk} />;
   return <EventLoadFailedCard label={label} nip19Id={nip19Id} retrying={isFetching} onRetry={() => void refetch()} />;
 }

@@ -1,16 +1,25 @@
 import { useQuery } from '@tanstack/react-query';
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
-import { addressedEventKey, eventKey } from '#src/core/names/later-query-keys.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { AddressCoordinate } from '#src/core/nostr/nip19.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { holdsRelays, waitingGuest, type IsRelayHeld } from '#src/core/relay/waiting-guest.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import {
+  type EventPool,
   discoverEventByReferences,
   firstNonNull,
   queryAuthorOutbox,
   queryHintedRelays,
   queryPool,
 } from './find-event.ts';
+
+/** An event that a text points at, or null. The same event may be found by other relays or another author. */
+const eventKey = (id = '', relays: readonly string[] = [], author = '', isSearched = false, isCareful = false) =>
+  ['event', id, relays, author, isSearched, isCareful] as const;
+/** The newest edition that an address leads to, or null. */
+const addressedEventKey = (kind = 0, pubkey = '', identifier = '', isCareful = false) =>
+  ['addr-event', kind, pubkey, identifier, isCareful] as const;
 
 const FOUND = {
   staleTime: 300_000,
@@ -24,21 +33,28 @@ interface EventSearch {
   readonly fallbackAuthor?: string | undefined;
   /** Also asks whoever else has pointed at it. */
   readonly discover?: boolean;
+  readonly isRelayHeld?: IsRelayHeld | undefined;
 }
+
+/** Relays that only the message or its author names are called when they may be. */
+const carefulPool = (pool: RelayPool, isHeld: IsRelayHeld | undefined): EventPool => ({
+  query: (filters, options) => pool.query(filters, options),
+  asGuest: waitingGuest(pool, isHeld),
+});
 
 /** An event by its id, from the device or else from relays; null when nobody has it. */
 export function useEvent(
   eventId: string | undefined,
   hintRelays: readonly string[] = [],
   authorHint?: string,
-  { fallbackAuthor, discover = false }: EventSearch = {},
+  { fallbackAuthor, discover = false, isRelayHeld }: EventSearch = {},
 ) {
-  const { nostr } = useNostr();
+  const nostr = carefulPool(useNostr().nostr, isRelayHeld);
   const stored = useEventStore();
   const author = authorHint ?? fallbackAuthor;
   return useQuery({
     ...FOUND,
-    queryKey: eventKey(eventId, hintRelays, author, discover),
+    queryKey: eventKey(eventId, hintRelays, author, discover, holdsRelays(isRelayHeld)),
     enabled: !!eventId,
     queryFn: async ({ signal }): Promise<Rumor | null> => {
       if (!eventId) return null;
@@ -60,12 +76,16 @@ export function useEvent(
 }
 
 /** The newest edition at an address. Relays are asked first, since they may have a newer one than the device. */
-export function useAddrEvent(address: AddressCoordinate | undefined, hintRelays: readonly string[] = []) {
-  const { nostr } = useNostr();
+export function useAddrEvent(
+  address: AddressCoordinate | undefined,
+  hintRelays: readonly string[] = [],
+  isRelayHeld?: IsRelayHeld,
+) {
+  const nostr = carefulPool(useNostr().nostr, isRelayHeld);
   const stored = useEventStore();
   return useQuery({
     ...FOUND,
-    queryKey: addressedEventKey(address?.kind, address?.pubkey, address?.identifier),
+    queryKey: addressedEventKey(address?.kind, address?.pubkey, address?.identifier, holdsRelays(isRelayHeld)),
     enabled: !!address,
     queryFn: async ({ signal }): Promise<Rumor | null> => {
       if (!address) return null;

@@ -62,7 +62,7 @@ function tokenizeList({ ordered, start, items, children }: ListBlock, state: Tok
   };
 }
 
-export function tokenizeParagraph(text: string, state: Tokenization): MessageToken[] {
+function tokenizeParagraph(text: string, state: Tokenization): MessageToken[] {
   if (!MAY_HOLD_TOKENS.test(text)) return text ? [{ type: 'text', value: text }] : [];
   const parts = splitParagraph(text, state);
   const tokens: MessageToken[] = [];

@@ -8,7 +8,7 @@ import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
 import { isNsiteLink } from './links/nsite-link.ts';
 import { readAddress } from './read-address.ts';
 import type { Reading, Surroundings, Tokenization } from './tokenization.ts';
-import { withoutTrailing } from './trailing-marks.ts';
+import { withoutTrailing } from '#src/core/without-trailing.ts';
 import type { MessageToken } from './types.ts';
 
 const GROUP_METADATA_KIND = 39000;

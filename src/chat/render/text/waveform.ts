@@ -1,4 +1,4 @@
-export const WAVEFORM_BARS = 48;
+const WAVEFORM_BARS = 48;
 
 /** The loudness values that a voice message carries. */
 export const parseWaveform = (text: string | undefined): number[] =>

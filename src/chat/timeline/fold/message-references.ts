@@ -36,6 +36,10 @@ export function replyParentIdOf(
   return parentId ?? (PRIVATE_KINDS.includes(message.kind) ? firstETagId(message) : undefined);
 }
 
+/** Who has written the message with this id, as the one that names it says. */
+export const referredAuthorOf = ({ tags }: { readonly tags: Tags }, id: string): string | undefined =>
+  tags.find((tag) => tag[1] === id)?.find((value, at) => at > 2 && isHex64(value));
+
 export const commentRootEventId = ({
   kind,
   tags,

@@ -20,7 +20,7 @@ interface SentFromThread {
 }
 
 /** On a channel message that was written in a thread's panel. */
-export const SENT_FROM_THREAD_TAG = 'velk:sent-from-thread';
+const SENT_FROM_THREAD_TAG = 'velk:sent-from-thread';
 
 /** An event id in either case, as groups and workspaces write it. */
 export const isLooseHex64 = (text: string | undefined): text is string =>

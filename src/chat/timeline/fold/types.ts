@@ -176,7 +176,8 @@ export interface PollTally {
 
 export interface MessagePoll {
   readonly tally: PollTally;
-  readonly vote: (optionIds: readonly string[]) => void;
+  /** Rejects when the vote could not be handed over. */
+  readonly vote: (optionIds: readonly string[]) => Promise<void>;
 }
 
 export type RsvpStatus = 'accepted' | 'declined' | 'tentative';
@@ -263,79 +264,6 @@ export interface ReplyTarget extends ContentEvent {
   readonly created_at: number;
   readonly replyQuote?: ReplyQuote;
 }
-
-/** What happened in a git repository of the channel, as far as the timeline reads it. */
-export type GitActivity = TicketOpened | TicketCommented | TicketStatusChanged | CiRunReported;
-
-export interface TicketOpened {
-  readonly type: 'ticket-opened';
-  readonly createdAt: number;
-  readonly ticket: { readonly id: string; readonly author: string; readonly type: string };
-  readonly repository: { readonly coordinate: string };
-}
-
-export interface TicketCommented {
-  readonly type: 'comment';
-  readonly createdAt: number;
-  readonly comment: { readonly id: string; readonly author: string };
-  readonly ticket: { readonly id: string };
-}
-
-export interface TicketStatusChanged {
-  readonly type: 'status-change';
-  readonly createdAt: number;
-  readonly status: { readonly event: { readonly id: string }; readonly author: string };
-  readonly ticket: { readonly id: string };
-}
-
-export interface CiRunReported {
-  readonly type: 'ci-run';
-  readonly createdAt: number;
-  readonly run: { readonly id: string; readonly author: string };
-}
-
-/** One item of the list that the timeline shows. No two have the same id; `createdAt` is in unix seconds. */
-export type TimelineEntry = ChatEntry | TimerEntry | GitEntry;
-
-interface EntryBase {
-  readonly id: string;
-  readonly createdAt: number;
-}
-
-export interface ChatEntry extends EntryBase {
-  readonly type: 'chat';
-  readonly message: TimelineMessage;
-}
-
-/** Somebody changed how long messages stay. */
-export interface TimerEntry extends EntryBase {
-  readonly type: 'dm-timer';
-  readonly author: string;
-  /** 0 for off. */
-  readonly seconds: number;
-}
-
-export type GitEntry =
-  | (EntryBase & { readonly type: 'git-ticket-opened'; readonly activity: TicketOpened })
-  | (EntryBase & { readonly type: 'git-comment'; readonly activity: TicketCommented })
-  | (EntryBase & { readonly type: 'git-status'; readonly activity: TicketStatusChanged })
-  | (EntryBase & { readonly type: 'git-ci-run'; readonly activity: CiRunReported });
-
-/** A row as it is drawn. Its key is also what the scroll position is anchored to. */
-export type TimelineRenderItem = { readonly key: string } & (
-  | { readonly type: 'date'; readonly ts: number }
-  | { readonly type: 'unread' | 'rotation' }
-  | {
-      readonly type: 'flood';
-      readonly msgs: readonly TimelineMessage[];
-      readonly authors: number;
-      readonly reason: 'flood' | 'paused' | 'ruled';
-    }
-  /** A continuation is drawn without avatar and name. */
-  | { readonly type: 'message'; readonly msg: TimelineMessage; readonly continuation: boolean }
-  /** `related` is the run of entries that this one stands for. */
-  | { readonly type: 'entry'; readonly entry: TimerEntry | GitEntry; readonly related?: readonly GitEntry[] }
-);
 
 export interface TimelineHandle {
   /** False when the message is not in the list. */

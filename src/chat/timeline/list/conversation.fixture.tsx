@@ -22,7 +22,7 @@ export const messageOf = (number: number, fields: Partial<TimelineMessage> = {})
 export const messagesOf = (from: number, to: number): TimelineMessage[] =>
   Array.from({ length: to - from }, (_, index) => messageOf(from + index));
 
-export const transportOf = (
+const transportOf = (
   messages: readonly TimelineMessage[],
   members: Partial<TimelineTransport> = {},
 ): TimelineTransport => ({ messages, isLoading: false, canWrite: true, canModerate: false, ...members });

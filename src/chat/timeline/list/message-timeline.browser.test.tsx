@@ -8,7 +8,8 @@ import type { RelaySocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { coverPage, useIsPageCovered } from '#src/core/sync/page-cover.ts';
 import { DropdownMenuItem } from '#src/shell/ui/menus/dropdown-menu.tsx';
-import type { TimelineEntry, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import type { TimelineEntry } from '../entries/types.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { EVENT_ID, MESSAGE_TEXT } from '../dom-attributes.ts';
 import { dayLabel } from './dividers/day-label.ts';
 import { createTimeline, drawRow, messageOf, messagesOf, NOON } from './conversation.fixture.tsx';
@@ -97,8 +98,8 @@ test.each([
   ['is shown once nothing more is awaited', false],
 ])('a conversation in which only the timer was set %s', async (_, syncing) => {
   coverPage();
-  const timer: TimelineEntry = { type: 'dm-timer', id: 'timer', createdAt: NOON, author: 'ann', seconds: 60 };
-  const { Chat } = createTimeline({ messages: [] }, { entries: [timer], renderEntry: () => <p>Timer</p>, syncing });
+  const timer: TimelineEntry = { id: 'timer', createdAt: NOON, author: 'ann', draw: () => <p>Timer</p> };
+  const { Chat } = createTimeline({ messages: [] }, { entries: [timer], syncing });
   const Cover = () => useIsPageCovered() && <output>Covered</output>;
   await render([<Chat key="chat" />, <Cover key="cover" />]);
   await expect.element(page.getByText('Timer')).toBeVisible();
@@ -455,6 +456,18 @@ test('a jump opens the fold that hides its message', async () => {
   expect(drawn()).not.toContain('m31');
 });
 
+test('a jump from the newest message opens a long fold far above, which stays open while the reader goes on', async () => {
+  const quarantinedIds = new Set(messagesOf(100, 400).map(({ id }) => id));
+  const { handle } = await show({ messages: messagesOf(0, 1000), members: { quarantinedIds } });
+  expect(handle.current?.scrollToMessage('m200')).toBe(true);
+  await frames(6);
+  expect(offCentre('m200')).toBeLessThan(1);
+  area().dispatchEvent(new WheelEvent('wheel'));
+  expect(await scrollBy(-300, 25)).toBeLessThan(1);
+  expect(Number(middleId().slice(1))).toBeLessThan(130);
+  expect(drawn()).toContain('m150');
+});
+
 function RowWithMenu({ message }: { readonly message: TimelineMessage }) {
   const openMenu = useContext(RowMenuContext);
   const [isOpen, setIsOpen] = useState(false);
@@ -500,7 +513,17 @@ test('a conversation too short to scroll asks for its history until two pages br
   expect(drawn()).toEqual(['m98', 'm99', 'm100']);
 });
 
-test('muting whoever wrote where the window begins leads back to the newest message', async () => {
+test('a deleted message far above leaves the reader in place', async () => {
+  const { update } = await show({ messages: messagesOf(0, 500) });
+  await scrollBy(-400, 10);
+  const [id, first, before] = [middleId(), drawn()[0], topOf(middleId())];
+  update(({ messages }) => ({ messages: messages.filter((message) => message.id !== first) }));
+  await frames(5);
+  expect(drawn()).not.toContain(first);
+  expect(topOf(id)).toBeCloseTo(before, 0);
+});
+
+test('muting whoever wrote where the window begins leaves the reader in place', async () => {
   const { Chat } = createTimeline({ messages: messagesOf(0, 500) });
   const chatWithout = (muted: readonly string[]) => (
     <MuteListContext value={{ mutedPubkeys: new Set(muted), ready: true, wireReady: true, configReady: true }}>
@@ -510,9 +533,10 @@ test('muting whoever wrote where the window begins leads back to the newest mess
   const screen = await render(chatWithout([]));
   await frames(5);
   await scrollBy(-400, 10);
-  const author = `person ${Number(drawn()[0]?.slice(1)) % 3}`;
-  await screen.rerender(chatWithout([author]));
+  const muted = Number(drawn()[0]?.slice(1)) % 3;
+  const id = drawn().find((each) => topOf(each ?? '') >= 0 && Number(each?.slice(1)) % 3 !== muted) ?? '';
+  const before = topOf(id);
+  await screen.rerender(chatWithout([`person ${muted}`]));
   await frames(5);
-  expect(drawn()).toHaveLength(30);
-  expect(distanceToBottom()).toBeLessThan(1);
+  expect(topOf(id)).toBeCloseTo(before, 0);
 });

@@ -19,12 +19,13 @@ import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
 import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
-import type { TimelineEntry, TimelineHandle, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+import type { TimelineEntry } from '../entries/types.ts';
+import type { TimelineHandle, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { TimelineSkeleton } from './dividers/timeline-skeleton.tsx';
 import { useShownEntries } from './hidden/use-shown-entries.ts';
 import { BeforeDrawing } from './scroll/before-drawing.tsx';
 import { RowMenuProvider } from './row-menu.tsx';
-import { TimelineRows, type RenderEntry, type RenderMessage } from './timeline-rows.tsx';
+import { TimelineRows, type RenderMessage } from './timeline-rows.tsx';
 import { TimelineScroller, type Jumps } from './timeline-scroller.ts';
 import { useLoadingActivity } from './use-loading-activity.ts';
 import { useOncePerFrame } from './use-once-per-frame.ts';
@@ -63,7 +64,6 @@ export interface MessageTimelineProps {
   readonly renderMessage: RenderMessage;
   /** Everything to show, oldest first; the transport's messages when absent. */
   readonly entries?: readonly TimelineEntry[];
-  readonly renderEntry?: RenderEntry;
   readonly emptyState?: ReactNode;
   /** Fills the room above a conversation that is shorter than the view. */
   readonly beginning?: ReactNode;
@@ -98,7 +98,11 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
   const isShown = !isAwaited && entries.length > 0;
 
   const [opening, setOpening] = useState(() => (isBootSettled() ? OPENING : FIRST_OPENING));
-  const [openFloods, setOpenFloods] = useState<ReadonlySet<string>>(new Set());
+  const [unfoldedIds, setUnfoldedIds] = useState<ReadonlySet<string>>(new Set());
+  const unfold = (ids: readonly string[], isOpen: boolean) => {
+    const given = new Set(ids);
+    setUnfoldedIds((known) => new Set([...[...known].filter((id) => !given.has(id)), ...(isOpen ? given : [])]));
+  };
   const [jumps, setJumps] = useState(NO_JUMPS);
   const [scroller] = useState(
     () =>
@@ -107,15 +111,17 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
         prepareWindow: (edges) => startPreparing(() => setOpening(({ step }) => ({ edges, step }))),
         grow: () => setOpening(({ edges, step }) => ({ edges, step: Math.min(step + 1, LAST_STEP) })),
         startOver: () => setOpening(OPENING),
-        openFlood: (key) => setOpenFloods((open) => new Set(open).add(key)),
+        unfold: (ids) => unfold(ids, true),
         offerJumps: setJumps,
       }),
   );
   // What is shown next opens at its newest message.
   if (!isShown && opening !== OPENING && opening !== FIRST_OPENING) setOpening(OPENING);
 
-  const { edges, step } = opening;
   const list = { entries, quarantinedIds: transport.quarantinedIds };
+  const { step } = opening;
+  const edges = scroller.survivingEdges(opening.edges, list);
+  if (edges !== opening.edges) setOpening({ edges, step });
   const window = locateWindow(list, edges, OPENING_ROWS[step] ?? 0);
   const [headId, setHeadId] = useState<string>();
   const firstId = window.start === 0 ? entries[0]?.id : headId;
@@ -137,6 +143,7 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
       hasRows: items.length > 0,
       isGrown: step === LAST_STEP,
       floodKeys,
+      unfoldedIds,
       newDividerId,
       paused,
       transport,
@@ -175,9 +182,8 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
                 <TimelineRows
                   items={items}
                   renderMessage={props.renderMessage}
-                  renderEntry={props.renderEntry}
-                  openFloods={openFloods}
-                  onToggleFlood={(key) => setOpenFloods((open) => toggled(open, key))}
+                  unfoldedIds={unfoldedIds}
+                  onToggleFlood={unfold}
                 />
               </BeforeDrawing>
             </div>
@@ -214,10 +220,4 @@ function NothingToShow({ syncing, syncFailed, emptyState }: MessageTimelineProps
       )}
     </div>
   );
-}
-
-function toggled(set: ReadonlySet<string>, key: string): ReadonlySet<string> {
-  const next = new Set(set);
-  if (!next.delete(key)) next.add(key);
-  return next;
 }

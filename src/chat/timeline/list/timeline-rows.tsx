@@ -2,7 +2,8 @@ import { memo, type ReactNode } from 'react';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import { SCROLL_ANCHOR } from '../dom-attributes.ts';
-import type { GitEntry, TimelineMessage, TimelineRenderItem, TimerEntry } from '#src/chat/timeline/fold/types.ts';
+import type { DrawnEntry, TimelineRenderItem } from '../entries/types.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { DateDivider, Line, NewDayDivider, NewMessagesDivider } from './dividers/dividers.tsx';
 
 const KeyRotatedDivider = lazyPart(
@@ -13,15 +14,12 @@ const FloodNotice = lazyPart('page', async () => (await import('./dividers/flood
 
 /** The element must carry the message's id as `data-event-id`. A continuation needs no name and no picture. */
 export type RenderMessage = (message: TimelineMessage, continuation: boolean) => ReactNode;
-/** `related` is the run of entries that this one stands for. */
-export type RenderEntry = (entry: TimerEntry | GitEntry, related?: readonly GitEntry[]) => ReactNode;
 
 interface RowDrawing {
   readonly renderMessage: RenderMessage;
-  readonly renderEntry?: RenderEntry | undefined;
-  /** Keys of the floods that are unfolded. */
-  readonly openFloods: ReadonlySet<string>;
-  readonly onToggleFlood: (key: string) => void;
+  /** Ids of messages that were unfolded. Any of them keeps its flood open, which can lose or win others at its ends. */
+  readonly unfoldedIds: ReadonlySet<string>;
+  readonly onToggleFlood: (ids: readonly string[], isOpen: boolean) => void;
 }
 
 export interface TimelineRowsProps extends RowDrawing {
@@ -32,20 +30,33 @@ export function TimelineRows({ items, ...drawing }: TimelineRowsProps) {
   return items.map((item, index) => {
     const [above, below] = [items[index - 1], items[index + 1]];
     if (item.type === 'date' && below?.type === 'unread') return null; // that one shows the day too
+    if (item.type === 'flood') return <Flood key={item.key} flood={item} {...drawing} />;
     return (
-      <div key={item.key} {...{ [SCROLL_ANCHOR]: item.key }} className="flow-root">
+      <Row key={item.key} id={item.key}>
         {item.type === 'unread' && above?.type === 'date' ? <NewDayDivider ts={above.ts} /> : drawItem(item, drawing)}
-      </div>
+      </Row>
     );
   });
 }
 
-function drawItem(item: TimelineRenderItem, { renderMessage, renderEntry, openFloods, onToggleFlood }: RowDrawing) {
+interface RowProps {
+  /** By which the scroller finds it again. */
+  readonly id: string;
+  readonly children: ReactNode;
+}
+
+const Row = ({ children, id }: RowProps) => (
+  <div {...{ [SCROLL_ANCHOR]: id }} className="flow-root">
+    {children}
+  </div>
+);
+
+function drawItem(item: Exclude<TimelineRenderItem, FloodItem>, { renderMessage }: RowDrawing) {
   switch (item.type) {
     case 'message':
       return <Message message={item.msg} continuation={item.continuation} render={renderMessage} />;
     case 'entry':
-      return renderEntry?.(item.entry, item.related);
+      return <Entry draw={item.entry.draw} />;
     case 'date':
       return <DateDivider ts={item.ts} />;
     case 'unread':
@@ -56,28 +67,37 @@ function drawItem(item: TimelineRenderItem, { renderMessage, renderEntry, openFl
           <KeyRotatedDivider />
         </SeldomPart>
       );
-    case 'flood': {
-      const { key, msgs, authors, reason } = item;
-      const expanded = openFloods.has(key);
-      return (
-        <>
-          <SeldomPart place={<Line className="h-6 touch:h-11" />}>
-            <FloodNotice
-              count={msgs.length}
-              authors={authors}
-              reason={reason}
-              expanded={expanded}
-              onToggle={() => onToggleFlood(key)}
-            />
-          </SeldomPart>
-          {expanded &&
-            msgs.map((msg) => (
-              <Message key={msg.renderKey ?? msg.id} message={msg} continuation={false} render={renderMessage} />
-            ))}
-        </>
-      );
-    }
   }
+}
+
+type FloodItem = TimelineRenderItem & { readonly type: 'flood' };
+
+/** Its messages are rows like all others, so that a reader among them stays in place while more come above. */
+function Flood({ flood, onToggleFlood, renderMessage, unfoldedIds }: RowDrawing & { readonly flood: FloodItem }) {
+  const { authors, key, msgs, reason } = flood;
+  const ids = msgs.map(({ id }) => id);
+  const expanded = ids.some((id) => unfoldedIds.has(id));
+  return (
+    <>
+      <Row id={key}>
+        <SeldomPart place={<Line className="h-6 touch:h-11" />}>
+          <FloodNotice
+            count={msgs.length}
+            authors={authors}
+            reason={reason}
+            expanded={expanded}
+            onToggle={() => onToggleFlood(ids, !expanded)}
+          />
+        </SeldomPart>
+      </Row>
+      {expanded &&
+        msgs.map((msg) => (
+          <Row key={msg.renderKey ?? msg.id} id={msg.renderKey ?? msg.id}>
+            <Message message={msg} continuation={false} render={renderMessage} />
+          </Row>
+        ))}
+    </>
+  );
 }
 
 interface MessageProps {
@@ -89,4 +109,8 @@ interface MessageProps {
 /** Draws again only for another message object, another place in its group or another way to draw. */
 const Message = memo(function Message({ message, continuation, render }: MessageProps) {
   return render(message, continuation);
+});
+
+const Entry = memo(function Entry({ draw }: Pick<DrawnEntry, 'draw'>) {
+  return draw();
 });

@@ -13,6 +13,7 @@ import {
   beginWindowAt,
   extendWindow,
   MAX_WINDOW_ROWS,
+  survivingEdges,
   windowAround,
   type TimelineWindow,
   type WindowEdges,
@@ -47,6 +48,7 @@ export interface DrawnTimeline {
   /** The newest rows are drawn in steps; this was the last. */
   readonly isGrown: boolean;
   readonly floodKeys: ReadonlyMap<string, string>;
+  readonly unfoldedIds: ReadonlySet<string>;
   readonly newDividerId?: string | undefined;
   readonly paused: boolean;
   readonly transport: TimelineTransport;
@@ -66,7 +68,7 @@ export interface TimelineScreen {
   readonly grow: () => void;
   /** The newest rows again, from the first step on. */
   readonly startOver: () => void;
-  readonly openFlood: (key: string) => void;
+  readonly unfold: (ids: readonly string[]) => void;
   readonly offerJumps: (jumps: Jumps) => void;
 }
 
@@ -140,6 +142,11 @@ export class TimelineScroller implements TimelineHandle {
 
   /** Rows that go can take a part of the way with them that the reader has just scrolled. */
   readonly beforeDrawing = (): void => this.#position?.catchUp();
+
+  /** For a list that is about to be drawn. */
+  survivingEdges(edges: WindowEdges, list: TimelineList): WindowEdges {
+    return this.#drawn ? survivingEdges(edges, this.#drawn.list, list) : edges;
+  }
 
   /** After each drawing, before it is painted. */
   afterDrawing(drawn: DrawnTimeline): void {
@@ -444,7 +451,7 @@ export class TimelineScroller implements TimelineHandle {
     this.#drawWindow(windowAround(list, index));
   }
 
-  #show(target: JumpTarget, mayUnfold = true): void {
+  #show(target: JumpTarget): void {
     const element = this.#position && findTimelineElement(this.#position.content, target.id);
     this.#opensAtBottom = false;
     if (element) {
@@ -455,10 +462,12 @@ export class TimelineScroller implements TimelineHandle {
       this.#frames.request('chained check', () => this.#checkOlderSide());
       return;
     }
-    const floodKey = this.#drawn?.floodKeys.get(target.id);
-    if (floodKey === undefined || !mayUnfold) return;
-    this.#screen.openFlood(floodKey);
-    this.#frames.request('unfolded target', () => this.#show(target, false));
+    const { floodKeys, unfoldedIds } = this.#drawn as DrawnTimeline;
+    const floodKey = floodKeys.get(target.id);
+    if (floodKey === undefined || unfoldedIds.has(target.id)) return;
+    // Until it is drawn nothing else may move the window away from it.
+    this.#awaited = target;
+    this.#screen.unfold([...floodKeys].flatMap(([id, key]) => (key === floodKey ? [id] : [])));
   }
 
   #offerJumps(): void {

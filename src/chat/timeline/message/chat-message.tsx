@@ -18,7 +18,7 @@ import { parseQuoteTag } from '../list/quotes/quote-tag.ts';
 import { MessageSelectionContext } from '../list/selection/message-selection.ts';
 import { QuoteSelectionArea } from '../list/selection/quote-selection-area.tsx';
 import { useSelectTextMode } from '../list/selection/use-select-text-mode.ts';
-import { BannedUserTombstone } from './banned-user-tombstone.tsx';
+import { BannedUserTombstone } from './lazy-tombstones.ts';
 import { bridgedLabelOf } from './bridge-label.ts';
 import type { MessageTools } from './menu/use-message-actions.tsx';
 import { useMessageMenus } from './menu/use-message-menus.ts';
@@ -51,7 +51,9 @@ export const ChatMessage = memo(function ChatMessage(props: ChatMessageProps) {
       continuation={continuation && !isPinned}
       containerProps={{ [EVENT_ID]: event.id }}
     >
-      <BannedUserTombstone />
+      <SeldomPart place={<span className="inline-block h-4.5" />}>
+        <BannedUserTombstone />
+      </SeldomPart>
     </MessageRow>
   );
 });

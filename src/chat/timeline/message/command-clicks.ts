@@ -1,21 +1,16 @@
 // A command in the timeline leads into the composer, which stands elsewhere on the page.
 import { useEffect, useEffectEvent } from 'react';
+import { Listeners } from '#src/core/listeners.ts';
 
-type CommandListener = (name: string) => void;
-
-const listeners = new Set<CommandListener>();
+const clicks = new Listeners<[name: string]>();
 
 /** False when no composer has heard it. */
 export function announceCommandClick(name: string): boolean {
-  for (const listener of listeners) listener(name);
-  return listeners.size > 0;
+  clicks.notify(name);
+  return clicks.size > 0;
 }
 
-export function useCommandClickListener(listener: CommandListener): void {
+export function useCommandClickListener(listener: (name: string) => void): void {
   const onCommand = useEffectEvent(listener);
-  useEffect(() => {
-    const own: CommandListener = (name) => onCommand(name);
-    listeners.add(own);
-    return () => void listeners.delete(own);
-  }, []);
+  useEffect(() => clicks.subscribe((name) => onCommand(name)), []);
 }

@@ -20,7 +20,7 @@ export function PersonFace({ pubkey, className, withName = false }: PersonFacePr
   const naming = withName ? { role: 'img', 'aria-label': name, 'data-tip': name } : { 'aria-hidden': true };
   return (
     <Avatar shape={getAvatarShape(data?.metadata)} className={className} {...naming}>
-      <AvatarImage src={data?.metadata?.picture} imeta={data?.imeta?.picture} />
+      <AvatarImage pubkey={pubkey} src={data?.metadata?.picture} imeta={data?.imeta?.picture} />
       <AvatarFallback>
         <AvatarInitial name={name} pubkey={pubkey} />
       </AvatarFallback>

@@ -9,14 +9,16 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { EmojiTextContext, type EventTags } from '#src/shell/ui/people/people-context.ts';
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import { useFallbackImageSource } from '#src/shell/ui/people/use-fallback-image-source.ts';
 import { useMediaSource } from '#src/shell/ui/people/use-media-source.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { formulaSpaceFor, MathRender } from '#src/chat/render/content/math/math-render.tsx';
 import { splitMath } from '#src/chat/render/text/markdown/math.ts';
 import type { ReplyQuote } from '#src/chat/timeline/fold/types.ts';
+import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
 import { rememberCopiedQuote } from '../list/quotes/remembered-quote.ts';
-import { BannedUserTombstone } from './banned-user-tombstone.tsx';
+import { BannedUserTombstone, HiddenTombstone } from './lazy-tombstones.ts';
 import { PersonFace } from './person-face.tsx';
 import { previewPieces } from './reply-preview.ts';
 
@@ -50,7 +52,9 @@ export function ReplyContextLine({ name, pubkey, preview, thumbnail, onClick }: 
       </span>
       {!quote && thumbnail}
       {pubkey && isBlocked(pubkey) ? (
-        <BannedUserTombstone />
+        <SeldomPart>
+          <BannedUserTombstone />
+        </SeldomPart>
       ) : quote ? (
         <QuotedPart quote={quote} />
       ) : (
@@ -71,6 +75,15 @@ export function MissingParentLine({ onClick }: Pick<ReplyContextLineProps, 'onCl
     </Line>
   );
 }
+
+/** The reader has blocked what is answered. The answer's quote of it goes too. */
+export const HiddenParentLine = () => (
+  <Line onClick={undefined}>
+    <SeldomPart>
+      <HiddenTombstone />
+    </SeldomPart>
+  </Line>
+);
 
 interface LineProps {
   readonly onClick: (() => void) | undefined;
@@ -139,7 +152,7 @@ export function ReplyThumbnail({ image }: { readonly image: PreviewImage }) {
   const media = useMediaSource(picture.failed ? undefined : picture.src);
   if (media.status !== 'ready') return null;
   return (
-    <img
+    <PlainImage
       alt=""
       src={media.src}
       decoding="async"

@@ -1,24 +1,40 @@
 'use no memo';
 
+import { useContext } from 'react';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { useIsMediaHeld, useIsMediaRevealed, useMediaHostHold } from '#src/media/hold/media-hold.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { useMessagesToShow } from '../list/hidden/use-messages-to-show.ts';
 import { firstImageOf } from './first-image.ts';
-import { MissingParentLine, ReplyContextLine, ReplyPreviewText, ReplyThumbnail } from './reply-line.tsx';
+import {
+  HiddenParentLine,
+  MissingParentLine,
+  ReplyContextLine,
+  ReplyPreviewText,
+  ReplyThumbnail,
+} from './reply-line.tsx';
 
 export interface ReplyParentPreviewProps {
   readonly parentId: string;
   /** Absent while the message that is answered isn't loaded. */
   readonly parent?: TimelineMessage | undefined;
+  /** Who has written it, as the reply says. */
+  readonly author?: string | undefined;
   readonly onJump: (id: string) => void;
 }
 
 /** The line above a reply that shows what it answers. */
-export function ReplyParentPreview({ onJump, parent, parentId }: ReplyParentPreviewProps) {
+export function ReplyParentPreview({ author, onJump, parent, parentId }: ReplyParentPreviewProps) {
+  const { mutedPubkeys } = useContext(MuteListContext);
+  const isShown = useMessagesToShow(parent ? [parent] : NOTHING).length === (parent ? 1 : 0);
+  if (!isShown || mutedPubkeys.has(parent?.pubkey ?? author ?? '')) return <HiddenParentLine />;
   const jump = () => onJump(parentId);
   return parent ? <ParentLine parent={parent} onClick={jump} /> : <MissingParentLine onClick={jump} />;
 }
+
+const NOTHING: readonly TimelineMessage[] = [];
 
 interface ParentLineProps {
   readonly parent: TimelineMessage;

@@ -30,6 +30,8 @@ export interface MessageAction extends MenuAction {
   readonly destructive?: boolean;
   /** Stands among what can be done against a message or its author. */
   readonly moderation?: boolean;
+  /** For the few who look behind the messages. */
+  readonly advanced?: boolean;
   readonly disabled?: boolean;
 }
 

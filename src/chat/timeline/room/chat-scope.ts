@@ -1,25 +1,18 @@
 // Which conversation a part of the screen belongs to, for what works in any of them: emoji, mini-apps, their stage.
 import { createContext, useContext } from 'react';
-import type { CommunityId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
 
 /** Whoever needs the keys finds them by this id. */
 interface Named {
   readonly idHex: string;
 }
 
-export interface ChatScopeCommunity {
-  readonly idHex: CommunityId;
-  /** What its moderators can read is written to this key. */
-  readonly controlPk?: Pubkey;
-  readonly relays: readonly RelayUrl[];
-}
-
 export type ChatScope =
   | { readonly kind: 'nip29'; readonly relayUrl: RelayUrl; readonly groupId: string }
-  | { readonly kind: 'tavrine'; readonly community: ChatScopeCommunity; readonly channel: Named }
+  | { readonly kind: 'tavrine'; readonly community: Named; readonly channel: Named }
   | { readonly kind: 'dm'; readonly conversation: string };
 
-/** Filled by `RoomMain`, and by pages that show people beside it. */
+/** Filled by `RoomMain`. */
 export const ChatScopeContext = createContext<ChatScope | undefined>(undefined);
 
 /** Nothing outside a conversation. */

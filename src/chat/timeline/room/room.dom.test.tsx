@@ -3,9 +3,9 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, expect, test } from 'vitest';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
-import { useChatScope, type ChatScope } from './chat-scope.ts';
+import { ChatScopeContext, useChatScope, type ChatScope } from './chat-scope.ts';
 import { RoomMain } from './room-main.tsx';
-import { AppStageContext, AppStageSlot } from './stage-slots.tsx';
+import { AppStageContext, StageSlots } from './stage-slots.tsx';
 import { unseenKeys } from './unseen-keys.ts';
 
 let root: Root | undefined;
@@ -43,24 +43,30 @@ test('a room keeps its scope until the channel is another or has new keys', () =
   expect(visit(undefined)).toBe(4);
 });
 
-test('a running app shows in its own room, for as long as that is open', () => {
+test('a running app shows in its own room, for as long as that is open, and hears of new keys', () => {
   const draw = stage();
   const places = new Set<Element>();
+  const heard: ChatScope[] = [];
   const registerAppStageSlot = (place: Element) => {
     places.add(place);
     return () => void places.delete(place);
   };
-  const running = { scope: { kind: 'tavrine', community, channel } as const, registerAppStageSlot };
+  const refreshScope = (scope: ChatScope) => void heard.push(scope);
+  const running = { scope: { kind: 'tavrine', community, channel } as const, registerAppStageSlot, refreshScope };
   const visit = (scope: ChatScope) => {
     draw(
       <AppStageContext value={running}>
-        <AppStageSlot scope={scope} />
+        <ChatScopeContext value={scope}>
+          <StageSlots />
+        </ChatScopeContext>
       </AppStageContext>,
     );
     return places.size;
   };
+  const rekeyed = { kind: 'tavrine', community: {} as Community, channel: { ...channel } } as const;
   expect(visit({ kind: 'dm', conversation: 'ana' })).toBe(0);
-  expect(visit({ kind: 'tavrine', community: {} as Community, channel: { ...channel } })).toBe(1);
+  expect(visit(rekeyed)).toBe(1);
+  expect(heard.at(-1)).toBe(rekeyed);
   expect(visit({ kind: 'dm', conversation: 'ana' })).toBe(0);
 });
 

@@ -1,8 +1,9 @@
-// Places above a conversation into which something draws that outlives the screen: a mini-app, or a call.
+// Places into which something draws that outlives the screen: a call, or a mini-app. Whoever holds it fills the contexts,
+// and keeps their functions the same.
 import { createContext, useContext, useEffect, useRef } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { PaneCoveredContext } from '#src/shell/gestures/pane-covered.ts';
-import { chatScopeKey, type ChatScope } from './chat-scope.ts';
+import { chatScopeKey, useChatScope, type ChatScope } from './chat-scope.ts';
 
 /** Offers an element to draw into until released. */
 type OfferPlace = (element: HTMLElement) => Release;
@@ -11,26 +12,59 @@ export interface AppStage {
   /** The conversation whose mini-app runs. */
   readonly scope: ChatScope | undefined;
   readonly registerAppStageSlot: OfferPlace;
+  /** Told of the open conversation, whose keys may be others than those that the app began with. */
+  readonly refreshScope: (scope: ChatScope) => void;
 }
 
-/** Filled by whatever runs mini-apps; it must keep its functions. */
+export interface CallStage {
+  /** The conversation that has the call. */
+  readonly scope: ChatScope | undefined;
+  readonly registerCallStageSlot: OfferPlace;
+  /** For the bar of the call, which shows wherever one is. */
+  readonly registerCallBarSlot: OfferPlace;
+}
+
 export const AppStageContext = createContext<AppStage | undefined>(undefined);
-/** Filled by whatever holds the call. */
-export const CallStageContext = createContext<OfferPlace | undefined>(undefined);
+export const CallStageContext = createContext<CallStage | undefined>(undefined);
 
-/** Where the mini-app of this conversation shows. */
-export function AppStageSlot({ scope }: { readonly scope: ChatScope }) {
+/** Above the messages of the open conversation. */
+export function StageSlots() {
+  const scope = useChatScope();
+  return (
+    scope && (
+      <>
+        <CallStageSlot scope={scope} />
+        <AppStageSlot scope={scope} />
+      </>
+    )
+  );
+}
+
+interface StageSlotProps {
+  readonly scope: ChatScope;
+}
+
+function AppStageSlot({ scope }: StageSlotProps) {
   const stage = useContext(AppStageContext);
-  const isHere = stage?.scope !== undefined && chatScopeKey(stage.scope) === chatScopeKey(scope);
-  return isHere && <StagePlace offer={stage.registerAppStageSlot} />;
+  const refresh = stage?.refreshScope;
+  useEffect(() => refresh?.(scope), [refresh, scope]);
+  return stage && isOf(scope, stage) && <StagePlace offer={stage.registerAppStageSlot} />;
 }
 
-/** Where the call shows while it belongs to the open conversation. */
-export function CallStageSlot({ active }: { readonly active: boolean }) {
-  const offer = useContext(CallStageContext);
+function CallStageSlot({ scope }: StageSlotProps) {
+  const stage = useContext(CallStageContext);
   const isCovered = useContext(PaneCoveredContext);
-  return active && !isCovered && offer && <StagePlace offer={offer} />;
+  return stage && isOf(scope, stage) && !isCovered && <StagePlace offer={stage.registerCallStageSlot} />;
 }
+
+/** At the foot of a list of conversations. */
+export function CallBarSlot() {
+  const stage = useContext(CallStageContext);
+  return stage && <StagePlace offer={stage.registerCallBarSlot} />;
+}
+
+const isOf = (scope: ChatScope, stage: { readonly scope: ChatScope | undefined }) =>
+  stage.scope !== undefined && chatScopeKey(stage.scope) === chatScopeKey(scope);
 
 function StagePlace({ offer }: { readonly offer: OfferPlace }) {
   const place = useRef<HTMLDivElement>(null);

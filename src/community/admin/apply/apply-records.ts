@@ -1,6 +1,7 @@
 // Applications and what staff say of them travel sealed (NIP-59): relays see neither who applies nor what is answered.
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { countLeadingZeroBits } from '#src/accounts/signers/proof-of-work.ts';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
@@ -37,13 +38,18 @@ function idBehind(prefix: string, d: string): string | undefined {
   return d.startsWith(prefix) && APPLICATION_ID.test(id) ? id : undefined;
 }
 
-export const buildApplyRumor = (author: Pubkey, d: string, payload: object, createdAtSecs?: number): StreamRumor =>
+export const buildApplyRumor = (
+  author: Pubkey,
+  d: string,
+  payload: object,
+  createdAtSecs = nowSeconds(),
+): StreamRumor =>
   buildStreamRumor({
     kind: APPLY_KIND,
     content: JSON.stringify(payload),
     tags: [['d', d]],
     pubkey: author,
-    ...(createdAtSecs !== undefined && { createdAtSecs }),
+    createdAtSecs,
   });
 
 export async function giftWrapApplyPayload(
@@ -57,7 +63,7 @@ export async function giftWrapApplyPayload(
 }
 
 /** Nothing for what was not sealed for this reader, or by another than its author. Fails when the signer is away. */
-export async function unwrapApplyPayload(
+async function unwrapApplyPayload(
   wrap: NostrEvent,
   reader: Pubkey,
   signer: Pick<Signer, 'nip44'>,

@@ -1,7 +1,7 @@
 // What this device has sent is known here at once, whatever the relays do with the copy for the applicant.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
-import { sentApplicationsKey } from '#src/core/names/application-keys.ts';
+import { sentApplicationsKey } from '#src/core/names/storage-keys.ts';
 import { list, number, object, text, valueOf, where } from '#src/core/shapes.ts';
 import type { OpenedRecord } from './types.ts';
 

@@ -5,7 +5,6 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { applyFormQueryKey, myApplicationKey, publicApplyFormKey } from '#src/core/names/application-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
 import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
@@ -32,6 +31,16 @@ import type {
   OpenedRecord,
   PublishedApplyForm,
 } from './types.ts';
+
+/** Begins the key of every query below. */
+export const APPLY_QUERIES_KEY = ['ostrel-apply'] as const;
+/** The form of this deployment's community. */
+const applyFormQueryKey = (form = '') => [...APPLY_QUERIES_KEY, 'descriptor', form] as const;
+/** The same for who is not signed in. */
+const publicApplyFormKey = (form = '') => [...APPLY_QUERIES_KEY, 'public-descriptor', form] as const;
+/** Where the account's own application stands. */
+const myApplicationKey = (pubkey = '', form = '', relays: readonly string[] = []) =>
+  [...APPLY_QUERIES_KEY, 'mine', pubkey, form, relays.join(',')] as const;
 
 const POLL_MS = 15_000;
 const FORM_POLL_MS = 60_000;

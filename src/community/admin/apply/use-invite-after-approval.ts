@@ -2,7 +2,6 @@ import { useQuery } from '@tanstack/react-query';
 import { nowMs } from '#src/core/clock.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { approvalInviteKey } from '#src/core/names/application-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { queryRelaySet, type ReadingPool } from '#src/core/relay/relay-set-query.ts';
 import { decryptMemo } from '#src/core/store/memory-caches.ts';
@@ -15,6 +14,11 @@ import { joinByBundle } from '../join/join-from-invite.ts';
 import { useJoinAccess } from '../join/use-create-and-join.ts';
 import { withinTime } from './apply-form.ts';
 import type { Decision } from './types.ts';
+import { APPLY_QUERIES_KEY } from './use-application.ts';
+
+/** The invite that follows an approval. */
+const approvalInviteKey = (communityId: string, applicationId: string) =>
+  [...APPLY_QUERIES_KEY, 'invite', communityId, applicationId] as const;
 
 const RETRY_MS = 8_000;
 const MAX_WRAPS = 200;

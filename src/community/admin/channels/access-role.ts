@@ -4,7 +4,7 @@ import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { buildRoleV1Edition } from '#src/community/protocol/editions/kind-editions.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { MAX_ROLES } from '#src/community/protocol/roster/role-index.ts';
 import { newRolePositionFor } from '#src/community/protocol/roster/staff-tiers.ts';

@@ -14,7 +14,7 @@ const TEXTS = messageDescriptorMap({
   },
   notInFold: {
     id: 'useCommunityActions.channelNotInFold',
-    defaultMessage: 'Channel not found in the control fold yet; try again shortly.',
+    defaultMessage: "This channel hasn't arrived here yet. Try again in a moment.",
   },
   deleted: { id: 'useCommunityActions.channelDeleted', defaultMessage: 'This channel was deleted.' },
 });

@@ -7,8 +7,8 @@ import { buildRekeyRumors } from '#src/community/protocol/blobs/rekey-rumor.ts';
 import { epochKeyCommitment } from '#src/community/protocol/keys/entity-ids.ts';
 import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { ChannelKey, EditionAuthority } from '#src/community/protocol/types.ts';
+import { announcePart, partBudget } from '#src/community/sync/rekey/announce-part.ts';
 import { encryptForMembers } from '#src/community/sync/rekey/encrypt-for-members.ts';
-import { sendKeyRumor } from '#src/community/sync/rekey/send-key-rumor.ts';
 import type { CommunityAccess } from '../community-access.ts';
 
 const NOT_ACCEPTED = {
@@ -26,9 +26,10 @@ export interface ChannelKeyDelivery {
 
 /** Hands a channel's first key to its readers. Each part of the delivery reaches a relay, or this fails. */
 export async function deliverChannelKey(
-  { community, pool, user }: Pick<CommunityAccess, 'community' | 'pool' | 'user'>,
+  access: Pick<CommunityAccess, 'community' | 'pool' | 'user'>,
   { authority, key: { epoch, id, key }, recipients }: ChannelKeyDelivery,
 ): Promise<void> {
+  const { community, user } = access;
   const scopeHex = bytesToHex(id);
   const members = [...new Set([user.pubkey, ...recipients])];
   const plain = wrapEpochKey(id, epoch, key);
@@ -38,8 +39,8 @@ export async function deliverChannelKey(
   const prevCommit = bytesToHex(epochKeyCommitment(prevEpoch, community.root));
   const step = { scopeHex, newEpoch: epoch, prevEpoch, prevCommit };
   const stream = deriveRekeyPseudonymKey(community.root, id, epoch);
-  for (const rumor of buildRekeyRumors(user.pubkey, step, blobs, nowMs(), authority)) {
-    const isTaken = await sendKeyRumor(pool, community.relays, user.signer, rumor, stream);
-    if (!isTaken) throw new Error(translate(NOT_ACCEPTED));
+  const budget = await partBudget(community);
+  for (const rumor of buildRekeyRumors(user.pubkey, step, blobs, nowMs(), authority, { budget })) {
+    await announcePart(access, community, rumor, stream, translate(NOT_ACCEPTED));
   }
 }

@@ -4,7 +4,7 @@ import { parseJsonObject } from '#src/core/shapes.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { buildChannelEdition, buildChannelEditionRaw } from '#src/community/protocol/editions/kind-editions.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import {
   type OpenedChannelSeal,
   openPrivateChannelSeal,
@@ -49,7 +49,8 @@ export function planChannelEdition(
   { createdAtSecs, metadata: change = (metadata) => metadata, outcome }: ChannelChange,
 ): StreamRumor {
   const id = parseHex32(channelId);
-  const fields = { ...nextEditionFields(state, community.id, actor, channelId), createdAtSecs };
+  const next = nextEditionFields(state, community.id, actor, channelId);
+  const fields = createdAtSecs === undefined ? next : { ...next, createdAtSecs };
   const channel = state.channels.get(channelId);
   const keys = channelKeyOf(community, channelId);
   const seal = (metadata: ChannelMetadata, { epoch, key }: ChannelKey, extras?: PrivateChannelExtras) => {
@@ -84,7 +85,7 @@ export const readableChannelMetadata = (
   channel: FoldedChannel,
 ): ChannelMetadata => (channel.sealed ? openedSealOf(community, channel).metadata : channel.metadata);
 
-export const channelKeyOf = (
+const channelKeyOf = (
   { privateChannels }: Pick<Community, 'privateChannels'>,
   channelId: ChannelId,
 ): ChannelKey | undefined => privateChannels.find(({ id }) => bytesToHex(id) === channelId);

@@ -21,7 +21,7 @@ const TEXTS = messageDescriptorMap({
 });
 
 /** `channelId`: absent for a topic that is still to be made. */
-export function isValidTopicParent(
+function isValidTopicParent(
   channelId: ChannelId | undefined,
   parentId: ChannelId | undefined,
   channels: ControlState['channels'],
@@ -51,7 +51,7 @@ export function requireShortDescription({ description = '' }: TopicDetails): voi
 
 const moveSources = new Map<CommunityId, ReadonlySet<ChannelId>>();
 
-/** The topics that still hold the originals of messages which are shown in others. */
+/** The topics that still hold the originals of messages which are shown in others. @later topics */
 export function setTopicMoveSources(communityId: CommunityId, topicIds: Iterable<ChannelId>): void {
   registerExitReset('topic moves', () => moveSources.clear());
   moveSources.set(communityId, new Set(topicIds));

@@ -1,4 +1,4 @@
-import { nowMs } from '#src/core/clock.ts';
+import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
@@ -65,7 +65,7 @@ export async function createCommunity(
 
   const { community, generalChannelId } = freshCommunity(name, user.pubkey, preferSecureRelays(input.relays));
   const { id, idHex, relays } = community;
-  const fields = { version: 1, actorPubkey: user.pubkey };
+  const fields = { version: 1, actorPubkey: user.pubkey, createdAtSecs: nowSeconds() };
   const metadata = metadataOf(community, input);
   await publishControlEdition(pool, community, user.signer, buildMetadataEdition(id, metadata, fields));
   const general = buildChannelEdition(generalChannelId, { name: 'general', private: false }, fields);

@@ -50,12 +50,9 @@ export function buildForumThreads(
 type Authored = Pick<TimelineMessage, 'pubkey' | 'created_at'>;
 
 /** `replies` are in the order of their times. */
-export const threadParticipants = (
+const threadParticipants = (
   replies: readonly Authored[],
 ): { readonly participants: string[]; readonly lastReplyAt: number | undefined } => ({
   participants: [...new Set(replies.toReversed().map(({ pubkey }) => pubkey))],
   lastReplyAt: replies.at(-1)?.created_at,
 });
-
-export const distinctAuthorsNewestFirst = (events: readonly Authored[]): string[] =>
-  threadParticipants(events.toSorted((a, b) => a.created_at - b.created_at)).participants;

@@ -11,7 +11,7 @@ import { useGuestbook } from './use-guestbook.ts';
 export function useGuestbookMembers(community: Community | undefined, firstPostedMs: ReadonlyMap<Pubkey, number>) {
   const { coalesced, history, refound } = useGuestbook(community);
   const { data: controlState } = useControlState(community);
-  return { members: membersOf({ coalesced, refound }, controlState, firstPostedMs), coalesced, history };
+  return { members: membersOf({ coalesced, refound }, controlState, firstPostedMs), coalesced, history, refound };
 }
 
 /** The same from what this device has stored, for duties that can't wait for a relay. */

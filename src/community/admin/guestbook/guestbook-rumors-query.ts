@@ -2,7 +2,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
-import { guestbookRumorsKey } from '#src/core/names/query-keys.ts';
+import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
@@ -15,8 +15,9 @@ import { setPlaneMark } from './plane-marks.ts';
 
 type Rumors = readonly PlainRumor[];
 
+/** What the device has of a guestbook, with what its relays have added, under one root. */
 export const guestbookKeyOf = (community: Community | undefined) =>
-  guestbookRumorsKey(community?.idHex ?? null, String(community?.rootEpoch ?? ''));
+  [...guestbookQueryKey(community?.idHex ?? null), String(community?.rootEpoch ?? '')] as const;
 
 /** What the device has, at once. What the relays add follows in the cache. */
 export async function readGuestbookRumors(
@@ -26,6 +27,7 @@ export async function readGuestbookRumors(
 ): Promise<Rumors> {
   const stored = await loadStoredGuestbook(community);
   readGuestbookPlane(pool, community, {
+    maxAgeMs: 0,
     onFresh: (rumors) => void addRumors(queryClient, community, rumors),
     onWalked: () => setPlaneMark(community, 'walked'),
   }).catch(() => {}); // The next reading asks again.

@@ -7,16 +7,13 @@ import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
-import {
-  buildJoinRumor,
-  buildSnapshotRumors,
-  wrapGuestbookRumor,
-} from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { buildJoinRumor, buildSnapshotRumors } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-rumor.ts';
 import type { TestRelay } from '../../../../test/network/relay.ts';
 import { InvitedCommunity } from '../invited-community.fixture.ts';
 import { useGuestbookMembers } from './guestbook-members.ts';

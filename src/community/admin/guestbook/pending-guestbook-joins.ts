@@ -5,7 +5,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { GUESTBOOK_JOIN_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import type { InviteAttribution } from '#src/community/protocol/guestbook/types.ts';
 
 export interface PendingGuestbookJoin {
@@ -79,4 +79,4 @@ export function beginGuestbookJoinAttempt(viewer: Pubkey, communityIdHex: Commun
   };
 }
 
-export const clearGuestbookJoinsInFlight = (): void => inFlight.clear();
+const clearGuestbookJoinsInFlight = (): void => inFlight.clear();

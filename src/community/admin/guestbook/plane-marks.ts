@@ -2,7 +2,7 @@
 // some things are due once for each.
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 
 /** `walked`: every relay that answered was read to the end. */
@@ -11,7 +11,7 @@ type PlaneMark = 'walked' | 'restored' | 'swept' | 'carried';
 const marks = new Set<string>();
 const changes = new Listeners();
 
-export const guestbookPlaneKey = ({ idHex, rootEpoch }: Pick<Community, 'idHex' | 'rootEpoch'>): string =>
+const guestbookPlaneKey = ({ idHex, rootEpoch }: Pick<Community, 'idHex' | 'rootEpoch'>): string =>
   `${idHex}@${rootEpoch}`;
 
 const nameOf = (community: Community, mark: PlaneMark): string => `${mark} ${guestbookPlaneKey(community)}`;
@@ -32,7 +32,7 @@ export const clearPlaneMark = (community: Community, mark: PlaneMark): void =>
 
 export const subscribePlaneMarks = (listener: () => void): Release => changes.subscribe(listener);
 
-export function resetGuestbookPlaneMarks(): void {
+function resetGuestbookPlaneMarks(): void {
   marks.clear();
   changes.notify();
 }

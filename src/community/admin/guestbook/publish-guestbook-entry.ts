@@ -17,11 +17,11 @@ import {
   buildLeaveRumor,
   buildNicknameRumor,
   buildTimeoutRumor,
-  wrapGuestbookRumor,
 } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import type { InviteAttribution } from '#src/community/protocol/guestbook/types.ts';
 import type { Community, EditionAuthority, StreamRumor } from '#src/community/protocol/types.ts';
+import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-rumor.ts';
 import { sendToRelays } from '#src/community/sync/rekey/send-key-rumor.ts';
 import { ingestPlaneRumors } from '#src/community/sync/store/store-rumors.ts';
 import { GUESTBOOK_RELAY_TIMEOUT_MS } from './publish-guestbook-join.ts';

@@ -21,7 +21,7 @@ import { presentBundle } from './present-bundle.ts';
 const TEXTS = messageDescriptorMap({
   signerCantMint: {
     id: 'useInvites.signerCantMint',
-    defaultMessage: "This signer can't mint invite links (NIP-44 unsupported).",
+    defaultMessage: "Your way of signing in can't create invite links, since it can't encrypt.",
   },
   noneReachable: { id: 'useInvites.insecure.fatalTitle', defaultMessage: "This invite won't work on mobile" },
   noneReachableHint: {
@@ -40,7 +40,7 @@ const TEXTS = messageDescriptorMap({
   },
   notAccepted: {
     id: 'useInvites.noRelayAcceptedBundle',
-    defaultMessage: 'No relay accepted the invite bundle.',
+    defaultMessage: "Couldn't reach the community's relays to create the link. Try again.",
   },
   notSynced: { id: 'useInvites.notSynced.title', defaultMessage: 'Invite link created, but not synced' },
   notSyncedHint: {
@@ -68,7 +68,7 @@ export async function createInviteLink(
   const token = newInviteToken();
   const signer = newLinkKeyPair();
   const bundle = presentBundle(access, await newestControlState(community), { expiresAtMs, label });
-  const event = await buildInviteBundleEvent(bundle, token, signer.sk);
+  const event = await buildInviteBundleEvent(bundle, token, signer.sk, nowSeconds());
   const entry: InviteLinkEntry = {
     token: bytesToHex(token),
     signer_sk: bytesToHex(signer.sk),

@@ -4,7 +4,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { creatorInviteListCacheKey } from '#src/core/names/kv-prefixes.ts';
 import { inviteListLock } from '#src/core/names/locks.ts';
-import { creatorInviteListKey } from '#src/core/names/upkeep-query-keys.ts';
+import { INVITE_LISTS_KEY } from '#src/core/names/query-keys.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { isRecord } from '#src/core/shapes.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -15,6 +15,8 @@ import {
 import type { CreatorInviteList } from '#src/community/protocol/invites/types.ts';
 import { readSealed, writeSealed } from '#src/community/sync/list/sealed-values.ts';
 import { isSameList } from './fold-creator-invites.ts';
+
+export const creatorInviteListKey = (pubkey = '') => [...INVITE_LISTS_KEY, pubkey] as const;
 
 const NOT_SAVED = {
   id: 'useInvites.recoveryNotSaved',

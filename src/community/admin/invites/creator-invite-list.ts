@@ -6,9 +6,10 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { deliverEvent } from '#src/core/publish/deliver-event.ts';
 import { enqueueOutbox } from '#src/core/publish/outbox.ts';
-import { queryRelaySet } from '#src/core/relay/relay-set-query.ts';
+import { queryRelaySet, type ReadingPool } from '#src/core/relay/relay-set-query.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { ownListsPool } from '#src/accounts/lists/own/own-lists.ts';
 import { mergeCreatorInviteLists, pruneExpiredInvites } from '#src/community/protocol/invites/creator-invite-list.ts';
 import type { CreatorInviteList } from '#src/community/protocol/invites/types.ts';
 import { INVITE_LIST_KIND } from '#src/community/protocol/kinds.ts';
@@ -69,11 +70,11 @@ export const readConfirmedInvites = (
   signal?: AbortSignal,
 ): Promise<{ readonly list: CreatorInviteList; readonly isConfirmed: boolean }> =>
   inTurn(access, async () => {
-    const reading = await readInvites(access, signal);
+    const reading = await readInvites(access, signal, ownListsPool(access.pool, access.user.pubkey));
     const { isConfirmed, isUnreadable } = reading;
     const copy = await takeInInvites(access, reading);
     if (copy.needsPublish && isConfirmed && !isUnreadable) {
-      await publishInvites(access, reading).catch((error: Error) =>
+      await publishInvites(access, await readInvites(access, signal)).catch((error: Error) =>
         syncLog('invites', `creator list not published (${error.message}); the next reading tries again`),
       );
     }
@@ -109,8 +110,12 @@ const isSettled = (list: CreatorInviteList, onRelays: CreatorInviteList): boolea
   isSameList(pruneExpiredInvites(list, nowSeconds()), pruneExpiredInvites(onRelays, nowSeconds()));
 
 /** What the relays hold, and nothing of this device. */
-export async function readInvites(access: ListAccess, signal?: AbortSignal): Promise<InviteReading> {
-  const { pool, relays, user } = access;
+export async function readInvites(
+  access: ListAccess,
+  signal?: AbortSignal,
+  pool: ReadingPool = access.pool,
+): Promise<InviteReading> {
+  const { relays, user } = access;
   const filter = { kinds: [INVITE_LIST_KIND], authors: [user.pubkey], limit: 1 };
   const timeout = AbortSignal.timeout(RELAY_TIMEOUT_MS);
   const { answered, events } = await queryRelaySet(

@@ -3,9 +3,11 @@ import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { newestRelayListEvent, parseRelayListTags, RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
+import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
 import { isPrivateHost } from '#src/core/urls/private-host.ts';
 import { DM_RELAY_LIST_KIND, dmRelayListUrls } from '#src/accounts/lists/dm-relays/dm-relay-list.ts';
 import { pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
+import { ownListsPool } from '#src/accounts/lists/own/own-lists.ts';
 
 const TIMEOUT_MS = 6_000;
 const MAX_RELAYS = 5;
@@ -24,6 +26,6 @@ export async function fetchInboxRelays(pool: Pick<RelayPool, 'query'>, pubkey: P
 }
 
 /** Where invites to the account itself can lie: whoever didn't find its lists has written to the usual relays. */
-export const fetchOwnInboxRelays = async (...account: Parameters<typeof fetchInboxRelays>): Promise<RelayUrl[]> => [
-  ...new Set([...(await fetchInboxRelays(...account)), ...DEFAULT_COMMUNITY_RELAYS]),
+export const fetchOwnInboxRelays = async (pool: ReadingPool, pubkey: Pubkey): Promise<RelayUrl[]> => [
+  ...new Set([...(await fetchInboxRelays(ownListsPool(pool, pubkey), pubkey)), ...DEFAULT_COMMUNITY_RELAYS]),
 ];

@@ -6,5 +6,3 @@ export interface InviteAccess extends ListAccess {
   /** With the keys that this account holds now. */
   readonly community: Community;
 }
-
-export const NOT_READY = { id: 'useInvites.notReady', defaultMessage: 'Not ready.' };

@@ -1,7 +1,7 @@
 import { nowSeconds } from '#src/core/clock.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { buildInviteLinksEdition } from '#src/community/protocol/editions/kind-editions.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { liveLinkSigners } from '#src/community/protocol/invites/creator-invite-list.ts';
 import { inviteLinksEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';

@@ -67,7 +67,7 @@ test('a link opens the community without its private channels until it is revoke
   await expect(open(url)).rejects.toThrow('revoked');
   expect(await registered()).toEqual([]);
   expect((await readCreatorInviteList(access)).entries).toEqual([]);
-  await expect(revokeInviteLink(access, { url })).rejects.toThrow("doesn't hold that link's signing secret");
+  await expect(revokeInviteLink(access, { url })).rejects.toThrow("can't revoke that link");
 });
 
 test('an expired link opens for nobody, and the community does not count it any more', async () => {
@@ -96,7 +96,9 @@ test('the secret of a link is on the device before the link works, and goes when
   for (const relay of device.relays) {
     relay.script({ refuseEvents: ({ kind }) => (kind === INVITE_BUNDLE_KIND ? 'error: full' : undefined) });
   }
-  await expect(createInviteLink(access)).rejects.toThrow('No relay accepted the invite bundle.');
+  await expect(createInviteLink(access)).rejects.toThrow(
+    "Couldn't reach the community's relays to create the link. Try again.",
+  );
   expect((await readInviteCopy(device.user.pubkey)).list.entries).toEqual([]);
   for (const relay of device.relays)
     relay.script({ refuseEvents: ({ kind }) => (kind === INVITE_LIST_KIND ? 'full' : undefined) });
@@ -136,6 +138,7 @@ test('a link leads to the new keys, unless it was revoked, and goes when somebod
     ...access,
     secrets: getLocalDb().kv,
     entryNow: (idHex: string) => getListData(access)?.list.entries.find(({ community_id }) => community_id === idHex),
+    readList: async () => {},
     moveApplyForm: async () => {},
     hasInviteLinks: async () => (await ownInviteLinks(access)).length > 0,
     renewInviteLinks: (community: Community) => renewInviteLinks({ ...access, community }),

@@ -18,7 +18,7 @@ import { linkSignerOf } from './revoke-invite-links.ts';
 
 const NOT_ACCEPTED = {
   id: 'useInvites.noRelayAcceptedRefresh',
-  defaultMessage: 'No relay accepted the refreshed invite bundle.',
+  defaultMessage: 'No relay accepted the renewed invite link.',
 };
 
 /**

@@ -17,7 +17,7 @@ const TEXTS = messageDescriptorMap({
   notInviteLink: { id: 'useInvites.notInviteLink', defaultMessage: 'Not a recognizable invite link.' },
   noSigningSecret: {
     id: 'useInvites.noSigningSecret',
-    defaultMessage: "This device doesn't hold that link's signing secret.",
+    defaultMessage: "This device can't revoke that link. Use the device that made it.",
   },
   notAccepted: {
     id: 'useInvites.noRelayAcceptedRevocation',

@@ -1,3 +1,4 @@
+import { nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -18,7 +19,7 @@ import { presentBundle } from './present-bundle.ts';
 const TEXTS = messageDescriptorMap({
   signerCantSend: {
     id: 'useInvites.signerCantSendDirect',
-    defaultMessage: "This signer can't send direct invites (NIP-44 unsupported).",
+    defaultMessage: "Your way of signing in can't send invites, since it can't encrypt.",
   },
   networkUnreachable: {
     id: 'useInvites.networkUnreachable',
@@ -47,7 +48,7 @@ export async function sendDirectInvite(access: InviteAccess, input: DirectInvite
   const recipient = { kind: 'member', roster, owner, member, ...(overlay && { overlay }) } as const;
   const channels = channelsVisibleTo(community.privateChannels, recipient, { ...(only && { only }) });
   const bundle = presentBundle(access, state, { channels, expiresAtMs, label });
-  const seal = await sealDirectInvite(buildDirectInviteRumor(bundle, user.pubkey), member, user.signer);
+  const seal = await sealDirectInvite(buildDirectInviteRumor(bundle, user.pubkey, nowSeconds()), member, user.signer);
   const wrap = await wrapDirectInvite(seal, member, { expiresAtMs });
   const relays = await fetchInboxRelays(pool, member).catch((cause: unknown) => {
     throw new Error(translate(TEXTS.networkUnreachable), { cause });

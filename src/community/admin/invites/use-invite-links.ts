@@ -1,14 +1,18 @@
 import { useQuery } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { shareWebOrigin } from '#src/core/config/web-origin.ts';
-import { creatorInviteListKey, inviteEpochsKey } from '#src/core/names/upkeep-query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { parseInviteLink, rebaseInviteUrl } from '#src/community/protocol/invites/invite-link.ts';
 import type { InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
 import type { Community, ControlState, Hex64 } from '#src/community/protocol/types.ts';
 import { useListAccess } from '#src/community/sync/list/use-list-access.ts';
 import { openInvite } from '../join/open-invite.ts';
+import { creatorInviteListKey } from './creator-invite-copy.ts';
 import { readCreatorInviteList } from './creator-invite-list.ts';
+
+/** The root epochs that the account's links of a community lead to, by their tokens. */
+const inviteEpochsKey = (communityId: string | null, tokens: readonly string[]) =>
+  ['tavrine', 'invite-epochs', communityId, tokens.toSorted().join()] as const;
 
 const STALE_MS = 60_000;
 

@@ -21,9 +21,21 @@ const TEXTS = messageDescriptorMap({
     id: 'useCommunityActions.inviteNotFound',
     defaultMessage: "Couldn't find that invite on its relays.",
   },
+  silent: {
+    id: 'useCommunityActions.inviteRelaysSilent',
+    defaultMessage: "The relays of this invite don't answer. Check your connection and try again.",
+  },
 });
 
-/** None of the relays that were asked has it. */
+/** None of the relays can be reached, so nobody knows yet whether they have it. */
+export class InviteRelaysSilentError extends Error {
+  override readonly name = 'InviteRelaysSilentError';
+  constructor() {
+    super(translate(TEXTS.silent));
+  }
+}
+
+/** None of the relays that were asked shows it. */
 export class InviteNotFoundError extends Error {
   override readonly name = 'InviteNotFoundError';
   constructor() {

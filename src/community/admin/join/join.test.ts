@@ -4,7 +4,7 @@ import { finalizeEvent } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { nowMs } from '#src/core/clock.ts';
+import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
@@ -33,7 +33,7 @@ import { startTestRelay, type TestRelay } from '../../../../test/network/relay.t
 import { InvitedCommunity } from '../invited-community.fixture.ts';
 import { cachedInviteBundle } from './bundle-heads.ts';
 import { entryFromInviteBundle, inviteRefOf } from './invite-entry.ts';
-import { InviteNotFoundError, isTerminalJoinError } from './join-errors.ts';
+import { InviteNotFoundError, InviteRelaysSilentError, isTerminalJoinError } from './join-errors.ts';
 import { joinFromInvite, type JoinAccess } from './join-from-invite.ts';
 import { openInvite, type SecondHopResult } from './open-invite.ts';
 import { checkNotBanned } from './pre-join-checks.ts';
@@ -162,7 +162,12 @@ test.each<[string, () => unknown, string, boolean]>([
     false,
   ],
   ['the link has expired', () => replaceBundle({ expires_at: 5 }), 'has expired', true],
-  ['the link was revoked', async () => relays[1].add(await buildInviteRevocationEvent(town.link.sk)), 'revoked', true],
+  [
+    'the link was revoked',
+    async () => relays[1].add(await buildInviteRevocationEvent(town.link.sk, nowSeconds() + 1)),
+    'revoked',
+    true,
+  ],
   ['the bundle holds no keys', () => replaceBundle({ community_root: 'x' }), 'no keys', true],
   ['the community has no relays', () => replaceBundle({ relays: [] }), 'lists no relays', true],
   [
@@ -330,5 +335,11 @@ test('looking at an invite tells nobody who looks, until the person trusts it', 
   await expect(preview(relays[0].url, false)).rejects.toThrow(InviteNotFoundError);
   expect(await preview(relays[0].url, true)).toMatchObject({ name: 'Harbour' });
   expect(relays[1].received).not.toEqual([]);
+
+  await runExitResets();
+  await wipeLocalDatabases();
+  // Nothing is wrong with the link, and trust would not help.
+  await relays[0].close();
+  await expect(preview(`${stranger}/again`, false)).rejects.toThrow(InviteRelaysSilentError);
   await visitor.close();
 });

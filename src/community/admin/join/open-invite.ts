@@ -2,16 +2,18 @@
 // which get a new bundle first.
 import { nowMs } from '#src/core/clock.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import { RelaySubscriptionClosedError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { verifyEvent } from '#src/core/relay/verify-events.ts';
+import { isPrivateHost } from '#src/core/urls/private-host.ts';
 import { isRevocationMarker, openInviteBundle } from '#src/community/protocol/invites/bundle-events.ts';
 import { revokedInviteError } from '#src/community/protocol/invites/invite-error.ts';
 import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
 import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
 import { settleAfterFirstSuccess } from '#src/community/sync/control/settle-after-first-success.ts';
 import { readBundleHead, writeBundleHead } from './bundle-heads.ts';
-import { InviteNotFoundError } from './join-errors.ts';
+import { InviteNotFoundError, InviteRelaysSilentError } from './join-errors.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
 
@@ -25,8 +27,11 @@ export interface OpenInviteOptions {
   readonly onSecondHop?: (result: SecondHopResult) => void;
 }
 
-/** What the link's own key has published on these relays, newest first. Slow relays are not waited for once one has it. */
-export async function fetchBundleEvents(
+/**
+ * What the link's own key has published on these relays, newest first. Slow relays are not waited for once one has it.
+ * Fails when none has given any answer.
+ */
+async function fetchBundleEvents(
   pool: Pool,
   { linkSigner }: Pick<ParsedInviteLink, 'linkSigner'>,
   relays: readonly string[],
@@ -34,14 +39,23 @@ export async function fetchBundleEvents(
   const filter = { kinds: [INVITE_BUNDLE_KIND], authors: [linkSigner], '#d': [''], limit: 1 };
   const isOfLink = (event: NostrEvent) =>
     event.kind === INVITE_BUNDLE_KIND && event.pubkey === linkSigner && verifyEvent(event);
-  const answers = normalizeRelayList(relays).map(async (url) => {
-    const events = await pool.relay(url).query([filter], { signal: AbortSignal.timeout(RELAY_TIMEOUT_MS) });
+  const urls = normalizeRelayList(relays);
+  let isSilent = urls.length > 0;
+  const answers = urls.map(async (url) => {
+    const asking = async () => pool.relay(url).query([filter], { signal: AbortSignal.timeout(RELAY_TIMEOUT_MS) });
+    const events = await asking().catch((error: unknown) => {
+      // Guests are turned away by some relays, and never ask any in a private network.
+      if (error instanceof RelaySubscriptionClosedError || isPrivateHost(url)) isSilent = false;
+      throw error;
+    });
+    isSilent = false;
     const genuine = events.filter(isOfLink);
     if (genuine.length === 0) throw new Error('this relay has no such invite');
     return genuine;
   });
   const settled = await settleAfterFirstSuccess(answers, GRACE_MS);
   const found = settled.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []));
+  if (isSilent) throw new InviteRelaysSilentError();
   return found.toSorted((a, b) => b.created_at - a.created_at);
 }
 
@@ -53,10 +67,11 @@ export async function openInvite(
   { onSecondHop }: OpenInviteOptions = {},
 ): Promise<InviteBundle> {
   const firstRelays = link.bootstrapRelays.length > 0 ? link.bootstrapRelays : fallbackRelays;
-  const [[newest], cached] = await Promise.all([
-    fetchBundleEvents(pool, link, firstRelays),
-    readBundleHead(link.linkSigner),
-  ]);
+  const cached = await readBundleHead(link.linkSigner);
+  const [newest] = await fetchBundleEvents(pool, link, firstRelays).catch((error: unknown) => {
+    if (cached) return [];
+    throw error;
+  });
   const head = newest && cached ? (cached.created_at > newest.created_at ? cached : newest) : (newest ?? cached);
   if (!head) throw new InviteNotFoundError();
   const keep = () => head !== cached && writeBundleHead(link.linkSigner, head);

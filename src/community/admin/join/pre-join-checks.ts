@@ -1,5 +1,5 @@
 import { isCommunityBlocked, refreshBlocklist } from '#src/core/blocklist/blocklist.ts';
-import { sleep } from '#src/core/clock.ts';
+import { nowMs, sleep } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -62,7 +62,7 @@ export async function checkNotBanned(
   isOver.abort();
   if (wraps.size === 0) throw new ControlUnreadableError();
   const rumors = await openWraps([...wraps.values()], streamKeys);
-  const state = foldControlState(decodeControlEditions(rumors), id, owner);
+  const state = foldControlState(decodeControlEditions(rumors), id, owner, nowMs());
   if (state.banned.has(pubkey)) throw new BannedFromCommunityError();
 }
 

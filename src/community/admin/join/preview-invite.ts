@@ -1,3 +1,4 @@
+import { waitingGuest, type IsRelayHeld } from '#src/core/relay/waiting-guest.ts';
 import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
 import { type JoinAccess, type JoinResult, requireUsableRelays } from './join-from-invite.ts';
 import { openInvite } from './open-invite.ts';
@@ -16,14 +17,15 @@ export interface PreviewOptions {
    * about the account, and none in a private network is called.
    */
   readonly isTrusted: boolean;
+  readonly isRelayHeld?: IsRelayHeld;
 }
 
 export async function previewInvite(
   { fallbackRelays, pool }: Pick<JoinAccess, 'fallbackRelays' | 'pool'>,
   invite: ParsedInviteLink,
-  { isTrusted }: PreviewOptions,
+  { isTrusted, isRelayHeld }: PreviewOptions,
 ): Promise<InvitePreview> {
-  const relaysOfLink = isTrusted ? pool : pool.asGuest;
+  const relaysOfLink = isTrusted ? pool : waitingGuest(pool, isRelayHeld);
   const bundle = await openInvite(relaysOfLink, invite, fallbackRelays);
   await checkNotBlocked(pool, bundle.community_id);
   requireUsableRelays(bundle);

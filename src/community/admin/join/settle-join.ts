@@ -89,7 +89,7 @@ export async function retryPendingJoins(access: JoinAccess, isWanted: () => bool
   }
 }
 
-export const toastJoinAbandoned = (name: string): void =>
+const toastJoinAbandoned = (name: string): void =>
   void toast({
     title: translate(TEXTS.abandoned, { name }),
     description: translate(TEXTS.abandonedHint),

@@ -22,6 +22,10 @@ import {
 import { previewInvite, type PreviewOptions } from './preview-invite.ts';
 import { settleJoin } from './settle-join.ts';
 
+/** What an invite link leads to, once without and once with the person's trust in it. */
+export const invitePreviewKey = (naddr: string, secret: string, isTrusted: boolean) =>
+  ['invite-preview', naddr, secret, isTrusted] as const;
+
 export interface JoinInput {
   readonly invite: ParsedInviteLink;
   /** What the person was shown. With it the community is there at once, and the join goes on in the background. */

@@ -12,7 +12,7 @@ export function PendingJoinRetry(): null {
 }
 
 /** Brings joins to their end that an earlier visit has begun. Mounted once, while an account is signed in. */
-export function usePendingJoinRetry(): void {
+function usePendingJoinRetry(): void {
   const access = useJoinAccess();
   const viewer = access.user?.signer.nip44 && access.user.pubkey;
   const retry = useEffectEvent((isWanted: () => boolean) => void retryPendingJoins(access, isWanted));

@@ -4,7 +4,6 @@ import { useEffect, useEffectEvent } from 'react';
 import { nowMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
-import { dutiesOwedKey } from '#src/core/names/upkeep-query-keys.ts';
 import { subscribeFolded } from '#src/core/store/fold-cache.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
@@ -26,6 +25,10 @@ import { useWriterAccessSync } from '../presence/use-writer-access-sync.ts';
 import { useChannelAccessSync, useHistoryAccessSync } from './use-channel-access-sync.ts';
 import { useKeyAccess } from './use-key-access.ts';
 import { useChannelRekeyWatch, useKeyNews, useRootRekeyWatch } from './use-key-watch.ts';
+import { useUnfinishedKeys } from './use-unfinished-keys.ts';
+
+/** Whether an account has to look after the keys of a community. */
+const dutiesOwedKey = (communityId: string, pubkey: string) => ['tavrine', 'duties-owed', communityId, pubkey] as const;
 
 /** The first page comes first. */
 const START_MS = 3_000;
@@ -53,6 +56,7 @@ function CommunityDutyGate({ community, me }: DutyProps) {
   useChannelRekeyWatch(community);
   useResendUnread(community);
   useDeletedChannelPurge(community);
+  useUnfinishedKeys(community);
   const queryClient = useQueryClient();
   const { idHex } = community;
   const { data: isOwed } = useQuery({

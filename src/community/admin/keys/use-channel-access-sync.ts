@@ -1,6 +1,6 @@
 // Keys and read access that other members have handed to this account.
 import { useQuery } from '@tanstack/react-query';
-import { channelAccessKey, historyAccessKey } from '#src/core/names/upkeep-query-keys.ts';
+import { patientPool } from '#src/core/relay/patient-relay.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
@@ -12,6 +12,12 @@ import {
 } from '#src/community/sync/rekey/adopt-delivered-keys.ts';
 import { nextDeliveryLookMs } from './next-delivery-look.ts';
 import { useKeyAccess } from './use-key-access.ts';
+
+/** What members have handed out for these private channels, and of their past. */
+const channelAccessKey = (communityId: string, rootEpoch: string, channels: readonly string[]) =>
+  ['tavrine', 'channel-access', communityId, rootEpoch, channels.join()] as const;
+const historyAccessKey = (communityId: string, rootEpoch: string, channels: readonly string[]) =>
+  ['tavrine', 'history-access', communityId, rootEpoch, channels.join()] as const;
 
 const KEYS_STALE_MS = 15_000;
 const HISTORY_MS = 600_000;
@@ -39,7 +45,10 @@ export function useHistoryAccessSync(community: Community): void {
   useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: historyAccessKey(community.idHex, String(community.rootEpoch), wanted),
-    queryFn: ({ signal }) => (access && state ? adoptHistory(access, community, state, wanted, signal) : 0),
+    queryFn: ({ signal }) =>
+      access && state
+        ? adoptHistory({ ...access, pool: patientPool(access.pool) }, community, state, wanted, signal)
+        : 0,
     enabled: wanted.length > 0,
     staleTime: HISTORY_MS,
     refetchInterval: HISTORY_MS,

@@ -4,6 +4,7 @@ import { communityListKey } from '#src/core/names/query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { secretKv } from '#src/core/vault/secret-kv.ts';
+import { takeOverDeviceCopy } from '#src/community/sync/list/follow-device-copy.ts';
 import type { CommunityListQueryData } from '#src/community/sync/list/types.ts';
 import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
 import { useListAccess } from '#src/community/sync/list/use-list-access.ts';
@@ -29,6 +30,8 @@ export function useKeyAccess(): RefoundAccess | undefined {
       queryClient
         .getQueryData<CommunityListQueryData>(communityListKey(user.pubkey))
         ?.list.entries.find(({ community_id }) => community_id === idHex),
+    // What can't be opened now is no newer than what this page shows.
+    readList: () => takeOverDeviceCopy(queryClient, user.pubkey).catch(() => {}),
     changeList,
     hasInviteLinks: async (community) => (await ownInviteLinks({ ...(await openList()), community })).length > 0,
     renewInviteLinks: async (community, severedEpoch) =>

@@ -14,7 +14,7 @@ import { useKeyNews, useRootRekeyWatch } from './use-key-watch.ts';
 const { community } = freshCommunity('Harbour', newMember().pubkey, []);
 const look = vi.hoisted(() => vi.fn<() => Promise<RootStanding>>());
 vi.mock('#src/community/sync/rekey/follow-root.ts', () => ({ followRoot: look }));
-vi.mock('./use-key-access.ts', () => ({ useKeyAccess: () => ({ entryNow: () => ({}) }) }));
+vi.mock('./use-key-access.ts', () => ({ useKeyAccess: () => ({ entryNow: () => ({}), pool: {} }) }));
 
 function Page({ isListening }: { readonly isListening: boolean }) {
   useRootRekeyWatch(community, { isOpen: true });

@@ -1,17 +1,25 @@
 // Keeps the account's keys of a community current. All screens of a community share one look.
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { channelRekeyKey, rootRekeyKey } from '#src/core/names/upkeep-query-keys.ts';
 import { communityRekeyScope } from '#src/core/names/wire-scopes.ts';
+import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
+import type { CommunityId } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
+import { rootRekeyKey } from '#src/community/sync/rekey/use-stranded.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { readDissolvedAt } from '#src/community/sync/control/dissolution.ts';
 import { foldControlFromStore, loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 import type { CommunityListEntry } from '#src/community/sync/list/types.ts';
 import { channelKeysSignature, followChannelKeys } from '#src/community/sync/rekey/follow-channel-keys.ts';
 import { followRoot, type RootStanding } from '#src/community/sync/rekey/follow-root.ts';
+import type { KeyAccess } from '#src/community/sync/rekey/types.ts';
 import { useKeyAccess } from './use-key-access.ts';
+
+/** Whether the private channels of a community have got new keys; `channels` says which keys are held. */
+const channelRekeyKey = (communityId: string | null, channels: string) =>
+  ['tavrine', 'chrekey', communityId, channels] as const;
 
 const STALE_MS = 30_000;
 /** Announcements come live; this finds what a relay did not pass on. */
@@ -19,6 +27,9 @@ const OPEN_PAGE_MS = 60_000;
 const BACKGROUND_MS = 600_000;
 /** Long lists of recipients come in several parts. */
 const SETTLE_MS = 500;
+
+/** Communities whose keys have moved since the page was opened. A look at any other is routine, and nobody waits for it. */
+const moving = new Set<CommunityId>();
 
 interface KeyWatchOptions {
   /** Somebody looks at the community. */
@@ -30,6 +41,8 @@ export function useRootRekeyWatch(community: Community | undefined, { isOpen = f
   const access = useKeyAccess();
   const queryClient = useQueryClient();
   const standingKey = rootRekeyKey(community?.idHex ?? null, String(community?.rootEpoch ?? ''));
+  const idHex = community?.idHex;
+  useEffect(() => (idHex ? onKeyNews(idHex, () => moving.add(idHex)) : undefined), [idHex]);
   useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     // `useStranded` only listens. With one query for both, its having no function would keep this one from looking.
@@ -37,7 +50,10 @@ export function useRootRekeyWatch(community: Community | undefined, { isOpen = f
     queryFn: async ({ signal }): Promise<RootStanding> => {
       const known = community && (await lookAt(community, access?.entryNow(community.idHex)));
       const standing =
-        access && known ? await followRoot(access, community, known.state, known.entry, signal) : 'current';
+        access && known
+          ? await followRoot(accessFor(community, access), community, known.state, known.entry, signal)
+          : 'current';
+      if (community && standing !== 'current') moving.add(community.idHex);
       queryClient.setQueryData<RootStanding>(standingKey, standing);
       return standing;
     },
@@ -55,7 +71,9 @@ export function useChannelRekeyWatch(community: Community | undefined, { isOpen 
     queryKey: channelRekeyKey(community?.idHex ?? null, community ? channelKeysSignature(community) : ''),
     queryFn: async ({ signal }) => {
       const known = community && (await lookAt(community, access?.entryNow(community.idHex)));
-      return access && known ? followChannelKeys(access, community, known.state, known.entry, signal) : false;
+      return access && known
+        ? followChannelKeys(accessFor(community, access), community, known.state, known.entry, signal)
+        : false;
     },
     enabled: access !== undefined && (community?.privateChannels.length ?? 0) > 0,
     staleTime: STALE_MS,
@@ -75,19 +93,26 @@ export function useKeyNews(community: Community | undefined): void {
         void queryClient.invalidateQueries({ queryKey: keyOf(idHex, '').slice(0, 3) });
       }
     };
-    const unsubscribe = subscribeWireScopes((scopes) => {
-      if (!scopes.has(communityRekeyScope(idHex))) return;
+    const unsubscribe = onKeyNews(idHex, () => {
       clearTimeout(timer);
       timer = setTimeout(look, SETTLE_MS);
     });
     // An open page has looked before anybody listened, and would look again only after a while.
-    look();
+    if (moving.has(idHex)) look();
     return () => {
       clearTimeout(timer);
       unsubscribe();
     };
   }, [queryClient, idHex]);
 }
+
+const onKeyNews = (idHex: CommunityId, listener: () => void): Release =>
+  subscribeWireScopes((scopes) => {
+    if (scopes.has(communityRekeyScope(idHex))) listener();
+  });
+
+const accessFor = ({ idHex }: Community, access: KeyAccess): KeyAccess =>
+  moving.has(idHex) ? access : { ...access, pool: patientPool(access.pool) };
 
 /** Whose announcements count is in the community's own state. Nothing once it is dissolved. */
 async function lookAt(

@@ -1,7 +1,7 @@
 import { isRecord } from '#src/core/shapes.ts';
 import { buildMetadataEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import type { EncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import type { CommunityMetadata } from '#src/community/protocol/types.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';

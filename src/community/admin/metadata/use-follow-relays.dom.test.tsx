@@ -6,7 +6,7 @@ import { AppContext } from '#src/core/config/app-context.ts';
 import type { NostrFilter } from '#src/core/contracts/events.ts';
 import { COMMUNITY_LISTS_KEY } from '#src/core/names/query-keys.ts';
 import { buildMetadataEdition } from '#src/community/protocol/editions/kind-editions.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -7,7 +7,8 @@ import type { Community } from '#src/community/protocol/types.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { presenceStreamKey } from './presence-message.ts';
 import type { PresenceStates } from './presence-sessions.ts';
-import { livePresenceStates, subscribePresenceStates } from './presence-states.ts';
+import { keptPresence } from './kept-presence.ts';
+import { livePresenceStates, presenceStates, subscribePresenceStates } from './presence-states.ts';
 import { startPresenceBeacon } from './start-presence-beacon.ts';
 import { useCommunityMemberSet } from './use-community-member-set.ts';
 
@@ -33,9 +34,19 @@ export function usePresenceBeacon(community: Community | undefined): void {
   useEffect(() => start(), [pool, user, place]);
 }
 
-/** Whoever is missing is away. Nothing until all have been heard, and where no presence is told. */
-export const usePresenceStates = (
-  community: CommunityId | undefined,
-  account: Pubkey | undefined,
-): PresenceStates | undefined =>
-  useSyncExternalStore(subscribePresenceStates, () => livePresenceStates(community, account));
+export interface Presence {
+  readonly states: PresenceStates;
+  /** Whoever is missing is away. Otherwise not all have been heard yet. */
+  readonly isWhole: boolean;
+}
+
+export function usePresence(community: CommunityId | undefined, account: Pubkey | undefined): Presence {
+  const live = useSyncExternalStore(subscribePresenceStates, () => livePresenceStates(community, account));
+  const heard = useSyncExternalStore(subscribePresenceStates, presenceStates);
+  const kept = useMemo(() => community && account && keptPresence(community, account), [community, account]);
+  return useMemo(() => {
+    if (live) return { states: live, isWhole: true };
+    const self = account ? ([[account, 'online']] as const) : [];
+    return { states: new Map([...self, ...(kept ?? []), ...heard]), isWhole: kept !== undefined };
+  }, [account, heard, kept, live]);
+}

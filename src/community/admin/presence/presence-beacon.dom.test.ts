@@ -3,7 +3,7 @@ import { WebSocket as NodeSocket } from 'ws';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
-import { nowMs } from '#src/core/clock.ts';
+import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
@@ -48,7 +48,7 @@ async function say({ pubkey, sk }: FixtureMember, state: PresenceState, atMs = n
   const stream = presenceStreamKey(community);
   const rumor = buildPresenceRumor(community.idHex, { session: pubkey.slice(0, 36), state }, pubkey, atMs);
   const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, new SecretKeySigner(sk));
-  relay.add(await wrapStreamSeal(seal, stream, { ephemeral: true }));
+  relay.add(await wrapStreamSeal(seal, stream, nowSeconds(), { ephemeral: true }));
 }
 
 test('members see each other come and go, and nobody else', async () => {

@@ -2,7 +2,7 @@
 import { steadyMs } from '#src/core/clock.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { PRESENCE_LIFETIME_MS, type PresenceStates } from './presence-sessions.ts';
 
 /** What this page does to hear of others and to be heard. Its times are those of the steady clock. */

@@ -6,15 +6,17 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { randomId } from '#src/accounts/signers/random-id.ts';
+import { signalSigner } from '#src/accounts/signers/signal-signer.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community } from '#src/community/protocol/types.ts';
-import { isWithinClockWindow, watchGroupWraps } from '#src/community/sync/typing/watch-group-wraps.ts';
+import { isWithinClockWindow, watchGroupWraps } from '#src/community/sync/wire/watch-group-wraps.ts';
 import { buildPresenceRumor, parsePresence, type PresenceState, presenceStreamKey } from './presence-message.ts';
 import { PresenceSessions } from './presence-sessions.ts';
-import { beginPresenceRun, type PresenceRun, publishPresenceStates } from './presence-states.ts';
+import { keepPresence } from './kept-presence.ts';
+import { beginPresenceRun, livePresenceStates, type PresenceRun, publishPresenceStates } from './presence-states.ts';
 
 const ANNOUNCE_MS = 30_000;
 const SNAPSHOT_MS = 5_000;
@@ -34,7 +36,7 @@ export interface PresenceAccess {
 /** Tells the other members again and again that the account is there, and listens for them. */
 export function startPresenceBeacon({ community, isMember, pool, user }: PresenceAccess): Release {
   const { idHex, relays } = community;
-  const { pubkey, signer } = user;
+  const { pubkey } = user;
   const stream = presenceStreamKey(community);
   const session = newSessionId();
   const sessions = new PresenceSessions();
@@ -69,8 +71,9 @@ export function startPresenceBeacon({ community, isMember, pool, user }: Presenc
     try {
       const ms = nextMs();
       const rumor = buildPresenceRumor(idHex, { session, state }, pubkey, ms);
-      const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, signer);
-      const wrap = await wrapStreamSeal(seal, stream, { ephemeral: true, expiration: nowSeconds() + EXPIRES_SECS });
+      const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, signalSigner(user));
+      const nowSecs = nowSeconds();
+      const wrap = await wrapStreamSeal(seal, stream, nowSecs, { ephemeral: true, expiration: nowSecs + EXPIRES_SECS });
       const signal = AbortSignal.any([end.signal, AbortSignal.timeout(RELAY_TIMEOUT_MS)]);
       await Promise.any(relays.map(async (url) => pool.relay(url).event(wrap, { signal })));
       if (state !== 'offline') run.acceptedMs = steadyMs();
@@ -89,7 +92,11 @@ export function startPresenceBeacon({ community, isMember, pool, user }: Presenc
     run.acceptedMs = undefined;
     note(pubkey, 'offline', nextMs());
   };
-  const onLeave = () => void announce('offline');
+  const onLeave = () => {
+    const states = livePresenceStates(idHex, pubkey);
+    if (states) keepPresence(idHex, pubkey, states);
+    void announce('offline');
+  };
 
   registerStreamAuthKeys([stream], relays);
   const releases = [

@@ -4,7 +4,6 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
-import { writerAccessKey } from '#src/core/names/upkeep-query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { secretKv } from '#src/core/vault/secret-kv.ts';
@@ -15,6 +14,10 @@ import { collectWriterMaterial, missingWriterMaterial } from '#src/community/syn
 import { loadWriterKeys, subscribeWriterKeys } from '#src/community/sync/keys/writer-keys.ts';
 import { accessDeliveriesOf, readChannelAccessDeliveries } from '#src/community/sync/rekey/read-access-deliveries.ts';
 import { nextDeliveryLookMs } from '../keys/next-delivery-look.ts';
+
+/** What others have handed over so that the account can write in these restricted channels. */
+const writerAccessKey = (communityId: string | null, rootEpoch: string, channelIds: string) =>
+  ['tavrine', 'writer-access', communityId, rootEpoch, channelIds] as const;
 
 const STALE_MS = 15_000;
 

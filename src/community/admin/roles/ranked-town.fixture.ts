@@ -1,4 +1,5 @@
 // For tests: a ranked community with an admin above a moderator above a helper, a channel and a category.
+import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { CommunityFixture, idOf, keyOf } from '#src/community/protocol/editions/community.fixture.ts';
 import { foldControlState } from '#src/community/protocol/fold/fold-control-state.ts';
@@ -47,7 +48,7 @@ export class RankedTown extends CommunityFixture {
   }
 
   fold(): ControlState {
-    return foldControlState(this.editions, this.communityId, owner);
+    return foldControlState(this.editions, this.communityId, owner, nowMs());
   }
 
   editBy(actor: Pubkey): RankedEdit {

@@ -1,9 +1,11 @@
-import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import { banListLock } from '#src/core/names/locks.ts';
+import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { newestControlState } from '#src/community/admin/community-access.ts';
 import { publishGuestbookEntry } from '#src/community/admin/guestbook/publish-guestbook-entry.ts';
-import { isGuestbookWalked } from '#src/community/admin/guestbook/use-guestbook-walked.ts';
+import { walkGuestbook } from '#src/community/admin/guestbook/walk-guestbook.ts';
 import {
   type ChannelRekeyPlan,
   listPrivateChannels,
@@ -12,16 +14,22 @@ import {
 import { type EditAccess, publishEditions, readQuickly, runEdit } from '#src/community/admin/roles/edits/run-edit.ts';
 import { grantCitation } from '#src/community/protocol/authority.ts';
 import { buildBanListEdition } from '#src/community/protocol/editions/kind-editions.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { banListEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { hasOtherInviteRegistries } from '#src/community/protocol/rules/invite-registries.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
 import type { RefoundProgress } from '#src/community/sync/rekey/types.ts';
 import { channelDisplayName } from '#src/community/sync/channels/build-channel-list.ts';
-import { addReadCutPending, noteReadCut } from '#src/community/sync/wire/read-cut-records.ts';
+import { withBan } from '#src/community/sync/rekey/key-locks.ts';
+import {
+  addReadCutPending,
+  latestReadCut,
+  noteBanStep,
+  noteReadCut,
+} from '#src/community/sync/wire/read-cut-records.ts';
 import { liftBanOnOlderRoots } from './lift-ban-on-older-roots.ts';
 import { mayBan, MODERATION_TEXTS, type ModerationAccess, splitTargets } from './moderation-access.ts';
-import { sealStanding, stripRoles } from './take-standing.ts';
+import { holdsRolesToTake, sealStanding, stripRoles } from './take-standing.ts';
 
 /** What a ban is doing: hiding the members, taking their roles, locking them out. */
 export type BanPhase = 'silence' | 'roles' | 'rekey';
@@ -60,34 +68,80 @@ export async function banMembers(
   }
   const isRotating = forceRotate || !hasOtherInviteRegistries(state, me, eligible);
   if (isRotating && !keys.refound) throw new Error(translate(MODERATION_TEXTS.banNeedsEncryption));
-  if (isRotating && !isGuestbookWalked(community)) throw new Error(translate(MODERATION_TEXTS.memberListUnread));
   const channelCuts = planChannelCuts(access, state, eligible);
 
-  onPhase?.('silence');
-  const stateBefore = await runEdit(access, () => sealStanding(access, state, eligible));
-  const keep = members.filter((member) => !eligible.includes(member));
-  // Noted first, since the page can close as soon as a relay has the list. It counts for those who are banned then.
-  if (isRotating) for (const target of eligible) await addReadCutPending(me, idHex, target, keep, forceRotate);
-  await changeBanList(access, (banned) => [...banned, ...eligible.filter((target) => !banned.includes(target))]);
+  const holders = eligible.filter((target) => holdsRolesToTake(state, me, target));
+  // In the same moment the lock is asked for, so that no other tab takes the ban for one that was left undone. While another
+  // ban is still changing keys, these members are silenced all the same.
+  const silencing = silence(access, state, { eligible, holders, isForced: forceRotate, isRotating, onPhase });
+  silencing.catch(() => {}); // It is heard below.
+  return withBan(community, async () => {
+    const stateBefore = await silencing;
+    onPhase?.('roles');
+    let done = 0;
+    for (const target of eligible) {
+      // Once they are banned, the community's state doesn't know their roles any more.
+      await runEdit(access, () => stripRoles(access, stateBefore, target));
+      await noteBanStep(me, idHex, 'holders', [target]);
+      onStripProgress?.(++done, eligible.length);
+    }
 
-  onPhase?.('roles');
-  let done = 0;
-  for (const target of eligible) {
-    // Once they are banned, the community's state doesn't know their roles any more.
-    await runEdit(access, () => stripRoles(access, stateBefore, target));
-    onStripProgress?.(++done, eligible.length);
-  }
-
-  if (!isRotating) {
-    if (channelCuts.length > 0) onPhase?.('rekey');
-    await cutChannels(access, state, channelCuts, eligible.length);
-    return { rekeyed: false, publicBan: true, banned: eligible, skipped };
-  }
-  onPhase?.('rekey');
-  const rekeyed = await isDone(keys.refound?.({ keep, exclude: eligible, onProgress: onRekeyProgress }));
-  if (rekeyed) noteReadCut(me, idHex, eligible);
-  return { rekeyed, publicBan: false, banned: eligible, skipped };
+    if (!isRotating) {
+      if (channelCuts.length > 0) onPhase?.('rekey');
+      await cutChannels(access, state, channelCuts, eligible.length);
+      await noteReadCut(me, idHex, eligible);
+      return { rekeyed: false, publicBan: true, banned: eligible, skipped };
+    }
+    onPhase?.('rekey');
+    const keep = members.filter((member) => !eligible.includes(member));
+    const isOwed = () => isBanOwed(me, idHex, eligible);
+    const rekeyed = await isDone(keys.refound?.({ keep, exclude: eligible, isOwed, onProgress: onRekeyProgress }));
+    if (rekeyed) await noteReadCut(me, idHex, eligible);
+    return { rekeyed, publicBan: false, banned: eligible, skipped };
+  });
 }
+
+interface Silencing extends Pick<BanRequest, 'onPhase'> {
+  readonly eligible: readonly Pubkey[];
+  readonly holders: readonly Pubkey[];
+  readonly isForced: boolean;
+  readonly isRotating: boolean;
+}
+
+/** Puts them on the ban list. Resolves to the state with their roles. */
+async function silence(
+  access: ModerationAccess,
+  state: ControlState,
+  { eligible, holders, isForced, isRotating, onPhase }: Silencing,
+): Promise<ControlState> {
+  const { community, members, user } = access;
+  // Noted first, since the page can be closed at any moment.
+  const keep = members.filter((member) => !eligible.includes(member));
+  await addReadCutPending(user.pubkey, community.idHex, { targets: eligible, holders, keep, isForced });
+  try {
+    onPhase?.('silence');
+    if (isRotating && !(await walkGuestbook(access.pool, community))) {
+      throw new Error(translate(MODERATION_TEXTS.memberListUnread));
+    }
+    const stateBefore = await runEdit(access, () => sealStanding(access, state, eligible));
+    await addToBanList(access, eligible);
+    return stateBefore;
+  } catch (error) {
+    // The person hears of it, and nobody is banned later without being told.
+    await noteReadCut(user.pubkey, community.idHex, eligible);
+    throw error;
+  }
+}
+
+export async function addToBanList(access: EditAccess, targets: readonly Pubkey[]): Promise<void> {
+  const { community, user } = access;
+  await changeBanList(access, (banned) => [...banned, ...targets.filter((target) => !banned.includes(target))]);
+  await noteBanStep(user.pubkey, community.idHex, 'unlisted', targets);
+}
+
+/** Whether another tab has not ended the ban yet. */
+export const isBanOwed = async (self: Pubkey, communityId: CommunityId, targets: readonly Pubkey[]): Promise<boolean> =>
+  (await latestReadCut(self, communityId))?.targets.some((target) => targets.includes(target)) === true;
 
 /** What fails here is done when the community is opened the next time. */
 const isDone = async (task: Promise<unknown> | undefined): Promise<boolean> =>
@@ -130,12 +184,14 @@ async function cutChannels(
 
 /** The list is one entry: whoever wrote it without knowing the newest would lift what others have just banned. */
 const changeBanList = (access: EditAccess, change: (banned: readonly Pubkey[]) => readonly Pubkey[]): Promise<void> =>
-  runEdit(access, async () => {
-    const { community, user } = access;
-    const { state } = await readQuickly(access);
-    const fields = nextEditionFields(state, community.id, user.pubkey, banListEntityId(community.id));
-    await publishEditions(access, [buildBanListEdition(community.id, change([...state.banned]), fields)]);
-  });
+  withTabLock(banListLock(access.community.idHex), () =>
+    runEdit(access, async () => {
+      const { community, user } = access;
+      const { state } = await readQuickly(access);
+      const fields = nextEditionFields(state, community.id, user.pubkey, banListEntityId(community.id));
+      await publishEditions(access, [buildBanListEdition(community.id, change([...state.banned]), fields)]);
+    }),
+  );
 
 /** The member can come back, by joining again. */
 export async function unbanMember(access: ModerationAccess, target: Pubkey): Promise<void> {

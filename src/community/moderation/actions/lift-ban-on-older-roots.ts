@@ -1,4 +1,5 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
@@ -27,7 +28,9 @@ export async function liftBanOnOlderRoots(
   const seal = list && (await getCachedSeal(community.idHex, list.opened.rumorId));
   if (!seal) return;
   registerStreamAuthKeys(keys, community.relays);
-  await Promise.all(keys.map(async (key) => sendToRelays(pool, community.relays, await rewrapPlainSeal(seal, key))));
+  await Promise.all(
+    keys.map(async (key) => sendToRelays(pool, community.relays, await rewrapPlainSeal(seal, key, nowSeconds()))),
+  );
 }
 
 /** Of the roots that were replaced after a time. */

@@ -36,21 +36,21 @@ export const MODERATION_TEXTS = messageDescriptorMap({
   banNeedsEncryption: {
     id: 'useModeration.banNeedsEncryption',
     defaultMessage:
-      "Banning from a private community rotates the community keys, which your signer can't do. Ask an admin whose signer supports encryption to carry out the ban.",
+      "Banning from a private community changes its keys, which your way of signing in can't do. Ask another admin to carry out the ban.",
   },
   memberListUnread: {
     id: 'useModeration.memberListUnread',
     defaultMessage:
-      "Still reading this community's member list, so rotating the keys now could cut members off. Try again in a moment.",
+      "Still reading this community's member list, so changing the keys now could cut members off. Try again in a moment.",
   },
   channelsNotCutTitle: {
     id: 'useModeration.channelsNotCut.title',
-    defaultMessage: 'Private channel keys not rotated',
+    defaultMessage: 'Some private channels kept their keys',
   },
   channelsNotCut: {
     id: 'useModeration.channelsNotCut.description',
     defaultMessage:
-      '{count, plural, one {The banned member can} other {The banned members can}} still read {channels} until someone who holds the key and can manage channels rotates it.',
+      '{count, plural, one {The banned member can} other {The banned members can}} still read {channels} until someone who can read and manage them changes the key.',
   },
   noPermission: { id: 'useModeration.noPermission', defaultMessage: "You don't have permission." },
   kickNoPermissionOne: {
@@ -68,20 +68,20 @@ export const MODERATION_TEXTS = messageDescriptorMap({
   },
   rotateNoPermission: {
     id: 'useModeration.rotateNoPermission',
-    defaultMessage: "You don't have permission to rotate this community's keys.",
+    defaultMessage: "You don't have permission to change this community's keys.",
   },
   rotateNeedsEncryption: {
     id: 'useModeration.rotateNeedsEncryption',
     defaultMessage:
-      "Rotating the community keys needs a signer that supports encryption, which yours doesn't. Ask an admin whose signer does.",
+      "Your way of signing in can't change the community's keys, since it can't encrypt. Ask another admin.",
   },
   rotationCompletedTitle: {
     id: 'useModeration.rotationCompleted.title',
-    defaultMessage: 'Key rotation completed',
+    defaultMessage: 'Keys changed',
   },
   rotationCompleted: {
     id: 'useModeration.rotationCompleted.description',
-    defaultMessage: "An earlier ban's key rotation has now finished.",
+    defaultMessage: "An earlier ban is now finished: whoever was banned can't read on.",
   },
 });
 

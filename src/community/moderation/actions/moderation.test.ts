@@ -3,7 +3,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { beforeEach, expect, type Mock, onTestFinished, test, vi } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
-import { setPlaneMark } from '#src/community/admin/guestbook/plane-marks.ts';
+import { clearPlaneMark, setPlaneMark } from '#src/community/admin/guestbook/plane-marks.ts';
 import { loadGuestbookMembers } from '#src/community/admin/guestbook/guestbook-members.ts';
 import { publishGuestbookEntry } from '#src/community/admin/guestbook/publish-guestbook-entry.ts';
 import { setMemberRoles } from '#src/community/admin/roles/edits/member-roles.ts';
@@ -19,8 +19,8 @@ import {
   buildChannelEdition,
   buildInviteLinksEdition,
 } from '#src/community/protocol/editions/kind-editions.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
-import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
 import { banListEntityId, editionBindingKey, inviteLinksEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32, randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { DEFAULT_EVERYONE_PERMISSIONS, PERMISSIONS as P } from '#src/community/protocol/roster/permissions.ts';
@@ -29,7 +29,7 @@ import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { foldControlFromStore } from '#src/community/sync/control/fold-control.ts';
 import { openOwnerDevice, type OwnerDevice } from '#src/community/sync/control/owner-device.fixture.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
-import { getReadCutPending } from '#src/community/sync/wire/read-cut-records.ts';
+import { addReadCutPending, getReadCutPending } from '#src/community/sync/wire/read-cut-records.ts';
 import { banMembers, type BanPhase, unbanMember } from './ban-members.ts';
 import { kickMembers } from './kick-members.ts';
 import type { KeyChanges, ModerationAccess } from './moderation-access.ts';
@@ -101,13 +101,18 @@ test('a ban hides, strips and locks out, and nothing of it comes back when it is
   expect(outcome).toEqual({ rekeyed: true, publicBan: false, banned, skipped: [owner.pubkey] });
   expect(phases).toEqual(['silence', 'roles', 'rekey']);
   const keep = [owner.pubkey, guard.pubkey, ben.pubkey];
-  expect(refound).toHaveBeenCalledExactlyOnceWith({ keep, exclude: banned, onProgress: undefined });
+  expect(refound.mock.calls).toMatchObject([[{ keep, exclude: banned }]]);
   expect(pendingOf(owner)).toBeUndefined();
 
   await unbanMember(accessOf(owner), mod.pubkey);
   const state = await fold();
   expect([[...state.banned], state.roster.grants.map(({ member }) => member)]).toEqual([[ana.pubkey], [guard.pubkey]]);
   expect(state.channels.get(bytesToHex(channel))?.name).toBe('pier');
+});
+
+test('who bans right after the page was opened has the member list read first', async () => {
+  clearPlaneMark(device.community, 'walked');
+  expect(await banMembers(accessOf(owner), { targets: [ana.pubkey] })).toMatchObject({ rekeyed: true });
 });
 
 test('a ban adds to what others have banned, also when this device has not heard of it yet', async () => {
@@ -135,7 +140,7 @@ test('only who outranks somebody bans or kicks them, and who may not give roles 
     await expect(kickMembers(accessOf(actor), { targets: [target] })).rejects.toThrow("don't have permission to kick");
     await expect(unbanMember(accessOf(actor), target)).rejects.toThrow("You don't have permission.");
   }
-  await expect(rotateKeys(accessOf(ben))).rejects.toThrow('permission to rotate');
+  await expect(rotateKeys(accessOf(ben))).rejects.toThrow('permission to change');
   const painter = await createRole(accessOf(owner), { name: 'painter', color: 0, permissions: 0n });
   await setMemberRoles(accessOf(owner), { member: ana.pubkey, change: () => [painter] });
   await banMembers(accessOf(guard), { targets: [ana.pubkey] });
@@ -149,30 +154,46 @@ test('a ban that could not change the keys is finished later', async () => {
   const outcome = await banMembers(accessOf(mod), { targets: [ana.pubkey] });
   expect([outcome.rekeyed, outcome.publicBan]).toEqual([false, false]);
   expect(pendingOf(mod)?.targets).toEqual([ana.pubkey]);
-  expect(await resumeBanRotation(accessOf(mod), await fold())).toBe('finished');
+  expect(await resumeBanRotation(accessOf(mod))).toBe('finished');
   expect(refound.mock.lastCall?.[0].exclude).toEqual([ana.pubkey]);
-  expect([pendingOf(mod), await resumeBanRotation(accessOf(mod), await fold())]).toEqual([undefined, 'none']);
+  expect([pendingOf(mod), await resumeBanRotation(accessOf(mod))]).toEqual([undefined, 'none']);
 });
 
 test.each([
   ['a ban', () => banMembers(accessOf(mod), { targets: [ana.pubkey] })],
-  ['one that is finished later', async () => resumeBanRotation(accessOf(mod), await fold())],
+  ['one that is finished later', () => resumeBanRotation(accessOf(mod))],
 ])('who is banned while %s changes the keys is still to be locked out', async (_, changeKeys) => {
   refound.mockRejectedValueOnce(new Error('no relay'));
   await banMembers(accessOf(mod), { targets: [ana.pubkey] });
+  let next: Promise<unknown> | undefined;
   refound.mockImplementationOnce(async () => {
-    refound.mockRejectedValueOnce(new Error('no relay'));
-    await banMembers(accessOf(mod), { targets: [ben.pubkey] });
+    next = banMembers(accessOf(mod), { targets: [ben.pubkey] });
+    // At once, though keys are still being changed.
+    await expect.poll(async () => (await fold()).banned.has(ben.pubkey)).toBe(true);
   });
   await changeKeys();
-  expect(pendingOf(mod)?.targets).toEqual([ben.pubkey]);
+  await next;
+  expect(refound.mock.lastCall?.[0].exclude).toEqual([ben.pubkey]);
+  expect(pendingOf(mod)).toBeUndefined();
+});
+
+test('a ban whose tab was closed before anything had left is done whole', async () => {
+  const { pubkey } = guard;
+  const targets = [pubkey];
+  const keep = [owner.pubkey];
+  await addReadCutPending(owner.pubkey, device.community.idHex, { targets, holders: targets, keep, isForced: false });
+  expect(await resumeBanRotation(accessOf(owner))).toBe('finished');
+  expect(refound.mock.calls).toMatchObject([[{ keep, exclude: targets }]]);
+  expect([(await fold()).banned.has(pubkey), pendingOf(owner)]).toEqual([true, undefined]);
+  await unbanMember(accessOf(owner), pubkey);
+  expect((await fold()).roster.grants.map(({ member }) => member)).not.toContain(pubkey);
 });
 
 test('invite links of who is banned keep nobody in the community', async () => {
   await giveInviteLink(mod);
   refound.mockRejectedValueOnce(new Error('no relay'));
   await banMembers(accessOf(owner), { targets: [mod.pubkey] });
-  expect(await resumeBanRotation(accessOf(owner), await fold())).toBe('finished');
+  expect(await resumeBanRotation(accessOf(owner))).toBe('finished');
   expect((await banMembers(accessOf(owner), { targets: [ana.pubkey] })).rekeyed).toBe(true);
 });
 
@@ -190,7 +211,7 @@ test('invite links of who may not invite any more keep nobody in the community e
 test('a ban that reached no relay locks nobody out', async () => {
   for (const relay of device.relays) relay.script({ refuseEvents: 'blocked: no' });
   await expect(banMembers(accessOf(mod), { targets: [ana.pubkey] })).rejects.toThrow('blocked: no');
-  expect(await resumeBanRotation(accessOf(mod), await fold())).toBe('none');
+  expect(await resumeBanRotation(accessOf(mod))).toBe('none');
   expect(refound).not.toHaveBeenCalled();
 });
 
@@ -222,17 +243,18 @@ test('while others hold invite links only private channels get new keys, unless 
 
   refound.mockRejectedValueOnce(new Error('no relay'));
   await banMembers(access, { targets: [guard.pubkey], forceRotate: true });
-  expect(await resumeBanRotation(access, await fold())).toBe('finished');
+  expect(await resumeBanRotation(access)).toBe('finished');
 });
 
 test('nothing is written when the keys would have to change and can’t', async () => {
   const sent = device.relays[0].events.length;
   const targets = [ana.pubkey];
   const ban = (access: ModerationAccess) => banMembers(access, { targets });
-  await expect(ban(accessOf(owner, { keys: {} }))).rejects.toThrow("your signer can't do");
-  const unread = { ...device.community, rootEpoch: 1n, heldRoots: [] };
-  await expect(ban(accessOf(owner, { community: unread }))).rejects.toThrow('Still reading');
-  expect(device.relays[0].events).toHaveLength(sent);
+  await expect(ban(accessOf(owner, { keys: {} }))).rejects.toThrow("way of signing in can't do");
+  clearPlaneMark(device.community, 'walked');
+  for (const relay of device.relays) relay.script({ down: true });
+  await expect(ban(accessOf(owner))).rejects.toThrow('Still reading');
+  expect([device.relays[0].events.length, pendingOf(owner)]).toEqual([sent, undefined]);
 });
 
 test('a kick does not wait for a relay that never answers', async () => {

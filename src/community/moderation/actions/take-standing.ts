@@ -1,13 +1,15 @@
 // A member who is kicked or banned loses all roles. What the member has decided until then stays in force.
+import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { type EditAccess, publishEditions, readQuickly } from '#src/community/admin/roles/edits/run-edit.ts';
 import { grantedRoleIds } from '#src/community/admin/roles/ranked/plan-member-roles.ts';
 import { planTenureWrite } from '#src/community/admin/roles/tenure/plan-tenure-write.ts';
 import { buildGrantEdition } from '#src/community/protocol/editions/kind-editions.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { grantEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
+import { loadControlEditions } from '#src/community/sync/control/load-control-editions.ts';
 import { mayStripRoles } from './moderation-access.ts';
 
 /** A relay that never answers would leave them in office for most of a minute. */
@@ -34,10 +36,28 @@ export async function sealStanding(
   return whole.state;
 }
 
-/** `state`: with the member's roles. Whoever may not give roles takes none. */
+/** Whoever may not give roles takes none. */
+export const holdsRolesToTake = (state: ControlState, actor: Pubkey, member: Pubkey): boolean =>
+  grantedRoleIds(state, member).length > 0 && mayStripRoles(state, actor, member);
+
+/** `state`: with the member's roles. */
 export async function stripRoles(access: EditAccess, state: ControlState, member: Pubkey): Promise<void> {
+  if (holdsRolesToTake(state, access.user.pubkey, member)) await takeRoles(access, state, member);
+}
+
+/** For a member who is banned already. The community's state hides the roles then, so their last entry is looked for. */
+export async function stripHiddenRoles(access: EditAccess, state: ControlState, member: Pubkey): Promise<void> {
+  const { id, idHex } = access.community;
+  const entity = bytesToHex(grantEntityId(id, parseHex32(member)));
+  const grants = (await loadControlEditions(idHex)).filter(({ entityId }) => bytesToHex(entityId) === entity);
+  const [latest] = grants.toSorted((a, b) => Number(b.version - a.version));
+  const heads = new Map(state.heads);
+  if (latest) heads.set(entity, { version: latest.version, hash: latest.selfHash });
+  await takeRoles(access, { ...state, heads }, member);
+}
+
+async function takeRoles(access: EditAccess, state: ControlState, member: Pubkey): Promise<void> {
   const { community, user } = access;
-  if (grantedRoleIds(state, member).length === 0 || !mayStripRoles(state, user.pubkey, member)) return;
   const entity = grantEntityId(community.id, parseHex32(member));
   const fields = nextEditionFields(state, community.id, user.pubkey, entity);
   await publishEditions(access, [buildGrantEdition(community.id, { member, roleIds: [] }, fields)]);

@@ -1,7 +1,6 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { banMutationKey } from '#src/core/names/upkeep-query-keys.ts';
 import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { translate } from '#src/i18n/translate.ts';
@@ -16,6 +15,9 @@ import { banMembers, type BanRequest, unbanMember } from './ban-members.ts';
 import { kickMembers, type KickRequest } from './kick-members.ts';
 import { mayBan, mayKick, MODERATION_TEXTS, type ModerationAccess } from './moderation-access.ts';
 import { mayRotateKeys, rotateKeys } from './rotate-keys.ts';
+
+/** While members of a community are being banned. */
+const banMutationKey = (communityId: string | null) => ['tavrine-ban', communityId] as const;
 
 type MemberBanRequest = Omit<BanRequest, 'targets'> & { readonly target: Pubkey };
 

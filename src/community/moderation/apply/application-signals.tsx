@@ -1,12 +1,16 @@
 import { useQuery } from '@tanstack/react-query';
-import { applicantFollowsKey } from '#src/core/names/application-keys.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { withinTime } from '#src/community/admin/apply/apply-form.ts';
 import type { ApplicationQueueEntry } from '#src/community/admin/apply/types.ts';
+import { APPLY_QUERIES_KEY } from '#src/community/admin/apply/use-application.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
+
+/** How many of these members follow an applicant. */
+const applicantFollowsKey = (applicant: string, memberCount: number) =>
+  [...APPLY_QUERIES_KEY, 'follows', applicant, memberCount] as const;
 
 const MESSAGES = messageDescriptorMap({
   profile: { id: 'apply.signal.profile', defaultMessage: '{has, select, yes {profile} other {no profile}}' },

@@ -1,7 +1,6 @@
 import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { applicationQueueKey, ownApplyFormKey } from '#src/core/names/application-keys.ts';
 import { deriveApplyFormKey } from '#src/community/admin/apply/apply-form.ts';
 import { applicationRecordId } from '#src/community/admin/apply/apply-records.ts';
 import { defaultApplyForm, parseApplyQuestion } from '#src/community/admin/apply/parse-apply-form.ts';
@@ -12,6 +11,8 @@ import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts'
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
 import { ApplicationsView } from './applications-view.tsx';
+import { applicationQueueKey } from './use-application-queue.ts';
+import { ownApplyFormKey } from './use-own-apply-form.ts';
 
 const me = newMember();
 let screen: HTMLElement | null = null;

@@ -1,10 +1,10 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
-import { APPLICATION_QUEUES_KEY, applicationQueueKey } from '#src/core/names/application-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { translate } from '#src/i18n/translate.ts';
 import { APPLY_TEXTS } from '#src/community/admin/apply/apply-records.ts';
 import type { ApplyFormKey, PublishedApplyForm } from '#src/community/admin/apply/types.ts';
+import { APPLY_QUERIES_KEY } from '#src/community/admin/apply/use-application.ts';
 import { useCommunityAccess } from '#src/community/admin/use-community-change.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import {
@@ -15,6 +15,10 @@ import {
   type ReviewAccess,
 } from './decide-applications.ts';
 import { queueOfStaff, readApplicationRecords } from './read-application-queue.ts';
+
+/** What staff have to judge. */
+const APPLICATION_QUEUES_KEY = [...APPLY_QUERIES_KEY, 'queue'] as const;
+export const applicationQueueKey = (form = '', pow = 0) => [...APPLICATION_QUEUES_KEY, form, pow] as const;
 
 const REFETCH_MS = 30_000;
 

@@ -1,7 +1,6 @@
 // The application form of a community, for those of its staff who hold the control root.
 import { keepPreviousData, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
-import { APPLY_QUERIES_KEY, ownApplyFormKey } from '#src/core/names/application-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -9,7 +8,11 @@ import { buildApplyFormEvent, deriveApplyFormKey, fetchApplyForm } from '#src/co
 import { APPLY_TEXTS } from '#src/community/admin/apply/apply-records.ts';
 import { applyRelays, moveApplyForm } from '#src/community/admin/apply/move-apply-form.ts';
 import type { ApplyForm, ApplyFormKey, PublishedApplyForm } from '#src/community/admin/apply/types.ts';
+import { APPLY_QUERIES_KEY } from '#src/community/admin/apply/use-application.ts';
 import type { Community } from '#src/community/protocol/types.ts';
+
+/** The form of a community whose staff the account belongs to. */
+export const ownApplyFormKey = (form = '') => [...APPLY_QUERIES_KEY, 'own-descriptor', form] as const;
 
 /** Whoever saves the form doesn't wait longer for slow relays. */
 const READ_MS = 3_000;

@@ -16,31 +16,29 @@ import type { EditionValidity } from './classify-edition-validity.ts';
 const MESSAGES = messageDescriptorMap({
   ownerBadge: { id: 'auditLogView.ownerBadge', defaultMessage: 'Owner' },
   ownerTag: { id: 'auditLogView.ownerTag', defaultMessage: 'owner' },
-  version: { id: 'auditLogView.version', defaultMessage: 'v{version}' },
-  cited: { id: 'auditLogView.versionCitedAuthority', defaultMessage: 'v{version} · cited authority' },
-  uncited: { id: 'auditLogView.versionNoAuthority', defaultMessage: 'v{version} · no authority cited' },
 });
 const VALIDITY = messageDescriptorMap({
   applied: { id: 'auditLogView.validity.applied', defaultMessage: 'Applied' },
   appliedHint: {
     id: 'auditLogView.validity.appliedHint',
-    defaultMessage: "The fold honored this action and it is the entity's current state.",
+    defaultMessage: 'This is how it is now.',
   },
-  superseded: { id: 'auditLogView.validity.superseded', defaultMessage: 'Superseded' },
+  superseded: { id: 'auditLogView.validity.superseded', defaultMessage: 'Changed since' },
   supersededHint: {
     id: 'auditLogView.validity.supersededHint',
-    defaultMessage: 'Was honored on the verified chain, then a later chained edition replaced it.',
+    defaultMessage: 'This held until somebody changed it again.',
   },
   notApplied: { id: 'auditLogView.validity.notApplied', defaultMessage: 'Not applied' },
   notAppliedHint: {
     id: 'auditLogView.validity.notAppliedHint',
-    defaultMessage: "This action wasn't applied. It was unauthorized, forged, or lost a same-version fork.",
+    defaultMessage:
+      "This never took effect: they weren't allowed to, or somebody else changed the same thing at the same time.",
   },
 });
 
 export const VIEW_JSON = messageDescriptor({
   id: 'auditLogView.viewEventJson',
-  defaultMessage: 'View event JSON',
+  defaultMessage: 'Technical details',
 });
 
 interface AuditLogRowProps {
@@ -52,8 +50,7 @@ interface AuditLogRowProps {
 export function AuditLogRow({ onContextMenu, onView, row }: AuditLogRowProps) {
   const { formatMessage } = useAppIntl();
   const { owner } = useCommunityPage();
-  const { action, author, citedAuthority, createdAt, details, targets, validity } = row;
-  const version = String(row.version);
+  const { action, author, createdAt, details, targets, validity } = row;
   return (
     // The button inside does the same for the keyboard.
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions
@@ -80,11 +77,6 @@ export function AuditLogRow({ onContextMenu, onView, row }: AuditLogRowProps) {
             {detail}
           </p>
         ))}
-        <p className="text-xs text-muted-foreground">
-          {author === owner
-            ? formatMessage(MESSAGES.version, { version })
-            : formatMessage(citedAuthority ? MESSAGES.cited : MESSAGES.uncited, { version })}
-        </p>
       </div>
       <IconButton
         label={formatMessage(VIEW_JSON)}
@@ -118,7 +110,7 @@ function AuditMemberChip({ pubkey }: { readonly pubkey: Pubkey }) {
 }
 
 /** Whether the community stands by it. */
-export function ValidityBadge({ validity }: { readonly validity: EditionValidity }) {
+function ValidityBadge({ validity }: { readonly validity: EditionValidity }) {
   const { formatMessage } = useAppIntl();
   if (validity === 'unknown') return null;
   const [label, hint, look] = {

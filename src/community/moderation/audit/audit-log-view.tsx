@@ -10,39 +10,45 @@ import { PointMenu, useContextMenuState } from '#src/shell/ui/menus/point-menu.t
 import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { EventJsonDialog } from '#src/chat/timeline/message/menu/event-json-dialog.tsx';
+import { useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
+import type { ControlEdition } from '#src/community/protocol/types.ts';
 import { useControlRumors } from '#src/community/sync/control/use-control-state.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { AuditLogRow, VIEW_JSON } from './audit-log-row.tsx';
-import { auditRowOf } from './audit-row.ts';
+import { type AuditRow, auditRowOf, isDeed } from './audit-row.ts';
 import { classifyEditionValidity } from './classify-edition-validity.ts';
+import { keyChangesOf } from './key-changes.ts';
 
 const MESSAGES = messageDescriptorMap({
   intro: {
     id: 'auditLogView.intro',
     defaultMessage:
-      "Every action recorded in this community's control plane, signed by the member who took it. Each row shows whether the fold honored the action in context, and anyone can verify this from raw event access.",
+      'What has been changed in this community, and by whom. Each entry is signed by the person who made it.',
   },
-  loading: { id: 'auditLogView.loading', defaultMessage: 'Loading the control plane…' },
-  empty: { id: 'auditLogView.empty', defaultMessage: 'No control-plane actions yet.' },
+  loading: { id: 'auditLogView.loading', defaultMessage: 'Loading the log…' },
+  empty: { id: 'auditLogView.empty', defaultMessage: 'Nothing has been changed yet.' },
   jsonDescription: {
     id: 'auditLogView.jsonDescription',
-    defaultMessage:
-      'The raw, unsigned control-plane edition its author signed. The signature is on the seal that carried it, which is stored separately.',
+    defaultMessage: 'The entry as its author wrote it.',
   },
 });
 
 /** All that anybody has changed in the community, the latest first. Its texts are made once for a language. */
 export const AuditLogView = () => <AuditLog key={useAppIntl().locale} />;
 
+const idOf = (entry: ControlEdition | AuditRow): string => ('key' in entry ? entry.key : bytesToHex(entry.rumorId));
+
 function AuditLog() {
   const { formatMessage } = useAppIntl();
   const { community, control } = useCommunityPage();
   const { data: rumors = [], isLoading } = useControlRumors(community);
+  const { coalesceOpts, data: guestbook = [] } = useGuestbook(community);
   const editions = decodeControlEditions(rumors);
   const validity = classifyEditionValidity(editions, control);
-  const sorted = editions.toSorted(
-    (a, b) => b.createdAt - a.createdAt || (bytesToHex(a.rumorId) < bytesToHex(b.rumorId) ? 1 : -1),
+  const keyChanges = coalesceOpts ? keyChangesOf(guestbook, coalesceOpts) : [];
+  const sorted = [...editions.filter(isDeed), ...keyChanges].toSorted(
+    (a, b) => b.createdAt - a.createdAt || (idOf(a) < idOf(b) ? 1 : -1),
   );
   const menu = useContextMenuState();
   const [chosen, setChosen] = useState<Rumor>();
@@ -58,8 +64,8 @@ function AuditLog() {
     <>
       <p className="mb-3 text-sm text-muted-foreground">{formatMessage(MESSAGES.intro)}</p>
       <RowBlocks items={sorted} rowHeight="4.5rem" rowsDiffer>
-        {(edition) => {
-          const row = auditRowOf(edition, { community, state: control }, validity);
+        {(entry) => {
+          const row = 'key' in entry ? entry : auditRowOf(entry, { community, state: control }, validity);
           return (
             <AuditLogRow
               key={row.key}

@@ -4,7 +4,6 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { readWriterLog } from '#src/community/protocol/editions/edition-contents.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
 import { parseGrant } from '#src/community/protocol/roster/grant-content.ts';
 import { PERMISSION_CATALOG } from '#src/community/protocol/roster/permission-catalog.ts';
@@ -31,7 +30,7 @@ const ACTIONS = messageDescriptorMap({
   updatedInviteLinks: { id: 'auditLogView.action.updatedInviteLinks', defaultMessage: 'updated their invite links' },
   publishedEdition: {
     id: 'auditLogView.action.publishedEdition',
-    defaultMessage: 'published a control edition (type {type})',
+    defaultMessage: "changed something that this version doesn't know",
   },
 });
 /** What only communities with ranked roles have. */
@@ -76,10 +75,7 @@ export interface AuditRow extends Required<Deed> {
   readonly key: string;
   readonly author: Pubkey;
   readonly createdAt: number;
-  readonly version: bigint;
   readonly validity: EditionValidity;
-  /** Names the grant that gave its author the right. */
-  readonly citedAuthority: boolean;
   readonly rumor: Rumor;
 }
 
@@ -89,13 +85,18 @@ export interface AuditPlace {
   readonly state: ControlState | undefined;
 }
 
+/** What devices write by themselves, as it follows from roles and permissions. Nobody has done anything then. */
+const BY_DEVICES: ReadonlySet<string> = new Set([EDITION.writerLog, EDITION.tenure]);
+
+export const isDeed = ({ vsk }: ControlEdition): boolean => !BY_DEVICES.has(vsk);
+
 /** What somebody did, in words. Content that can't be read costs its details only. */
 export function auditRowOf(
   edition: ControlEdition,
   place: AuditPlace,
   validity: ReadonlyMap<string, EditionValidity>,
 ): AuditRow {
-  const { author, authority, createdAt, opened, rumorId, version } = edition;
+  const { author, createdAt, opened, rumorId } = edition;
   const key = bytesToHex(rumorId);
   return {
     targets: [],
@@ -104,9 +105,7 @@ export function auditRowOf(
     key,
     author,
     createdAt,
-    version,
     validity: validity.get(key) ?? 'unknown',
-    citedAuthority: authority !== undefined,
     rumor: toUnsignedEvent(opened),
   };
 }
@@ -147,12 +146,6 @@ function describeEdition(edition: ControlEdition, place: AuditPlace): Deed {
       return {
         action: translate(RANKED_ACTIONS.setPermissions),
         details: placeNames(parseChannelSync(content)?.channel, place),
-      };
-    // Who may write in a channel that is not open to all. It follows from roles and permissions.
-    case EDITION.writerLog:
-      return {
-        action: translate(RANKED_ACTIONS.setPermissions),
-        details: placeNames(readWriterLog(edition)?.channel, place),
       };
     case EDITION.category:
       return describeCategory(edition);

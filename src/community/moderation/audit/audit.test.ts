@@ -1,6 +1,9 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { getPublicKey } from 'nostr-tools/pure';
 import { expect, test } from 'vitest';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { CommunityFixture, idOf } from '#src/community/protocol/editions/community.fixture.ts';
+import { buildSnapshotRumors } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
 import { serializeChannelSync } from '#src/community/protocol/roster/overwrite-content.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
@@ -9,8 +12,10 @@ import {
   serializeRoleDeletion,
   serializeRoleV2,
 } from '#src/community/protocol/roster/role-content.ts';
-import type { ControlEdition } from '#src/community/protocol/types.ts';
+import type { ControlEdition, PlainRumor } from '#src/community/protocol/types.ts';
+import { toPlainRumor } from '#src/community/sync/store/community-store.ts';
 import { auditRowOf } from './audit-row.ts';
+import { keyChangesOf } from './key-changes.ts';
 import { classifyEditionValidity } from './classify-edition-validity.ts';
 
 const bytes = (value: number) => new Uint8Array(32).fill(value);
@@ -60,8 +65,7 @@ test('the log says what somebody did to roles and categories, also what it can n
     said(EDITION.category, idOf('b'), JSON.stringify({ name: 'Roof', deleted: true })),
     said(EDITION.category, idOf('e'), JSON.stringify({ name: 'x'.repeat(60_000) })),
     said(EDITION.channelSync, idOf('c'), serializeChannelSync(idOf('d'), idOf('b'))),
-    said(EDITION.writerLog, idOf('e'), '{}'),
-    said(EDITION.tenure, idOf('c'), '{}'),
+    said('99', idOf('c'), '{}'),
   ]).toEqual([
     'changed what every member may do | Permissions: no permissions',
     'created a role | Name: Cooks | Permissions: Kick members',
@@ -70,7 +74,33 @@ test('the log says what somebody did to roles and categories, also what it can n
     'deleted a category | Name: Roof',
     `created a category | Name: ${'x'.repeat(120)}…`,
     'changed permissions',
-    'changed permissions',
-    'published a control edition (type 16)',
+    "changed something that this version doesn't know",
+  ]);
+});
+
+const schnorrKey = getPublicKey(bytes(1)) as Pubkey;
+
+test('the log names who changed the keys, once for each change', () => {
+  const [owner, guest, ...streams] = ['a', 'b', 'c', 'd'].map((letter) => letter.repeat(64) as Pubkey);
+  const partOf = (author: Pubkey, streamPk: Pubkey, ms: number): PlainRumor[] =>
+    buildSnapshotRumors(author, [schnorrKey], 'e'.repeat(64), ms).map((rumor) => ({
+      ...toPlainRumor(rumor),
+      streamPk,
+    }));
+  const rumors = [
+    ...partOf(owner!, streams[0]!, 5_000),
+    ...partOf(owner!, streams[0]!, 4_000),
+    ...partOf(owner!, streams[1]!, 9_000),
+    ...partOf(guest!, streams[1]!, 8_000),
+  ];
+  const context = {
+    nowMs: 10_000,
+    canKick: () => false,
+    snapshotAuthorityOf: new Map(streams.map((pk) => [pk, owner!])),
+  };
+  const changes = keyChangesOf(rumors, context).map(({ author, createdAt }) => [author, createdAt]);
+  expect(changes).toEqual([
+    [owner, 4],
+    [owner, 9],
   ]);
 });

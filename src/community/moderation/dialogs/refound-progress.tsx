@@ -9,7 +9,7 @@ const STEPS = messageDescriptorMap({
   rolling: { id: 'refoundProgress.rolling', defaultMessage: 'Publishing the new keys…' },
   carrying: { id: 'refoundProgress.carrying', defaultMessage: "Carrying the community's settings over…" },
   guestbook: { id: 'refoundProgress.guestbook', defaultMessage: "Recording who's in the community…" },
-  channels: { id: 'refoundProgress.channels', defaultMessage: 'Rotating private channel keys…' },
+  channels: { id: 'refoundProgress.channels', defaultMessage: 'Changing the keys of private channels…' },
   links: { id: 'refoundProgress.links', defaultMessage: 'Updating your invite links…' },
   saving: { id: 'refoundProgress.saving', defaultMessage: 'Saving…' },
 });
@@ -24,7 +24,7 @@ const COUNTED_STEPS = messageDescriptorMap({
   },
   channels: {
     id: 'refoundProgress.channelsCount',
-    defaultMessage: 'Rotating private channel keys ({done} of {total})…',
+    defaultMessage: 'Changing the keys of private channels ({done} of {total})…',
   },
 });
 

@@ -8,18 +8,18 @@ import { ActionDialog } from './action-dialog.tsx';
 import { RefoundProgress } from './refound-progress.tsx';
 
 const MESSAGES = messageDescriptorMap({
-  title: { id: 'rotateKeysDialog.title', defaultMessage: "Rotate this community's keys?" },
-  heading: { id: 'rotateKeysDialog.heading', defaultMessage: 'rotate keys?' },
+  title: { id: 'rotateKeysDialog.title', defaultMessage: "Change this community's keys?" },
+  heading: { id: 'rotateKeysDialog.heading', defaultMessage: 'change keys?' },
   description: {
     id: 'rotateKeysDialog.description',
     defaultMessage:
-      'New messages are encrypted to new keys. Old keys still read the history they already unlocked, and nothing after.',
+      'New messages get new keys. Whoever has only the old ones can still read what was written before, and nothing after.',
   },
   upgradeTitle: { id: 'rotateKeysDialog.upgradeTitle', defaultMessage: 'Upgrade security?' },
   upgradeHeading: { id: 'rotateKeysDialog.upgradeHeading', defaultMessage: 'upgrade security?' },
   upgradeDescription: {
     id: 'rotateKeysDialog.upgradeDescription',
-    defaultMessage: 'This community uses an older, less secure format. Upgrading rotates its keys.',
+    defaultMessage: 'This community uses an older, less secure format. Upgrading gives it new keys.',
   },
   members: {
     id: 'rotateKeysDialog.members',
@@ -29,20 +29,20 @@ const MESSAGES = messageDescriptorMap({
   privateChannels: {
     id: 'rotateKeysDialog.privateChannels',
     defaultMessage:
-      '{count, plural, one {# private channel is rekeyed alongside it.} other {# private channels are rekeyed alongside it.}}',
+      '{count, plural, one {# private channel gets a new key too.} other {# private channels get new keys too.}}',
   },
   foreignLinks: {
     id: 'rotateKeysDialog.foreignLinks',
     defaultMessage: "Other members' invite links will stop working until they next open the app.",
   },
-  error: { id: 'rotateKeysDialog.error', defaultMessage: "Couldn't rotate the keys." },
+  error: { id: 'rotateKeysDialog.error', defaultMessage: "Couldn't change the keys." },
   stuck: {
     id: 'rotateKeysDialog.stuckResumes',
     defaultMessage:
-      'This is taking longer than expected. Your signer may be slow or offline. You can close this; a rotation that already started is finished the next time you open the community.',
+      'This is taking longer than expected. Your signer may be slow or offline. You can close this: what has begun is finished the next time you open the community.',
   },
-  confirm: { id: 'rotateKeysDialog.confirm', defaultMessage: 'Rotate keys' },
-  rotating: { id: 'rotateKeysDialog.rotating', defaultMessage: 'Rotating' },
+  confirm: { id: 'rotateKeysDialog.confirm', defaultMessage: 'Change keys' },
+  rotating: { id: 'rotateKeysDialog.rotating', defaultMessage: 'Changing' },
   upgradeConfirm: { id: 'rotateKeysDialog.upgradeConfirm', defaultMessage: 'Upgrade' },
   upgrading: { id: 'rotateKeysDialog.upgrading', defaultMessage: 'Upgrading' },
 });

@@ -17,7 +17,7 @@ export const TargetList = ({ targets }: { readonly targets: readonly Pubkey[] })
   </div>
 );
 
-export function BanTargetRow({ pubkey }: { readonly pubkey: Pubkey }) {
+function BanTargetRow({ pubkey }: { readonly pubkey: Pubkey }) {
   return (
     <div className="flex items-center gap-2 rounded-sm bg-wash px-2 py-1.5">
       <PersonFace pubkey={pubkey} className="size-6" />

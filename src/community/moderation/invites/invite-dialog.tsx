@@ -21,7 +21,6 @@ import { sendDirectInvite } from '#src/community/admin/invites/send-direct-invit
 import { useOwnInviteLinks } from '#src/community/admin/invites/use-invite-links.ts';
 import { ProfileSearchSelect } from '#src/community/admin/people/profile-search-select.tsx';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
-import { staffTierOf } from '#src/community/protocol/roster/staff-tier-of.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { LinkField, useLinkCopies } from './link-field.tsx';
 import { useRevokeLink } from './use-revoke-link.tsx';
@@ -46,7 +45,11 @@ const LINKS = messageDescriptorMap({
   aboutLinksBody: {
     id: 'inviteDialog.aboutLinksBody',
     defaultMessage:
-      "Anyone with the link can join. The secret lives in the # fragment, never sent to a server. Revoking a link doesn't require changing anyone's keys.",
+      'Anyone with the link can join. You can revoke it at any time: then nobody else gets in by it, and whoever has joined stays.',
+  },
+  notYours: {
+    id: 'inviteDialog.linksNotYours',
+    defaultMessage: 'Invite links are made by the staff here. If you need one, ask them.',
   },
   invite: { id: 'inviteDialog.invite', defaultMessage: 'Invite' },
   linkOptions: { id: 'inviteDialog.linkOptions', defaultMessage: 'Link options' },
@@ -92,12 +95,11 @@ const LINKS = messageDescriptorMap({
 const EXPIRY_DAYS = [0, 1, 7, 30];
 const DAY_MS = 86_400_000;
 
-/** Two ways in: an invite for one person, and links for whoever has them. Links are the staff's to make. */
+/** Two ways in: an invite for one person, and links for whoever has them. Not everybody may make links. */
 export function InviteDialog({ onClose }: { readonly onClose: () => void }) {
   const { formatMessage } = useAppIntl();
-  const { control, me, name, owner } = useCommunityPage();
+  const { can, control, name } = useCommunityPage();
   const [error, setError] = useState<string>();
-  const canCreateLink = me !== undefined && (me === owner || (control && staffTierOf(control.roster, me)) === 'admin');
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <ChromeDialogContent title={formatMessage(MESSAGES.title)}>
@@ -116,7 +118,11 @@ export function InviteDialog({ onClose }: { readonly onClose: () => void }) {
           </DialogDescription>
         </div>
         <DirectInvite onError={setError} />
-        {canCreateLink && <InviteLinks onError={setError} />}
+        {can.createInvite ? (
+          <InviteLinks onError={setError} />
+        ) : (
+          control && <p className="text-sm text-muted-foreground">{formatMessage(LINKS.notYours)}</p>
+        )}
         {error && (
           <p role="alert" className="text-sm text-destructive">
             {error}

@@ -48,7 +48,7 @@ const MESSAGES = messageDescriptorMap({
   orphans: {
     id: 'invitesView.orphans',
     defaultMessage:
-      '{count, plural, one {The community registry lists # more invite link of yours whose signing secret isn\'t on this account (created elsewhere, or the synced record was lost), so it can\'t be revoked one by one. "Revoke all" removes it from the registry.} other {The community registry lists # more invite links of yours whose signing secret aren\'t on this account (created elsewhere, or the synced record was lost), so they can\'t be revoked one by one. "Revoke all" removes them from the registry.}}',
+      '{count, plural, one {You made # more invite link, which this device doesn\'t know. It can\'t be revoked by itself; "Revoke all" takes it off the list.} other {You made # more invite links, which this device doesn\'t know. They can\'t be revoked one by one; "Revoke all" takes them off the list.}}',
   },
   allLinks: { id: 'invitesView.allLinks', defaultMessage: 'All invite links in this community' },
   allLinksDescription: {
@@ -68,10 +68,10 @@ const LINK = messageDescriptorMap({
   viewDetails: { id: 'invitesView.viewLinkDetails', defaultMessage: 'View link details' },
   revoke: { id: 'invitesView.revoke', defaultMessage: 'Revoke' },
   revokeFailed: { id: 'invitesView.revokeFailed', defaultMessage: "Couldn't revoke the link" },
-  epoch: { id: 'invitesView.epoch', defaultMessage: 'Epoch {epoch}' },
+  epoch: { id: 'invitesView.epoch', defaultMessage: 'Keys no. {epoch}' },
   epochTitle: {
     id: 'invitesView.epochTitle',
-    defaultMessage: "The community epoch this link's keys belong to. It advances each time the community rekeys.",
+    defaultMessage: "Which of the community's keys the link hands out. The number grows each time the keys change.",
   },
   label: { id: 'invitesView.label', defaultMessage: 'Label: {label}' },
   created: { id: 'invitesView.created', defaultMessage: 'Created {date}' },
@@ -81,7 +81,7 @@ const LINK = messageDescriptorMap({
   behindEpoch: {
     id: 'invitesView.behindEpoch',
     defaultMessage:
-      'This link is on epoch {served}, but the community has since moved to epoch {current}. Someone joining now could land on the old keys. It refreshes automatically when you reopen this community from a device that holds it; if it lingers, revoke and mint a fresh link.',
+      "The community's keys have changed since this link was made, so whoever joins by it now may not read new messages. It is renewed when you open the community on the device that made it. If this stays, revoke it and create a new link.",
   },
   detailsTitle: { id: 'invitesView.details.title', defaultMessage: 'Invite link details' },
   detailsHeader: { id: 'invitesView.details.header', defaultMessage: 'invite link details' },
@@ -96,21 +96,21 @@ const ALL = messageDescriptorMap({
   title: { id: 'invitesView.revokeAllDialog.title', defaultMessage: 'Revoke all {count} of your invite links?' },
   description: {
     id: 'invitesView.revokeAllDialog.description',
-    defaultMessage: 'Links whose secrets this device holds stop working immediately.',
+    defaultMessage: 'Links that this device knows stop working immediately.',
   },
   orphans: {
     id: 'invitesView.revokeAllDialog.orphans',
     defaultMessage:
-      '{count, plural, one {# of them has no signing secret on this account, so it can only be delisted: anyone who already has the URL may still join until the community next rotates its keys.} other {# of them have no signing secret on this account, so they can only be delisted: anyone who already has the URL may still join until the community next rotates its keys.}}',
+      "{count, plural, one {This device doesn't know # of them, so it is only taken off the list: whoever has the link may still join until the community's keys change.} other {This device doesn't know # of them, so they are only taken off the list: whoever has the links may still join until the community's keys change.}}",
   },
   privatizes: {
     id: 'invitesView.revokeAllDialog.privatizes',
     defaultMessage:
-      'These are the last live invite links, so this makes the community private: new members can then only be added by direct invite, and banning a member will rotate the community keys.',
+      "These are the last live invite links, so this makes the community private: new members can then only be added by direct invite, and banning a member changes the community's keys.",
   },
   confirm: { id: 'invitesView.revokeAllDialog.confirm', defaultMessage: 'Revoke all' },
   revoked: { id: 'invitesView.revokeAll.revoked', defaultMessage: '{count} revoked' },
-  delisted: { id: 'invitesView.revokeAll.delisted', defaultMessage: '{count} delisted from the registry' },
+  delisted: { id: 'invitesView.revokeAll.delisted', defaultMessage: '{count} taken off the list' },
   failed: {
     id: 'invitesView.revokeAll.failed',
     defaultMessage:
@@ -210,7 +210,7 @@ function OwnLinks({ links }: { readonly links: readonly InviteLinkEntry[] }) {
             </div>
             <LinkFacts entry={entry} epoch={served ?? current} />
             {served !== undefined && served < current && (
-              <p className="text-sm text-warning">{formatMessage(LINK.behindEpoch, { served, current })}</p>
+              <p className="text-sm text-warning">{formatMessage(LINK.behindEpoch)}</p>
             )}
           </li>
         );

@@ -14,7 +14,7 @@ const MESSAGES = messageDescriptorMap({
   confirmLast: {
     id: 'inviteDialog.confirmRevokeLast',
     defaultMessage:
-      'This is the last live invite link. Revoking it makes the community private: new members can then only be added by direct invite, and banning a member will rotate the community keys.',
+      "This is the last live invite link. Revoking it makes the community private: new members can then only be added by direct invite, and banning a member changes the community's keys.",
   },
   revoked: { id: 'inviteDialog.linkRevoked', defaultMessage: 'Invite link revoked' },
   revokedPrivate: {

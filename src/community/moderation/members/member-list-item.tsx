@@ -37,18 +37,19 @@ const MESSAGES = messageDescriptorMap({
   omittedTooltip: {
     id: 'membersView.omittedTooltip',
     defaultMessage:
-      "Joined before the last key rotation and isn't on its member list, so they were never given the keys the community uses now. Whoever rotated the keys can select them and use Send keys to bring them back.",
+      "Was left out when the community's keys last changed, so they can't read what is written now. Whoever changed the keys can select them and use Send keys to bring them back.",
   },
-  epoch: { id: 'membersView.epochChip', defaultMessage: 'epoch {epoch}' },
+  oldKeys: { id: 'membersView.oldKeysChip', defaultMessage: 'old keys' },
   behindTooltip: {
     id: 'membersView.behindTooltip',
     defaultMessage:
-      'Last seen posting under epoch {epoch}, but the community is on {current}. Whoever rotated the keys can select them and use Send keys to catch them up.',
+      "Still writes with the community's old keys. Whoever changed the keys can select them and use Send keys to catch them up.",
   },
 });
 const JOIN = messageDescriptorMap({
   unknown: { id: 'membersView.joinUnknown', defaultMessage: 'join unknown' },
   ago: { id: 'membersView.joinedAgo', defaultMessage: 'joined {ago}' },
+  before: { id: 'membersView.joinedBefore', defaultMessage: 'joined earlier' },
   via: { id: 'membersView.via', defaultMessage: 'via {name}' },
   invitedBy: { id: 'membersView.invitedBy', defaultMessage: 'Invited by {name}.' },
   invitedByThrough: {
@@ -69,7 +70,7 @@ const PROVENANCE = messageDescriptorMap({
   join: { id: 'membersView.provenance.join', defaultMessage: 'From their own join.' },
   snapshot: {
     id: 'membersView.provenance.snapshot',
-    defaultMessage: 'Estimated. This is the time of a key rotation, not the actual join.',
+    defaultMessage: 'Was already a member by then. Nobody noted when they joined.',
   },
   observed: {
     id: 'membersView.provenance.observed',
@@ -86,7 +87,6 @@ const SMALL = '@max-[14rem]:hidden';
 export interface MemberListItemProps {
   readonly row: MemberRow;
   readonly roster: Roster | undefined;
-  readonly currentEpoch: string;
   readonly suspicion?: SuspiciousActor | undefined;
   readonly selectable: boolean;
   readonly selected: boolean;
@@ -95,8 +95,8 @@ export interface MemberListItemProps {
 
 /** One line about one member. A press anywhere on it chooses them. */
 export const MemberListItem = memo(function MemberListItem(props: MemberListItemProps) {
-  const { currentEpoch, onToggle, roster, row, selectable, selected, suspicion } = props;
-  const { behind, epoch, isOwner, isSelf, lastSeenMs, omitted, pubkey } = row;
+  const { onToggle, roster, row, selectable, selected, suspicion } = props;
+  const { behind, isOwner, isSelf, lastSeenMs, omitted, pubkey } = row;
   const { formatMessage } = useAppIntl();
   const name = useNameOf(pubkey);
   const checkbox = useRef<HTMLButtonElement>(null);
@@ -163,9 +163,7 @@ export const MemberListItem = memo(function MemberListItem(props: MemberListItem
         </span>
         {omitted && <Chip tip={formatMessage(MESSAGES.omittedTooltip)}>{formatMessage(MESSAGES.omitted)}</Chip>}
         {behind && !omitted && (
-          <Chip tip={formatMessage(MESSAGES.behindTooltip, { epoch: String(epoch), current: currentEpoch })}>
-            {formatMessage(MESSAGES.epoch, { epoch: String(epoch) })}
-          </Chip>
+          <Chip tip={formatMessage(MESSAGES.behindTooltip)}>{formatMessage(MESSAGES.oldKeys)}</Chip>
         )}
       </span>
     </li>
@@ -189,7 +187,11 @@ function StaffChip({ pubkey, roster }: { readonly pubkey: Pubkey; readonly roste
   const tier = roster && staffTierOf(roster, pubkey);
   if (!tier) return null;
   const roles = memberRoles(roster, pubkey).toSorted(compareRoles);
-  return <Chip tip={roles.map(({ name }) => name).join(', ')}>{formatMessage(MESSAGES[tier])}</Chip>;
+  return (
+    <Chip tip={roles.map(({ name }) => name).join(', ')}>
+      <span className="max-w-28 truncate">{roles[0]?.name ?? formatMessage(MESSAGES[tier])}</span>
+    </Chip>
+  );
 }
 
 /** When somebody came, and by whose link. */
@@ -228,9 +230,15 @@ function JoinTime({ invitedBy, row: { joinKind, joinMs } }: JoinTimeProps) {
   ];
   return (
     <span className={WIDE} data-tip={tip.join('\n')}>
-      {joinMs === undefined ? formatMessage(JOIN.unknown) : formatMessage(JOIN.ago, { ago: formatAgo(joinMs / 1000) })}
+      {joinText()}
     </span>
   );
+
+  function joinText(): string {
+    if (joinMs === undefined) return formatMessage(JOIN.unknown);
+    if (joinKind === 'snapshot') return formatMessage(JOIN.before);
+    return formatMessage(JOIN.ago, { ago: formatAgo(joinMs / 1000) });
+  }
 }
 
 /** What somebody is called, as text. */

@@ -22,25 +22,35 @@ const roster: Roster = {
   ],
 } as unknown as Roster;
 
+const KEYS_CHANGED_MS = 1_000;
+
 /** Ana owns it; Eli was left out by mistake; Fay has written, but no guestbook names her; Dov moved along with the keys. */
 const rows = buildMemberRows({
   members: keys('fay', 'dov', 'cai', 'ben', 'ana'),
   coalesced: new Map([
     entry('ana', 'join', 1),
     entry('ben', 'join', 50),
-    entry('cai', 'join', 20),
-    entry('dov', 'join', 30, true),
+    entry('cai', 'join', KEYS_CHANGED_MS, true),
+    entry('dov', 'join', KEYS_CHANGED_MS, true),
     entry('eli', 'refounded', 40),
   ]),
-  history: new Map([[key('eli'), [entry('eli', 'join', 3)[1], entry('eli', 'refounded', 40)[1]]]]),
+  history: new Map([
+    [key('ana'), [entry('ana', 'join', 1)[1]]],
+    [key('ben'), [entry('ben', 'join', 50)[1]]],
+    [key('cai'), [entry('cai', 'join', 20)[1], entry('cai', 'join', KEYS_CHANGED_MS, true)[1]]],
+    [key('dov'), [entry('dov', 'join', 30, true)[1], entry('dov', 'join', KEYS_CHANGED_MS, true)[1]]],
+    [key('eli'), [entry('eli', 'join', 3)[1], entry('eli', 'refounded', 40)[1]]],
+  ]),
   banned: new Set(),
-  epochOf: new Map([
-    [key('fay'), 1n as Epoch],
-    [key('ben'), 2n as Epoch],
+  lastWordsOf: new Map([
+    [key('fay'), { epoch: 1n as Epoch, ms: KEYS_CHANGED_MS + 3_600_000 }],
+    [key('cai'), { epoch: 1n as Epoch, ms: KEYS_CHANGED_MS - 1 }],
+    [key('ben'), { epoch: 2n as Epoch, ms: KEYS_CHANGED_MS + 3_600_000 }],
   ]),
   seenMs: new Map([[key('fay'), 90]]),
   roster,
   currentEpoch: 2n as Epoch,
+  keysChangedMs: KEYS_CHANGED_MS,
   owner: key('ana'),
   me: key('ben'),
   suspicious: new Set(),
@@ -50,6 +60,8 @@ test('each member says where they come from, and how sure that is', () => {
   const factsOf = (person: Person) => rows.find(({ pubkey }) => pubkey === key(person));
   expect(factsOf('fay')).toMatchObject({ joinKind: 'observed', joinMs: undefined, behind: true, lastSeenMs: 90 });
   expect(factsOf('dov')).toMatchObject({ joinKind: 'snapshot', joinMs: 30, behind: false });
+  // Nobody joins again, or falls behind, because the keys change.
+  expect(factsOf('cai')).toMatchObject({ joinKind: 'join', joinMs: 20, behind: false });
   expect(factsOf('eli')).toMatchObject({ joinKind: 'join', joinMs: 3, omitted: true });
 });
 

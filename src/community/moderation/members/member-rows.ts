@@ -1,6 +1,11 @@
 // The member list is put together from what this device has seen, since no server keeps one.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import type { GuestbookHistory, GuestbookStates, InviteAttribution } from '#src/community/protocol/guestbook/types.ts';
+import type {
+  GuestbookEntry,
+  GuestbookHistory,
+  GuestbookStates,
+  InviteAttribution,
+} from '#src/community/protocol/guestbook/types.ts';
 import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
 import { bestRolePosition } from '#src/community/protocol/roster/outranks.ts';
 import type { Epoch, Roster } from '#src/community/protocol/types.ts';
@@ -18,9 +23,7 @@ export interface MemberRow {
   readonly invite?: InviteAttribution | undefined;
   /** 0 for somebody of whom this device has no message. */
   readonly lastSeenMs: number;
-  /** The highest root under which the member has written. */
-  readonly epoch?: Epoch | undefined;
-  /** That root is no longer the present one. */
+  /** Has written under old keys long after they were replaced, so the new ones haven't arrived. */
   readonly behind: boolean;
   readonly roleIds: readonly string[];
   /** Smaller is higher. */
@@ -32,22 +35,34 @@ export interface MemberRow {
   readonly omitted: boolean;
 }
 
+/** What somebody last wrote under the highest root that they have used. */
+export interface LastWords {
+  readonly epoch: Epoch;
+  readonly ms: number;
+}
+
+/** The keys need a while to reach everybody, and what was written meanwhile to be sent. */
+const FOLLOW_MS = 10 * 60_000;
+
 export interface MemberSources {
   readonly members: Iterable<Pubkey>;
   readonly coalesced: GuestbookStates;
   readonly history: GuestbookHistory;
   readonly banned: ReadonlySet<Pubkey>;
-  readonly epochOf: ReadonlyMap<Pubkey, Epoch>;
+  readonly lastWordsOf: ReadonlyMap<Pubkey, LastWords>;
   readonly seenMs: ReadonlyMap<Pubkey, number>;
   readonly roster: Roster | undefined;
   readonly currentEpoch: Epoch;
+  /** When the keys last changed, as far as this device knows. */
+  readonly keysChangedMs: number | undefined;
   readonly owner: Pubkey | undefined;
   readonly me: Pubkey | undefined;
   readonly suspicious: ReadonlySet<Pubkey>;
 }
 
 export function buildMemberRows(sources: MemberSources): MemberRow[] {
-  const { banned, coalesced, currentEpoch, epochOf, history, me, owner, roster, seenMs, suspicious } = sources;
+  const { banned, coalesced, currentEpoch, history, lastWordsOf, me, owner, roster, seenMs, suspicious } = sources;
+  const followedBy = (sources.keysChangedMs ?? Infinity) + FOLLOW_MS;
   const members = new Set(sources.members);
   const omitted = new Set(
     [...coalesced.values()].flatMap(({ pubkey, state }) =>
@@ -55,21 +70,16 @@ export function buildMemberRows(sources: MemberSources): MemberRow[] {
     ),
   );
   return [...new Set([...members, ...suspicious, ...omitted])].map((pubkey) => {
-    const latest = coalesced.get(pubkey);
-    const join = omitted.has(pubkey)
-      ? history.get(pubkey)?.findLast(({ state }) => state === 'join')
-      : latest?.state === 'join'
-        ? latest
-        : undefined;
-    const epoch = epochOf.get(pubkey);
+    const isInside = omitted.has(pubkey) || coalesced.get(pubkey)?.state === 'join';
+    const join = isInside ? joinOf(history.get(pubkey) ?? []) : undefined;
+    const lastWords = lastWordsOf.get(pubkey);
     return {
       pubkey,
       joinMs: join?.ms,
       joinKind: !join ? 'observed' : join.fromSnapshot ? 'snapshot' : 'join',
       invite: join?.invite,
       lastSeenMs: seenMs.get(pubkey) ?? 0,
-      epoch,
-      behind: epoch !== undefined && epoch < currentEpoch,
+      behind: lastWords !== undefined && lastWords.epoch < currentEpoch && lastWords.ms > followedBy,
       roleIds: roster ? memberRoles(roster, pubkey).map(({ roleId }) => roleId) : [],
       highestPosition: roster && bestRolePosition(roster, pubkey),
       isOwner: pubkey === owner,
@@ -79,6 +89,12 @@ export function buildMemberRows(sources: MemberSources): MemberRow[] {
     };
   });
 }
+
+/** Each change of keys writes everybody into the guestbook anew. When they came, their own word or the first change tells. */
+const joinOf = (entries: readonly GuestbookEntry[]): GuestbookEntry | undefined => {
+  const joins = entries.filter(({ state }) => state === 'join');
+  return joins.findLast(({ fromSnapshot }) => !fromSnapshot) ?? joins[0];
+};
 
 export interface MemberFilter {
   readonly query?: string;

@@ -1,5 +1,6 @@
 import { useContext, useDeferredValue, useMemo, useRef, useState, type ReactNode } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { plainLetters } from '#src/core/plain-letters.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
@@ -29,7 +30,7 @@ const BANNERS = messageDescriptorMap({
   omitted: {
     id: 'membersView.omittedBanner',
     defaultMessage:
-      '{count, plural, one {# person joined before the last key rotation and was left out of it, without being banned.} other {# people joined before the last key rotation and were left out of it, without being banned.}}',
+      '{count, plural, one {# person was left out when the keys last changed, without being banned.} other {# people were left out when the keys last changed, without being banned.}}',
   },
   suspicious: {
     id: 'membersView.suspiciousBanner',
@@ -39,7 +40,7 @@ const BANNERS = messageDescriptorMap({
   behind: {
     id: 'membersView.behindBanner',
     defaultMessage:
-      '{count, plural, one {# member was last seen on an older epoch and never adopted a key rotation.} other {# members were last seen on an older epoch and never adopted a key rotation.}}',
+      '{count, plural, one {# member still writes with old keys and may miss new messages.} other {# members still write with old keys and may miss new messages.}}',
   },
   showMembers: { id: 'membersView.showMembers', defaultMessage: 'Back to members' },
   showThem: { id: 'membersView.showThem', defaultMessage: 'Show them' },
@@ -57,7 +58,7 @@ export function MembersView() {
 
 function MemberTable() {
   const { formatMessage, locale } = useAppIntl();
-  const { can, community, control, isDissolved } = useCommunityPage();
+  const { can, control, isDissolved } = useCommunityPage();
   const nicknames = useContext(NicknamesContext);
   const { rows, suspicions } = useMemberRows();
   const [filters, setFilters] = useState(ALL);
@@ -114,7 +115,6 @@ function MemberTable() {
   const chosen = shown.filter(({ pubkey }) => selection.selected.has(pubkey));
   const item: SharedItemProps = {
     roster: control?.roster,
-    currentEpoch: String(community?.rootEpoch ?? 0n),
     selectable: isSelectable,
     onToggle: (pubkey, range) => setSelection((current) => toggleMemberSelection(current, shownKeys, pubkey, range)),
   };
@@ -202,7 +202,7 @@ function MemberTable() {
 
 const keysOf = (rows: readonly MemberRow[]): readonly Pubkey[] => rows.map(({ pubkey }) => pubkey);
 
-type SharedItemProps = Pick<MemberListItemProps, 'roster' | 'currentEpoch' | 'selectable' | 'onToggle'>;
+type SharedItemProps = Pick<MemberListItemProps, 'roster' | 'selectable' | 'onToggle'>;
 
 interface ToggleBannerProps {
   readonly isAlarming?: boolean;
@@ -229,7 +229,7 @@ const ToggleBanner = ({ action, children, isAlarming = false, onClick }: ToggleB
 function isNamed({ nicknames, profiles }: KnownNames, pubkey: Pubkey, query: string): boolean {
   const metadata = profiles.get(pubkey);
   const isProfile = metadata !== undefined && profileMatchesQuery({ metadata }, query);
-  return isProfile || (nicknames?.get(pubkey)?.toLowerCase().includes(query) ?? false);
+  return isProfile || plainLetters(nicknames?.get(pubkey) ?? '').includes(plainLetters(query));
 }
 
 const byNothing = () => 0;

@@ -10,13 +10,13 @@ import {
   buildJoinRumor,
   buildLeaveRumor,
   buildSnapshotRumors,
-  wrapGuestbookRumor,
 } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { Community, StreamRumor } from '#src/community/protocol/types.ts';
 import { type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-rumor.ts';
 import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
 import type { TestRelay } from '../../../../test/network/relay.ts';
 import type { MemberRow } from './member-rows.ts';

@@ -9,10 +9,10 @@ import type { CommunityChannel, Epoch } from '#src/community/protocol/types.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { StableResults } from '#src/core/stable-results.ts';
-import { useCommunityRecentRumors } from '#src/community/view/unread/use-community-recent-rumors.ts';
+import { useCommunityRecentRumors } from '#src/community/view/read-marks/use-community-recent-rumors.ts';
 import type { SuspiciousActor } from '../watchdog/suspicious-actors.ts';
 import { suspiciousMembers, useControlPlaneWatchdog } from '../watchdog/use-control-plane-watchdog.ts';
-import { buildMemberRows, type MemberRow } from './member-rows.ts';
+import { buildMemberRows, type LastWords, type MemberRow } from './member-rows.ts';
 import { type MemberProfiles, watchMemberProfiles } from './watch-member-profiles.ts';
 
 const CHAT_KINDS: ReadonlySet<number> = new Set([9, 1111]);
@@ -31,7 +31,12 @@ export function useMemberRows(): {
   // Kept here, as what is made beside a hook is otherwise made anew each time, and with it the rows of thousands.
   const activity = useMemo(() => activityOf(byChannel, channels), [byChannel, channels]);
   // Whoever holds a role is a member to the page, but may have left, or been left out when the keys changed.
-  const { coalesced = new Map(), history = new Map(), members } = useGuestbookMembers(community, activity.seenMs);
+  const {
+    coalesced = new Map(),
+    history = new Map(),
+    members,
+    refound,
+  } = useGuestbookMembers(community, activity.seenMs);
   const { actors } = useControlPlaneWatchdog(community, control);
   const suspicions = suspiciousMembers(actors);
   const rows = buildMemberRows({
@@ -42,6 +47,7 @@ export function useMemberRows(): {
     ...activity,
     roster: control?.roster,
     currentEpoch: community?.rootEpoch ?? (0n as Epoch),
+    keysChangedMs: refound?.cut,
     owner,
     me,
     suspicious: new Set(suspicions.keys()),
@@ -52,18 +58,20 @@ export function useMemberRows(): {
 function activityOf(
   byChannel: ReadonlyMap<ChannelId, readonly ChannelRumor[]>,
   channels: readonly CommunityChannel[],
-): { readonly epochOf: Map<Pubkey, Epoch>; readonly seenMs: Map<Pubkey, number> } {
-  const epochOf = new Map<Pubkey, Epoch>();
+): { readonly lastWordsOf: Map<Pubkey, LastWords>; readonly seenMs: Map<Pubkey, number> } {
+  const lastWordsOf = new Map<Pubkey, LastWords>();
   const seenMs = new Map<Pubkey, number>();
   for (const { idHex, isPrivate } of channels) {
     for (const { author, epoch, kind, ms } of byChannel.get(idHex) ?? []) {
       if (!CHAT_KINDS.has(kind)) continue;
       seenMs.set(author, Math.max(ms, seenMs.get(author) ?? 0));
       // Private channels count the changes of their own key.
-      if (!isPrivate && epoch >= (epochOf.get(author) ?? 0n)) epochOf.set(author, epoch);
+      const known = lastWordsOf.get(author);
+      const isLater = !known || epoch > known.epoch || (epoch === known.epoch && ms > known.ms);
+      if (!isPrivate && isLater) lastWordsOf.set(author, { epoch, ms });
     }
   }
-  return { epochOf, seenMs };
+  return { lastWordsOf, seenMs };
 }
 
 const NOBODY: MemberProfiles = new Map();

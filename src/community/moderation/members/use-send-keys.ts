@@ -9,12 +9,12 @@ const MESSAGES = messageDescriptorMap({
   notMine: {
     id: 'membersView.keysNotMine',
     defaultMessage:
-      '{count, plural, one {# key rotation was made by someone else, and only they can send its keys.} other {# key rotations were made by someone else, and only they can send their keys.}}',
+      '{count, plural, one {Someone else changed the keys once, and only they can send those.} other {Others changed the keys # times, and only they can send those.}}',
   },
   missing: {
     id: 'membersView.keysMissing',
     defaultMessage:
-      "{count, plural, one {This device doesn't hold the keys from before # earlier rotation.} other {This device doesn't hold the keys from before # earlier rotations.}}",
+      '{count, plural, one {This device lacks the keys from before # earlier change.} other {This device lacks the keys from before # earlier changes.}}',
   },
   notListed: {
     id: 'membersView.keysNotListed',
@@ -24,7 +24,7 @@ const MESSAGES = messageDescriptorMap({
     id: 'membersView.keysSent',
     defaultMessage: '{count, plural, one {Sent current keys to # member} other {Sent current keys to # members}}',
   },
-  partial: { id: 'membersView.keysPartial', defaultMessage: 'Sent keys for {hops} of {total} key rotations' },
+  partial: { id: 'membersView.keysPartial', defaultMessage: 'Sent {hops} of {total} keys' },
   failed: { id: 'membersView.keysNotSent', defaultMessage: "Couldn't send keys" },
 });
 

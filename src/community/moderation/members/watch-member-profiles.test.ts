@@ -24,7 +24,7 @@ test('a relay that takes its time is asked for every member, and its answers are
     await sleep(600);
     return (filter?.authors ?? []).map(profileOf);
   };
-  const nostr = { query, relay: () => ({ query }) } as unknown as RelayPool;
+  const nostr = { query, relay: () => ({ query }), routeOf: () => [] } as unknown as RelayPool;
   const members = Array.from({ length: 60 }, (_, index) => hex(index + 1) as Pubkey);
   const onProfiles = vi.fn<(profiles: MemberProfiles) => void>();
   const sources = { eventStore: getEventStore(), nostr, queryClient: new QueryClient() };

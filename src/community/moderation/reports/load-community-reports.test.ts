@@ -1,11 +1,11 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { wrapReport } from '#src/chat/timeline/panels/report/seal-report.ts';
+import { wrapReport } from './seal-report.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { type KeyCommunity, openKeyCommunity } from '#src/community/sync/rekey/key-community.fixture.ts';
 import { actAtOnce, type KeyDevice } from '#src/community/sync/rekey/key-device.fixture.ts';
-import { loadCommunityReports } from './load-community-reports.ts';
+import { type CommunityReport, loadCommunityReports } from './load-community-reports.ts';
 
 let harbour: KeyCommunity;
 beforeEach(async () => {
@@ -44,4 +44,22 @@ test('staff read on what was sealed for keys that they had, also for one that lo
   const all = ['after', 'before (former key)', 'meanwhile (former key)'];
   expect((await readBy(lost.device)).toSorted()).toEqual(all);
   expect(await readBy(alice)).toEqual([]);
+});
+
+test('without a network the staff keep the reports they have, and hear that there is no answer', async () => {
+  const { deviceOf, relays } = harbour;
+  const mod = await deviceOf('mod');
+  await mod.join();
+  await report('alice', 'spam', mod.community);
+  const { pool } = mod.access;
+  const load = (known?: readonly CommunityReport[]) =>
+    loadCommunityReports(pool, mod.community, AbortSignal.timeout(5_000), known);
+  const known = await load();
+  expect(known).toHaveLength(1);
+
+  // The relay that has the report goes first, then the others.
+  relays[1]!.script({ closeRequests: 'error: busy' });
+  expect(await load(known)).toEqual(known);
+  for (const relay of relays) relay.script({ closeRequests: 'error: busy' });
+  await expect(load(known)).rejects.toThrow('answered');
 });

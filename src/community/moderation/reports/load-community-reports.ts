@@ -6,7 +6,7 @@ import { giveWay } from '#src/core/relay/in-slices.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { reviewDecryptMemo } from '#src/core/store/memory-caches.ts';
 import { REPORT_KIND, reportTargetOf } from '#src/chat/timeline/panels/report/report.ts';
-import { openTavrineReport, type OpenedReport } from '#src/chat/timeline/panels/report/seal-report.ts';
+import { openTavrineReport, type OpenedReport } from './seal-report.ts';
 import { reportKeysOf } from '#src/community/protocol/editions/control-stream-keys.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community, StreamKey } from '#src/community/protocol/types.ts';
@@ -26,24 +26,32 @@ const MAX_REPORTS = 200;
 /** Relays refuse requests with many more. */
 const FILTERS_AT_ONCE = 10;
 
-/** What members have told the staff, the latest first. A silent relay only means fewer. */
+/**
+ * What members have told the staff, the latest first. Nobody can take a report back, so those that are `known` stay while the
+ * relays that have them are silent. Fails when none answers.
+ */
 export async function loadCommunityReports(
   pool: Pick<RelayPool, 'relay'>,
   community: Community,
   signal: AbortSignal,
+  known: readonly CommunityReport[] = [],
 ): Promise<readonly CommunityReport[]> {
   const keys = reportKeysOf(community);
   // Some relays hand sealed events to nobody but their recipient.
   registerStreamAuthKeys(keys, community.relays);
-  const answers = await Promise.all(community.relays.map((relay) => fetchWraps(pool, relay, keys, signal)));
+  if (keys.length === 0) return [];
+  const requests = await Promise.all(community.relays.map((relay) => fetchWraps(pool, relay, keys, signal)));
+  const answers = requests.flat().filter((answer) => answer !== undefined);
+  if (answers.length === 0) throw new Error('no relay of the community answered');
   const wraps = new Map(answers.flat().map((wrap) => [wrap.id, wrap]));
-  const reports: CommunityReport[] = [];
+  const reportOf = new Map(known.map((report) => [report.wrapId, report]));
   for (const wrap of wraps.values()) {
     await giveWay();
     const key = keys.find(({ pk }) => wrap.tags.some(([name, value]) => name === 'p' && value === pk));
     const report = key && openOnce(wrap, key);
-    if (report) reports.push({ ...report, isForFormerKey: key.pk !== community.controlPk });
+    if (report) reportOf.set(wrap.id, { ...report, isForFormerKey: key.pk !== community.controlPk });
   }
+  const reports = [...reportOf.values()];
   const messageIdOf = ({ rumor }: OpenedReport) => parseEventId(reportTargetOf(rumor).eventId);
   const ids = reports.flatMap((report) => messageIdOf(report) ?? []);
   const messages = await queryRumorsByIds(community.idHex, ids, { signal });
@@ -56,12 +64,13 @@ export async function loadCommunityReports(
     .toSorted((a, b) => b.rumor.created_at - a.rumor.created_at);
 }
 
+/** Nothing for each request that fails. */
 async function fetchWraps(
   pool: Pick<RelayPool, 'relay'>,
   relay: string,
   keys: readonly StreamKey[],
   signal: AbortSignal,
-): Promise<readonly NostrEvent[]> {
+): Promise<readonly (readonly NostrEvent[] | undefined)[]> {
   await waitForStreamAuth(relay, () => keys);
   const limited = AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]);
   const filters = keys.map(({ pk }): NostrFilter => ({
@@ -74,9 +83,9 @@ async function fetchWraps(
     pool
       .relay(relay)
       .query(some, { signal: limited })
-      .catch(() => []),
+      .catch(() => undefined),
   );
-  return (await Promise.all(answers)).flat();
+  return Promise.all(answers);
 }
 
 /** The list is read again every minute. */

@@ -1,7 +1,6 @@
-import { useQuery } from '@tanstack/react-query';
-import { Flag, UserRound } from 'lucide-react';
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { CloudAlert, Flag, UserRound } from 'lucide-react';
 import { parsePubkey } from '#src/core/contracts/ids.ts';
-import { communityReportsKey } from '#src/core/names/later-query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { formatDateTime } from '#src/core/time-format.ts';
 import { AppMessage } from '#src/i18n/app-message.tsx';
@@ -19,6 +18,7 @@ import type { Community } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { type CommunityReport, loadCommunityReports } from './load-community-reports.ts';
 import { reportReasonLabel } from './report-reason-label.ts';
+import { communityReportsKey } from './use-staff-reports.ts';
 
 const MESSAGES = messageDescriptorMap({
   description: {
@@ -27,6 +27,7 @@ const MESSAGES = messageDescriptorMap({
   },
   loading: { id: 'reportsView.loading', defaultMessage: 'Loading reports…' },
   empty: { id: 'reportsView.empty', defaultMessage: 'No reports.' },
+  failed: { id: 'reportsView.failed', defaultMessage: "Couldn't load the reports. OSTREL keeps trying." },
   reportedBy: { id: 'reportsView.reportedBy', defaultMessage: 'Reported by {name} · {ago}' },
   unknown: { id: 'reportsView.unknown', defaultMessage: 'Unknown' },
 });
@@ -36,12 +37,15 @@ const POLL_MS = 60_000;
 
 function useCommunityReports(community: Community | undefined) {
   const { nostr } = useNostr();
-  return useQuery({
+  const queryClient = useQueryClient();
+  return useQuery<readonly CommunityReport[]>({
     queryKey: [...communityReportsKey(community?.idHex ?? ''), community?.controlPk],
-    queryFn: async ({ signal }) => (community ? loadCommunityReports(nostr, community, signal) : []),
+    queryFn: async ({ queryKey, signal }) =>
+      community ? loadCommunityReports(nostr, community, signal, queryClient.getQueryData(queryKey)) : [],
     enabled: community?.controlPk !== undefined && controlKeyForCommunity(community) !== undefined,
     staleTime: FRESH_MS,
     refetchInterval: POLL_MS,
+    retry: false,
   });
 }
 
@@ -49,14 +53,17 @@ function useCommunityReports(community: Community | undefined) {
 export function ReportsView() {
   const { formatMessage } = useAppIntl();
   const { community, members } = useCommunityPage();
-  const { data = [], isLoading } = useCommunityReports(community);
+  const { data = [], isLoading, isLoadingError } = useCommunityReports(community);
   const present = new Set<string>(members);
   const reports = data.filter(({ isForFormerKey, reporter }) => !isForFormerKey || present.has(reporter));
   return (
     <>
       <p className="mb-4 text-sm text-muted-foreground">{formatMessage(MESSAGES.description)}</p>
       {isLoading && <EmptyState icon={<Spinner />}>{formatMessage(MESSAGES.loading)}</EmptyState>}
-      {!isLoading && reports.length === 0 && <EmptyState icon={<Flag />}>{formatMessage(MESSAGES.empty)}</EmptyState>}
+      {isLoadingError && <EmptyState icon={<CloudAlert />}>{formatMessage(MESSAGES.failed)}</EmptyState>}
+      {!isLoading && !isLoadingError && reports.length === 0 && (
+        <EmptyState icon={<Flag />}>{formatMessage(MESSAGES.empty)}</EmptyState>
+      )}
       <ul className="grid gap-3">
         {reports.map((report) => (
           <ReportRow key={report.wrapId} report={report} />

@@ -29,7 +29,7 @@ const MESSAGES = messageDescriptorMap({
   intro: {
     id: 'rankedRolesView.intro',
     defaultMessage:
-      'Roles bundle permissions at a rank: a role higher in the list outranks those beneath it. Drag to reorder.',
+      'A role says what its holders may do. Those higher in the list stand above those below. Drag to reorder.',
   },
   everyoneHint: { id: 'rankedRolesView.everyoneHint', defaultMessage: 'Every member' },
   limitReached: {

@@ -125,7 +125,7 @@ export function RoleRows(props: RoleRowsProps) {
 }
 
 /** A role as its members' names show it: in its colour. */
-export function RoleName({ color, name }: { readonly name: string; readonly color: number }) {
+function RoleName({ color, name }: { readonly name: string; readonly color: number }) {
   const tint = roleColorHex(color);
   return (
     <span

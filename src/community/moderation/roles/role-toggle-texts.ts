@@ -35,15 +35,15 @@ export const ROLE_TOGGLE_TEXTS = messageDescriptorMap({
   notRevoked: { id: 'tavrinePage.keys.notRevoked', defaultMessage: 'Channel access not revoked' },
   notRevokedDescription: {
     id: 'tavrinePage.keys.notRevokedDescription',
-    defaultMessage: "You don't hold the key to {channels}, so they keep reading until a member who does rotates it.",
+    defaultMessage: "You don't hold the key to {channels}, so they keep reading until a member who does changes it.",
   },
-  notRotated: { id: 'tavrinePage.keys.notRotated', defaultMessage: 'Channel keys not rotated' },
+  notRotated: { id: 'tavrinePage.keys.notRotated', defaultMessage: 'Channel keys not changed' },
   notRotatedDescription: {
     id: 'tavrinePage.keys.notRotatedDescription',
     defaultMessage:
-      'They lost access to a private channel, but rotating its key needs the Manage channels permission. Ask an admin to rotate it.',
+      'They lost access to a private channel, but changing its key needs the Manage channels permission. Ask an admin to change it.',
   },
-  rotationFailed: { id: 'tavrinePage.keys.rotationFailed', defaultMessage: 'Channel key rotation failed' },
+  rotationFailed: { id: 'tavrinePage.keys.rotationFailed', defaultMessage: "Couldn't change the channel's key" },
   rotationFailedDetail: {
     id: 'tavrinePage.keys.rotationFailedDetail',
     defaultMessage: 'They may still read #{channel} until it succeeds: {error}',

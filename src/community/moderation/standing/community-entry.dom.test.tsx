@@ -1,7 +1,9 @@
 import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { loadLogins } from '#src/accounts/login/logins.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
+import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { buildInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
@@ -29,9 +31,9 @@ beforeEach(async () => {
 });
 afterEach(() => close());
 
-function open(list: CommunityList): () => string {
+function open(list?: CommunityList): () => string {
   const queryClient = new QueryClient();
-  queryClient.setQueryData(communityListKey(me.pubkey), { list });
+  if (list) queryClient.setQueryData(communityListKey(me.pubkey), { list });
   let screen: HTMLElement | null = null;
   close = showScreen(
     <div ref={(element) => void (screen = element)}>
@@ -52,4 +54,18 @@ test('a newcomer is taken in at once; who has left the community is asked first'
   const isNew = open({ entries: [], tombstones: [] });
   await vi.waitFor(() => expect(askedForInvite()).toBe(true));
   await vi.waitFor(() => expect(isNew()).toContain("Couldn't find that invite on its relays."));
+});
+
+test('the banned read what happened, and are offered nothing that is refused', async () => {
+  const screen = open({ entries: [], tombstones: [{ community_id, removed_at: 5, removed_by: 'ban' }] });
+  await vi.waitFor(() => expect(screen()).toContain('A moderator banned you from the community'));
+  expect(screen()).not.toContain('Join');
+});
+
+test('somebody whose signer can only sign reads what is missing, instead of waiting for ever', async () => {
+  localStorage.setItem(LOGIN_KEY, JSON.stringify([{ id: 'b', type: 'extension', pubkey: me.pubkey, data: null }]));
+  await loadLogins();
+  vi.stubGlobal('nostr', { getPublicKey: async () => me.pubkey });
+  const screen = open(undefined);
+  await vi.waitFor(() => expect(screen()).toContain('your browser extension can’t decrypt'));
 });

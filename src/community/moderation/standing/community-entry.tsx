@@ -4,9 +4,11 @@ import { BootSplash } from '#src/shell/ui/status/boot-splash.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { useCommunityList } from '#src/community/sync/list/use-community-list.ts';
+import { useFormerMembership } from '#src/community/sync/list/use-former-membership.ts';
 
 /** Members never need it. */
 const FlagshipJoinGate = lazyPart('elsewhere', async () => (await import('./flagship-join-gate.tsx')).FlagshipJoinGate);
+const LockedListPage = lazyPart('elsewhere', async () => (await import('./locked-list-page.tsx')).LockedListPage);
 
 export interface CommunityEntryProps {
   readonly communityId: string;
@@ -21,17 +23,23 @@ export function CommunityEntry({ applyGate, children, communityId }: CommunityEn
   const community = useCommunity(communityId);
   const { user } = useCurrentUser();
   const { data, isFetching } = useCommunityList();
+  const former = useFormerMembership(communityId);
   const [askedFor, setAskedFor] = useState<string>();
   // The device's copy comes first and can be from before the account joined on another device.
   // Once the relays were asked, later readings don't take the gate away from who stands in it.
   if (user && data && !isFetching && askedFor !== user.pubkey) setAskedFor(user.pubkey);
-  const isListKnown = data !== undefined && !data.decryptFailed && askedFor === user?.pubkey;
-  if (community || !isListKnown) return children;
-  const { entries, tombstones } = data.list;
-  const wasMember = [...entries, ...tombstones].some(({ community_id }) => community_id === communityId);
+  if (community) return children;
+  if (user && (!user.signer.nip44 || data?.decryptFailed)) {
+    return (
+      <Suspense fallback={<BootSplash />}>
+        <LockedListPage />
+      </Suspense>
+    );
+  }
+  if (!data || askedFor !== user?.pubkey) return children;
   return (
     <Suspense fallback={<BootSplash />}>
-      <FlagshipJoinGate communityId={communityId} automatic={!wasMember} applyGate={applyGate} />
+      <FlagshipJoinGate communityId={communityId} former={former} applyGate={applyGate} />
     </Suspense>
   );
 }

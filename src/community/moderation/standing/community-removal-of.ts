@@ -1,7 +1,6 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { GuestbookEntry } from '#src/community/protocol/guestbook/types.ts';
-
-export type CommunityRemoval = 'ban' | 'kick';
+import type { CommunityRemoval } from '#src/community/sync/list/types.ts';
 
 export interface OwnStanding {
   readonly selfHex: Pubkey;

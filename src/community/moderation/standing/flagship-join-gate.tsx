@@ -1,18 +1,35 @@
-import type { ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { CONFIGURED_APPLY_ADDRESS } from '#src/shell/routes/deployment-links.ts';
 import { Navigate } from '#src/shell/routes/router.tsx';
 import { useSignupProfilePending } from '#src/shell/routes/signup-profile-pending.ts';
-import { OstrelJoin, type OstrelJoinProps } from './ostrel-join.tsx';
+import { AccountArea } from '#src/shell/ui/panes/account-area.tsx';
+import { RailSlot } from '#src/shell/ui/panes/rail-slot.tsx';
+import { FormerMemberPage, type FormerMemberPageProps } from './former-member-page.tsx';
+import { OstrelJoin } from './ostrel-join.tsx';
 
-export interface FlagshipJoinGateProps extends OstrelJoinProps {
+export interface FlagshipJoinGateProps {
+  readonly communityId: string;
+  /** How the person has come out; nothing for newcomers. */
+  readonly former: FormerMemberPageProps['former'] | undefined;
   /** Where people join by application. */
   readonly applyGate: ReactNode;
 }
 
 /** What a signed-in person sees of this deployment's community before being a member. */
-export function FlagshipJoinGate({ applyGate, ...props }: FlagshipJoinGateProps) {
+export function FlagshipJoinGate({ applyGate, communityId, former }: FlagshipJoinGateProps) {
   const { user } = useCurrentUser();
+  const [isComingBack, setComingBack] = useState(false);
   if (useSignupProfilePending(user?.pubkey)) return <Navigate to="/" replace />;
-  return CONFIGURED_APPLY_ADDRESS ? applyGate : <OstrelJoin {...props} />;
+  const entrance = CONFIGURED_APPLY_ADDRESS ? applyGate : <OstrelJoin communityId={communityId} />;
+  if (!former) return entrance;
+  return (
+    <>
+      <RailSlot />
+      <div className="flex h-full min-w-0 flex-1 flex-col bg-background">
+        {isComingBack ? entrance : <FormerMemberPage former={former} onComeBack={() => setComingBack(true)} />}
+        <AccountArea className="mx-auto w-60 max-w-full p-2 pb-[calc(0.5rem+env(safe-area-inset-bottom))]" />
+      </div>
+    </>
+  );
 }

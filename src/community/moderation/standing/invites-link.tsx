@@ -2,6 +2,7 @@ import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Link } from '#src/shell/routes/router.tsx';
 import { buttonClass } from '#src/shell/ui/inputs/button.tsx';
+import { useClosedInviteCount } from '#src/community/admin/invites/received/closed-invites.ts';
 import { useDirectInvites } from '#src/community/admin/invites/received/use-invite-inbox.ts';
 
 const WAITING = messageDescriptor({
@@ -12,7 +13,7 @@ const WAITING = messageDescriptor({
 /** The way in for whom a member has invited. Strangers can invite too, and of theirs nothing else tells. */
 export function InvitesLink() {
   const { formatMessage } = useAppIntl();
-  const count = useDirectInvites().length;
+  const count = useDirectInvites().length + useClosedInviteCount();
   if (count === 0) return null;
   return (
     <Link to="/invites" className={`${buttonClass()} mt-4`}>

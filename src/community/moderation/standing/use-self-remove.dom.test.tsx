@@ -34,6 +34,6 @@ test('who was kicked while away is out since then, so that a later invite counts
   const close = showScreen(<Page />, queryClient);
   await vi.waitFor(() => expect(onRemoved).toHaveBeenCalled(), 5_000);
   const { list } = queryClient.getQueryData<CommunityListQueryData>(communityListKey(member.pubkey))!;
-  expect(list.tombstones).toEqual([{ community_id: community.idHex, removed_at: kickedMs }]);
+  expect(list.tombstones).toEqual([{ community_id: community.idHex, removed_at: kickedMs, removed_by: 'kick' }]);
   close();
 });

@@ -19,8 +19,9 @@ import { banListEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { readControlPlane, readGuestbookPlane } from '#src/community/sync/control/planes/read-planes.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import type { CommunityRemoval } from '#src/community/sync/list/types.ts';
 import { useCommunityListEntry } from '#src/community/sync/list/use-communities.ts';
-import { communityRemovalOf, type CommunityRemoval } from './community-removal-of.ts';
+import { communityRemovalOf } from './community-removal-of.ts';
 
 const TEXTS = messageDescriptorMap({
   title: { id: 'useSelfRemove.removed.title', defaultMessage: 'Removed from community' },
@@ -51,7 +52,7 @@ export function useSelfRemove(community: Community | undefined, onRemoved: () =>
     if (!confirmed || !isWanted()) return;
     const { atMs, reason } = confirmed;
     syncLog('control', `${community.idHex.slice(0, 8)} ${reason} names ME — silent self-removal`);
-    await drop(atMs);
+    await drop(atMs, reason);
     toast({ title: translate(TEXTS.title), description: translate(TEXTS[reason]) });
     onRemoved();
   });

@@ -39,7 +39,7 @@ export function findTimeTravelers(
   return [...travelers.values()].toSorted((a, b) => b.aheadMs - a.aheadMs);
 }
 
-export function messageExcerpt(content: string): string {
+function messageExcerpt(content: string): string {
   const text = content.replaceAll(/\s+/g, ' ').trim();
   return text.length > SAMPLE_LENGTH ? `${text.slice(0, SAMPLE_LENGTH - 1)}…` : text;
 }

@@ -1,4 +1,4 @@
-import { ShieldCheck } from 'lucide-react';
+import { Ban, ShieldCheck } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { copyText } from '#src/core/media/clipboard.ts';
@@ -13,9 +13,11 @@ import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
 import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
+import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useModeration } from '../actions/use-moderation.ts';
+import { useNameOf } from '../members/member-list-item.tsx';
 import type { TimeTraveler } from './find-time-travelers.ts';
 import { describeAttempts, type SuspiciousActor } from './suspicious-actors.ts';
 import { formatAheadDuration, timeTravelerRank } from './time-traveler-texts.ts';
@@ -102,6 +104,11 @@ const PEOPLE = messageDescriptorMap({
   kicked: { id: 'suspiciousActivityView.kicked', defaultMessage: 'Member kicked' },
   kickFailed: { id: 'suspiciousActivityView.kickFailed', defaultMessage: "Couldn't kick them" },
   ban: { id: 'suspiciousActivityView.ban', defaultMessage: 'Ban' },
+  askBan: { id: 'suspiciousActivityView.askBan', defaultMessage: 'Ban {name}?' },
+  askBanHint: {
+    id: 'suspiciousActivityView.askBanHint',
+    defaultMessage: "They lose access to this community. Its keys are changed, so they can't read what comes next.",
+  },
   banned: { id: 'suspiciousActivityView.banned', defaultMessage: 'Member banned' },
   bannedRekeyed: {
     id: 'suspiciousActivityView.bannedRekeyed',
@@ -141,6 +148,7 @@ export function SuspiciousActivityView() {
           </section>
         )}
       </div>
+      {actions.question}
     </ScrollArea>
   );
 }
@@ -185,6 +193,7 @@ function ControlPlaneSection({ actions, watchdog }: ControlPlaneSectionProps) {
 function SuspiciousActorRow({ actions, actor }: { readonly actor: SuspiciousActor; readonly actions: Removal }) {
   const { formatMessage } = useAppIntl();
   const { attempts, author, banned } = actor;
+  const name = useNameOf(author);
   const values = { name: <UserName key="name" pubkey={author} />, attempts: describeAttempts(attempts), b: bold };
   return (
     <article ref={passFocusOn} className="grid gap-2 rounded-sm bg-destructive/8 px-4 py-3">
@@ -200,7 +209,7 @@ function SuspiciousActorRow({ actions, actor }: { readonly actor: SuspiciousActo
         className="justify-self-start"
         disabled={banned}
         busy={actions.busy === author}
-        onClick={() => void actions.ban(author)}
+        onClick={() => void actions.ban(author, name)}
       >
         {formatMessage(banned ? PEOPLE.alreadyBanned : PEOPLE.banLockOut)}
       </Button>
@@ -211,6 +220,7 @@ function SuspiciousActorRow({ actions, actor }: { readonly actor: SuspiciousActo
 function TimeTravelerRow({ actions, traveler }: { readonly traveler: TimeTraveler; readonly actions: Removal }) {
   const { formatMessage } = useAppIntl();
   const { aheadMs, author, count, sample } = traveler;
+  const name = useNameOf(author);
   const isBusy = actions.busy === author;
   const copyNpub = () =>
     copyText(safeNpubEncode(author) ?? author).then(
@@ -243,7 +253,7 @@ function TimeTravelerRow({ actions, traveler }: { readonly traveler: TimeTravele
           </Button>
         )}
         {actions.canBan(author) && (
-          <Button size="small" variant="destructive" busy={isBusy} onClick={() => void actions.ban(author)}>
+          <Button size="small" variant="destructive" busy={isBusy} onClick={() => void actions.ban(author, name)}>
             {formatMessage(PEOPLE.ban)}
           </Button>
         )}
@@ -260,6 +270,7 @@ function useRemoval() {
   const { community, members } = useCommunityPage();
   const moderation = useModeration(community, members);
   const [busy, setBusy] = useState<Pubkey>();
+  const [ask, question] = useQuestion();
   const run = async (target: Pubkey, failure: string, act: () => Promise<void>) => {
     setBusy(target);
     try {
@@ -271,14 +282,24 @@ function useRemoval() {
   };
   return {
     busy,
+    question,
     canBan: moderation.canBan,
     canKick: moderation.canKick,
-    ban: async (target: Pubkey) =>
-      run(target, formatMessage(PEOPLE.banFailed), async () => {
+    ban: async (target: Pubkey, name: string) => {
+      const wantsIt = await ask({
+        tone: 'destructive',
+        icon: <Ban />,
+        title: formatMessage(PEOPLE.askBan, { name }),
+        description: formatMessage(PEOPLE.askBanHint),
+        confirmLabel: formatMessage(PEOPLE.ban),
+      });
+      if (!wantsIt) return;
+      await run(target, formatMessage(PEOPLE.banFailed), async () => {
         const { rekeyed } = await moderation.ban({ target, forceRotate: true });
         const description = formatMessage(rekeyed ? PEOPLE.bannedRekeyed : PEOPLE.bannedSilenced);
         toast({ title: formatMessage(PEOPLE.banned), description });
-      }),
+      });
+    },
     kick: async (target: Pubkey) =>
       run(target, formatMessage(PEOPLE.kickFailed), async () => {
         await moderation.kick({ target });

@@ -2,7 +2,6 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { deviceMs } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
-import { messagesAheadKey } from '#src/core/names/upkeep-query-keys.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
@@ -12,6 +11,10 @@ import { throttled } from '#src/community/sync/history/throttle.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { findTimeTravelers, type TimeTraveler } from './find-time-travelers.ts';
 import { loadMessagesAhead } from './load-messages-ahead.ts';
+
+/** What members have dated later than now. */
+const messagesAheadKey = (communityId: string | null, channelIds: string) =>
+  ['tavrine', 'messages-ahead', communityId, channelIds] as const;
 
 const REREAD_MS = 1_000;
 const NONE: readonly PlainRumor[] = [];

@@ -9,12 +9,17 @@ import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen
 import { startTestRelay } from '../../../../test/network/relay.ts';
 import { InviteCard } from './invite-card.tsx';
 
-test('an invite that its relays do not show to strangers leads to its own page, where one can look closer', async () => {
+test.each([
+  ['are asked', false],
+  ['wait, since nobody here uses them', true],
+])('an invite whose relays %s leads to its own page, where one can look closer', async (_, isHeld) => {
   const relay = await startTestRelay();
   onTestFinished(() => relay.close());
+  const called: string[] = [];
   openScreens(
     class extends WebSocket {
-      constructor() {
+      constructor(url: string) {
+        called.push(new URL(url).host);
         super(relay.url);
       }
     },
@@ -25,11 +30,12 @@ test('an invite that its relays do not show to strangers leads to its own page, 
   const close = showScreen(
     <MemoryRouter>
       <div ref={(element) => void (card = element ?? card)}>
-        <InviteCard url={url} />
+        <InviteCard url={url} isRelayHeld={() => isHeld} />
       </div>
     </MemoryRouter>,
   );
   const address = () => card?.querySelector('a')?.getAttribute('href');
   await vi.waitFor(() => expect(address()).toBe(url.slice('https://a.example'.length)));
+  expect(called.includes('hidden.example')).toBe(!isHeld);
   close();
 });

@@ -3,7 +3,7 @@ import { Lock, TriangleAlert } from 'lucide-react';
 import type { MouseEvent, ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowMs } from '#src/core/clock.ts';
-import { invitePreviewKey } from '#src/core/names/later-query-keys.ts';
+import { holdsRelays } from '#src/core/relay/waiting-guest.ts';
 import { reasonOr } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -17,7 +17,7 @@ import { toast } from '#src/shell/ui/toasts/toast.ts';
 import type { InviteCardProps } from '#src/chat/render/cards/place-cards.ts';
 import { InviteNotFoundError } from '#src/community/admin/join/join-errors.ts';
 import type { InvitePreview } from '#src/community/admin/join/preview-invite.ts';
-import { useCreateAndJoin } from '#src/community/admin/join/use-create-and-join.ts';
+import { invitePreviewKey, useCreateAndJoin } from '#src/community/admin/join/use-create-and-join.ts';
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import type { ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
@@ -49,20 +49,20 @@ const MESSAGES = messageDescriptorMap({
 });
 
 /** Where an invite link leads, and the way in. */
-export function InviteCard({ url }: InviteCardProps) {
+export function InviteCard({ url, isRelayHeld }: InviteCardProps) {
   const { formatMessage } = useAppIntl();
   const invite = parseInviteLink(url);
   if (!invite) return <Notice>{formatMessage(MESSAGES.missingSecret)}</Notice>;
-  return <OpenedInvite key={invite.naddr} invite={invite} url={url} />;
+  return <OpenedInvite key={invite.naddr} {...{ invite, url, isRelayHeld }} />;
 }
 
-function OpenedInvite({ invite, url }: InviteCardProps & { readonly invite: ParsedInviteLink }) {
+function OpenedInvite({ invite, url, isRelayHeld }: InviteCardProps & { readonly invite: ParsedInviteLink }) {
   const { formatMessage } = useAppIntl();
   const { preview } = useCreateAndJoin();
   const { data, error } = useQuery({
-    queryKey: invitePreviewKey(invite.naddr, 'card', false),
+    queryKey: invitePreviewKey(invite.naddr, holdsRelays(isRelayHeld) ? 'card' : 'asked', false),
     // Nobody has asked for it yet, so the link's relays don't learn who reads.
-    queryFn: () => preview({ invite, isTrusted: false }),
+    queryFn: () => preview({ invite, isTrusted: false, isRelayHeld }),
     retry: false,
     staleTime: 300_000,
   });
@@ -140,7 +140,7 @@ function InvitePreviewCard({ invite, preview: { bundle, channelCount, communityI
     <Frame>
       <div className="text-sm text-muted-foreground">{formatMessage(MESSAGES.invited)}</div>
       <div className="flex flex-wrap items-center gap-3">
-        <PlaceFace name={name} src={icon} className="size-11 text-base" />
+        <PlaceFace name={name} communityId={bundle.community_id} src={icon} className="size-11 text-base" />
         <div className="min-w-0 flex-[1_1_5rem]">
           <bdi className="block truncate font-semibold">{name}</bdi>
           <div className="flex items-center gap-1 text-sm text-muted-foreground">

@@ -1,7 +1,6 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
-import { getEventStore } from '#src/core/store/event-store.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
 import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
 import type { AdminDevice } from '#src/community/admin/admin-device.fixture.ts';
@@ -73,11 +72,4 @@ test.each([
   const read = show({ kind: 'tavrine', communityId, channelId, messageId: idOf(name) });
   await vi.waitFor(() => expect(read()).toMatch(/#tides/));
   await vi.waitFor(() => expect(read()).toMatch(text));
-});
-
-test('the card of an old private message shows no ciphertext', async () => {
-  const messageId = idOf('letter');
-  await (await getEventStore()).event(noteOf('letter', 4, 'c2VjcmV0?iv=c2VjcmV0'));
-  const read = show({ kind: 'dm', peer: author, messageId });
-  await vi.waitFor(() => expect(read()).toMatch(/Open to load this message\.$/));
 });

@@ -4,7 +4,6 @@ import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { CommunityId, EventId, RelayUrl } from '#src/core/contracts/ids.ts';
-import { selfLinkCommunityRumorKey, selfLinkRumorKey } from '#src/core/names/later-query-keys.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -27,6 +26,10 @@ import { queryRumorsByIds } from '#src/community/sync/store/plane-rumors.ts';
 import { openedRumorToEvent } from '#src/community/view/transport/display-events.ts';
 import { useStandingMessages } from '#src/community/view/use-standing-messages.ts';
 import { PlaceFace } from './place-face.tsx';
+
+/** What links between places of the program show of where they lead. */
+const selfLinkRumorKey = (id = '', relay = '') => ['self-link-rumor', id, relay] as const;
+const selfLinkCommunityRumorKey = (communityId: string, id = '') => ['self-link-t2-rumor', communityId, id] as const;
 
 const MESSAGES = messageDescriptorMap({
   directMessage: { id: 'chatRouteEmbed.directMessage', defaultMessage: 'Direct message' },
@@ -54,8 +57,13 @@ const MESSAGE_STALE_MS = 30_000;
 /** A direct message that is stored as it came, encrypted (NIP-04). */
 const ENCRYPTED_MESSAGE_KIND = 4;
 
+interface LinkedPlaceProps extends RouteCardProps {
+  /** The message that a link into a private conversation names; null when this device doesn't have it. */
+  readonly privateMessage?: Rumor | null | undefined;
+}
+
 /** Where a link inside the program leads, with the message if the device has it. No relay is asked. */
-export function RouteCard({ url, route, path }: RouteCardProps) {
+export function RouteCard({ path, privateMessage, route, url }: LinkedPlaceProps) {
   const navigate = useNavigate();
   const open = (event: MouseEvent | KeyboardEvent) => {
     event.stopPropagation();
@@ -72,22 +80,26 @@ export function RouteCard({ url, route, path }: RouteCardProps) {
       onClick={open}
       onKeyDown={(event) => event.key === 'Enter' && open(event)}
     >
-      {route.kind === 'dm' && <DmRouteCard route={route} />}
+      {route.kind === 'dm' && <DmRouteCard route={route} message={privateMessage} />}
       {route.kind === 'tavrine' && <CommunityRouteCard route={route} />}
       {route.kind === 'nip29' && <GroupRouteCard route={route} />}
     </div>
   );
 }
 
-function DmRouteCard({ route: { messageId } }: { readonly route: DmRoute }) {
+interface DmRouteCardProps {
+  readonly route: DmRoute;
+  readonly message: Rumor | null | undefined;
+}
+
+function DmRouteCard({ message, route: { messageId } }: DmRouteCardProps) {
   const { formatMessage } = useAppIntl();
-  const rumor = useSelfLinkRumor(messageId);
   return (
     <>
       <RouteLabel icon={MessageSquare}>
         {formatMessage(messageId ? MESSAGES.directMessage : MESSAGES.directMessages)}
       </RouteLabel>
-      {messageId && <RouteMessage rumor={rumor} />}
+      {messageId && <RouteMessage rumor={message} />}
     </>
   );
 }
@@ -141,7 +153,12 @@ function JoinedCommunity({ community, route }: { readonly community: Community; 
   return (
     <>
       <RouteLabel icon={Lock}>{formatMessage(label)}</RouteLabel>
-      <RoutePlace name={metadata?.name ?? community.name} icon={icon} channel={channel?.name} />
+      <RoutePlace
+        communityId={community.idHex}
+        name={metadata?.name ?? community.name}
+        icon={icon}
+        channel={channel?.name}
+      />
       {targetId && <RouteMessage rumor={rows && (message ? openedRumorToEvent(message) : null)} />}
     </>
   );
@@ -167,7 +184,7 @@ function GroupRouteCard({ route }: { readonly route: Nip29Route }) {
   return (
     <>
       <RouteLabel icon={Server}>{formatMessage(label, { host })}</RouteLabel>
-      {groupId && <RoutePlace name={groupId} icon={undefined} channel={undefined} />}
+      {groupId && <RoutePlace communityId={undefined} name={groupId} icon={undefined} channel={undefined} />}
       {(messageId || rumor) && <RouteMessage rumor={rumor} />}
     </>
   );
@@ -196,14 +213,15 @@ const RouteLabel = ({ icon: Icon, children }: { readonly icon: LucideIcon; reado
 );
 
 interface RoutePlaceProps {
+  readonly communityId: string | undefined;
   readonly name: string;
   readonly icon: string | null | undefined;
   readonly channel: string | undefined;
 }
 
-const RoutePlace = ({ name, icon, channel }: RoutePlaceProps) => (
+const RoutePlace = ({ communityId, name, icon, channel }: RoutePlaceProps) => (
   <span className="flex min-w-0 items-center gap-2">
-    <PlaceFace name={Array.from(name.trim())[0] ?? '·'} src={icon} className="size-5 text-2xs" />
+    <PlaceFace name={name} communityId={communityId} src={icon} className="size-5 text-2xs" />
     <span className="truncate">
       <bdi className="font-semibold">{name}</bdi>
       {channel && <span className="text-muted-foreground"> · #{channel}</span>}

@@ -1,15 +1,29 @@
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { usePageParts } from '#src/community/view/panes/page-parts.ts';
 import { PinsButton } from '../pins/pins-toggle.tsx';
 import { SearchTools } from '../search/search-tools.tsx';
 import { useOpenSearch } from '../search/use-open-search.ts';
 
 /** What the header of a channel has beside its menu. */
 export function ChannelButtons() {
+  const { view } = useCommunityPage();
+  const { buttons } = usePageParts().channels;
   const search = useOpenSearch();
   return (
-    search && (
+    view === 'channel' && (
       <>
-        <SearchTools {...search} />
-        <PinsButton />
+        {Object.entries(buttons).map(([name, Button]) => (
+          <SeldomPart key={name}>
+            <Button />
+          </SeldomPart>
+        ))}
+        {search && (
+          <>
+            <SearchTools {...search} />
+            <PinsButton />
+          </>
+        )}
       </>
     )
   );

@@ -1,14 +1,14 @@
 import { useDeferredValue, useEffect, useEffectEvent } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { tavrineMentionReadKey, tavrineThreadReadKey } from '#src/core/names/room-keys.ts';
-import { useReadMarker } from '#src/accounts/settings/read-state-context.ts';
+import { useReadMarker } from '#src/accounts/read-marks/read-state-context.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { scheduleExpirySweep } from '#src/community/sync/store/remove-rumors.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
-import { mentionsMember } from '#src/community/view/unread/channel-activity.ts';
+import { mentionsMember } from '#src/community/view/read-marks/channel-activity.ts';
 import { useCommunityMessageRules } from '#src/community/view/use-community-message-rules.ts';
-import { useWhenSeen } from '#src/chat/conversation/use-when-seen.ts';
+import { useWhenSeen } from '#src/chat/read-marks/use-when-seen.ts';
 import { useChannelTools } from '#src/community/view/channel/channel-tools.ts';
 import { postLook } from './post-look.tsx';
 import { useChannelReplyParents } from '#src/community/view/channel/use-channel-reply-parents.ts';

@@ -1,58 +1,48 @@
-import { useEffect, useState, type ReactNode } from 'react';
+import { useEffect, useState } from 'react';
 import { parseChannelId, type EventId } from '#src/core/contracts/ids.ts';
 import { tavrineThreadReadKey } from '#src/core/names/room-keys.ts';
 import { channelScope, channelSyncTopic } from '#src/core/names/wire-scopes.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
-import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { useLocation } from '#src/shell/routes/router.tsx';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
-import { useReadMarker } from '#src/accounts/settings/read-state-context.ts';
+import { useReadMarker } from '#src/accounts/read-marks/read-state-context.ts';
 import { ComposerPlace } from '#src/chat/conversation/conversation-composer.tsx';
 import { Conversation } from '#src/chat/conversation/conversation.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { mergeTimelineEntries } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
+import { mergeTimelineEntries } from '#src/chat/timeline/entries/merge-timeline-entries.ts';
 import { useScopeSyncing } from '#src/chat/timeline/room/use-sync-activities.ts';
+import { TypingIndicator } from '#src/chat/typing/typing-indicator.tsx';
 import { channelHasOnlyUnopenedWraps } from '#src/community/sync/history/channel-sources.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
+import type { ChannelViewProps } from '#src/community/view/panes/page-parts.ts';
 import { useTavrineTransport } from '#src/community/view/transport/use-tavrine-transport.ts';
 import { useSyncTopicState } from '#src/community/view/use-sync-topic.ts';
-import { ChannelTypers } from '../typing/channel-typers.tsx';
 import { useChannelTypingSender } from '../typing/use-channel-typing-sender.ts';
 import { CommunityMediaPolicyProvider } from '#src/community/view/state/community-media-policy.tsx';
 import { ChannelToolsContext, type ChannelTools } from '#src/community/view/channel/channel-tools.ts';
 import { postingNoticeKind } from './posting-notice-kind.ts';
 import { useChannelWriting } from '#src/community/view/channel/use-channel-writing.ts';
-import { useReadMarks } from '#src/community/view/channel/use-read-marks.ts';
+import { useReadMarks } from '#src/community/view/read-marks/use-read-marks.ts';
 
-const DisappearingTimerNotice = lazyPart(
-  'page',
-  async () => (await import('#src/chat/conversation/timer-notice.tsx')).DisappearingTimerNotice,
-);
+const AboveMessages = lazyPart('page', async () => (await import('./above-messages.tsx')).AboveMessages);
 const ChannelBeginning = lazyPart('page', async () => (await import('./channel-beginning.tsx')).ChannelBeginning);
+const ChannelTypers = lazyPart('page', async () => (await import('../typing/channel-typers.tsx')).ChannelTypers);
 const ChannelUpkeep = lazyPart('page', async () => (await import('./channel-upkeep.tsx')).ChannelUpkeep);
 const EmptyChannel = lazyPart('page', async () => (await import('./empty-channel.tsx')).EmptyChannel);
-const EventsBar = lazyPart('page', async () => (await import('../calendar/events-bar.tsx')).EventsBar);
 const PendingJoinNotice = lazyPart('page', async () => (await import('./pending-join-notice.tsx')).PendingJoinNotice);
 const PauseNotice = lazyPart('page', async () => (await import('./pause-notice.tsx')).PauseNotice);
-const PinnedMessages = lazyPart('page', async () => (await import('../pins/pinned-messages.tsx')).PinnedMessages);
 const FoundMessages = lazyPart('page', async () => (await import('../search/found-messages.tsx')).FoundMessages);
 const PostingNotice = lazyPart('page', async () => (await import('./posting-notice.tsx')).PostingNotice);
 
 const ASKED_AFTER_MS = 2_000;
 
-export interface ChannelViewProps {
-  readonly route: TavrineRoute;
-  /** Above the conversation; a thread has its own. */
-  readonly header: ReactNode;
-}
-
 /** The conversation of the current channel, and the thread that is open in it. */
 export function ChannelView({ header, route }: ChannelViewProps) {
   const page = useCommunityPage();
-  const { can, channel, community, communityId, me } = page;
+  const { can, channel, community, communityId } = page;
   const focus = { messageId: route.messageId as EventId, threadRoot: route.threadRoot as EventId };
   // What the device has of the channel shows before the community's entries have been read.
   const channelId = channel?.idHex ?? parseChannelId(route.channelId);
@@ -63,7 +53,6 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   const visit = useLocation().key;
   const entries = mergeTimelineEntries(
     messages,
-    [],
     timerEntries.filter(({ createdAt }) => span?.to === undefined || (createdAt >= span.from && createdAt <= span.to)),
   );
   // A device that has nothing of the channel yet has nothing to draw before its relays are asked.
@@ -102,7 +91,11 @@ export function ChannelView({ header, route }: ChannelViewProps) {
           newDividerId={newDividerId}
           syncing={!channel || isListed || status === 'pending' || (status === 'idle' && !isNotAsked)}
           syncFailed={status === 'error'}
-          typing={<ChannelTypers messages={allMessages} />}
+          typing={
+            <LaterPart place={<TypingIndicator pubkeys={[]} />}>
+              <ChannelTypers messages={allMessages} />
+            </LaterPart>
+          }
           writing={writing}
           messageLook={tools.messageLook}
           threads={{
@@ -113,8 +106,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
             <>
               {header}
               <LaterPart>
-                <EventsBar />
-                <PinnedMessages openedById={openedById} />
+                <AboveMessages openedById={openedById} />
               </LaterPart>
             </>
           }
@@ -123,13 +115,6 @@ export function ChannelView({ header, route }: ChannelViewProps) {
             tools.search.isActive && (
               <SeldomPart place={<div className="flex-1" />}>
                 <FoundMessages />
-              </SeldomPart>
-            )
-          }
-          renderEntry={(entry) =>
-            entry.type === 'dm-timer' && (
-              <SeldomPart place={<p className="h-8" />}>
-                <DisappearingTimerNotice author={entry.author} seconds={entry.seconds} self={me} />
               </SeldomPart>
             )
           }

@@ -32,7 +32,7 @@ const MESSAGES = messageDescriptorMap({
   excludedDescription: {
     id: 'tavrinePage.excluded.description',
     defaultMessage:
-      "A moderator rotated its keys without you. Your history stays readable; new messages won't. It reappears if you're re-invited, or you can leave.",
+      "A moderator changed its keys without you. Your history stays readable; new messages won't. It reappears if you're re-invited, or you can leave.",
   },
   leave: { id: 'tavrinePage.excluded.leave', defaultMessage: 'Leave' },
   timedOut: {

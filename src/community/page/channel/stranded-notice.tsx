@@ -10,12 +10,12 @@ const MESSAGES = messageDescriptorMap({
   descriptionRecover: {
     id: 'tavrinePage.stranded.descriptionRecover',
     defaultMessage:
-      "The community rotated its keys after this link was made, so you're on an older version and can't read new messages. This checks for updated keys automatically; you can also ask whoever invited you for a fresh invite, or ask a moderator to send you the current keys.",
+      "The community changed its keys after this link was made, so you're on an older version and can't read new messages. This checks for updated keys automatically; you can also ask whoever invited you for a fresh invite, or ask a moderator to send you the current keys.",
   },
   description: {
     id: 'tavrinePage.stranded.description',
     defaultMessage:
-      "The community rotated its keys after this link was made, so you're on an older version and can't read new messages. Ask whoever invited you for a fresh invite, or ask a moderator to send you the current keys.",
+      "The community changed its keys after this link was made, so you're on an older version and can't read new messages. Ask whoever invited you for a fresh invite, or ask a moderator to send you the current keys.",
   },
   checkAgain: { id: 'tavrinePage.stranded.checkAgain', defaultMessage: 'Check again' },
 });

@@ -12,7 +12,7 @@ import { ColumnPlaces } from './column-places.tsx';
 import { CommunityTitle } from './community-title.tsx';
 import { SidebarFooter } from './sidebar-footer.tsx';
 
-export const CommunityMenu = lazyPart('page', async () => (await import('./community-menu.tsx')).CommunityMenu);
+const CommunityMenu = lazyPart('page', async () => (await import('./community-menu.tsx')).CommunityMenu);
 
 const ColumnNotices = lazyPart('page', async () => (await import('./column-notices.tsx')).ColumnNotices);
 

@@ -11,24 +11,21 @@ import { useMutes } from '#src/community/admin/use-mutes.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
-import type { ArrangingControls } from '../channels/arrange/channel-arranging.tsx';
-import type { Arrange } from '../channels/arrange/use-arrange-channels.ts';
-import { useCommunityUnread } from '#src/community/view/state/unread-context.ts';
+import type { ArrangingControls } from '../channels/dragging/channel-arranging.tsx';
+import type { Arrange } from '../channels/dragging/use-arrange-channels.ts';
+import { useCommunityUnread } from '#src/community/view/read-marks/unread-context.ts';
 import { CategoryHeading } from './category-heading.tsx';
 import { ChannelRow } from './channel-row.tsx';
 import { type ListedCategory, MUTED_GROUP_KEY, planChannelGroups } from './plan-channel-groups.ts';
 import { useFoldedCategories } from './use-folded-categories.ts';
 
-export const ChannelMenuItems = lazyPart(
-  'page',
-  async () => (await import('./channel-menu-items.tsx')).ChannelMenuItems,
-);
+const ChannelMenuItems = lazyPart('page', async () => (await import('./channel-menu-items.tsx')).ChannelMenuItems);
 
 const CategoryMenuItems = lazyPart('page', async () => (await import('./category-menu-items.tsx')).CategoryMenuItems);
 
 const ChannelArranging = lazyPart(
   'page',
-  async () => (await import('../channels/arrange/channel-arranging.tsx')).ChannelArranging,
+  async () => (await import('../channels/dragging/channel-arranging.tsx')).ChannelArranging,
 );
 
 const MUTED = { id: 'tavrinePage.mutedChannels', defaultMessage: 'Muted · {count}' };
@@ -42,7 +39,16 @@ export interface ChannelListProps {
 /** All channels by category. The main one stands above the list, where nobody has to look for it. */
 export function ChannelList({ columnRef, onSelect }: ChannelListProps) {
   const { formatMessage } = useAppIntl();
-  const { can, channel: current, channels: stored, communityId, control, isDissolved, view } = useCommunityPage();
+  const {
+    can,
+    channel: current,
+    channels: stored,
+    community,
+    communityId,
+    control,
+    isDissolved,
+    view,
+  } = useCommunityPage();
   const canManage = can.manageChannels && !isDissolved;
   const [arrange, setArrange] = useState<Arrange>();
   const channels = arrange ? arrange(stored) : stored;
@@ -82,6 +88,7 @@ export function ChannelList({ columnRef, onSelect }: ChannelListProps) {
     },
   );
   if (isWaiting) return <ChannelListSkeleton />;
+  if (!community) return null;
   return (
     <>
       {groups.map(({ category, channels: shown }) => (
@@ -107,7 +114,7 @@ export function ChannelList({ columnRef, onSelect }: ChannelListProps) {
           {shown.map((channel) => (
             <ChannelRow
               key={channel.idHex}
-              communityId={communityId}
+              community={community}
               channel={channel}
               active={isCurrent(channel)}
               muted={isMuted(channel)}

@@ -12,9 +12,9 @@ import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { NotifLevelMenu } from '#src/chat/timeline/panels/moderation/notif-level-menu.tsx';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
-import type { ArrangingControls } from '../channels/arrange/channel-arranging.tsx';
+import type { ArrangingControls } from '../channels/dragging/channel-arranging.tsx';
 import { MuteChannelItem } from '../channel/mute-channel-item.tsx';
-import { useCommunityUnread } from '#src/community/view/state/unread-context.ts';
+import { useCommunityUnread } from '#src/community/view/read-marks/unread-context.ts';
 import { ChannelStaffItems } from './channel-staff-items.tsx';
 
 const MESSAGES = messageDescriptorMap({

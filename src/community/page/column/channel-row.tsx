@@ -2,14 +2,17 @@
 
 import { memo, type MouseEvent } from 'react';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
-import type { CommunityChannel } from '#src/community/protocol/types.ts';
-import type { ChannelUnread } from '#src/community/view/unread/use-tavrine-unread.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { useChannelCall } from '#src/community/view/channel/channel-calls.ts';
+import { usePageParts } from '#src/community/view/panes/page-parts.ts';
+import type { ChannelUnread } from '#src/community/view/read-marks/use-tavrine-unread.ts';
 import { ColumnRow } from './column-row.tsx';
 import { MentionBadge } from '#src/community/view/column/mention-badge.tsx';
 
 export interface ChannelRowProps {
-  readonly communityId: string;
+  readonly community: Community;
   readonly channel: CommunityChannel;
   readonly active: boolean;
   readonly muted: boolean;
@@ -19,20 +22,49 @@ export interface ChannelRowProps {
 }
 
 export const ChannelRow = memo(function ChannelRow(props: ChannelRowProps) {
-  const { active, channel, communityId, muted, onContextMenu, onSelect, unread } = props;
+  const { active, channel, community, muted, onContextMenu, onSelect, unread } = props;
   const { idHex, isPrivate, name, view } = channel;
-  return (
+  const { join, members } = useChannelCall(community, channel);
+  const isOccupied = members.length > 0;
+  const { belowRow: Below, rowMark: Mark } = usePageParts().channels;
+  const row = (
     <ColumnRow
-      to={buildRoutePath({ kind: 'tavrine', communityId, channelId: idHex })}
+      to={buildRoutePath({ kind: 'tavrine', communityId: community.idHex, channelId: idHex })}
       data-channel={idHex}
-      icon={<ChannelGlyph isPrivate={isPrivate} view={view} />}
+      icon={
+        <ChannelGlyph
+          isPrivate={isPrivate}
+          view={view}
+          occupied={isOccupied}
+          className={isOccupied && !active ? 'text-success' : ''}
+        />
+      }
       name={name}
       isCurrent={active}
       isUnread={unread !== undefined && !muted}
       isMuted={muted}
       mark={unread?.mention && <MentionBadge />}
-      onSelect={onSelect}
+      onSelect={() => {
+        onSelect();
+        if (view === 'voice') join();
+      }}
       onContextMenu={(event) => onContextMenu(event, channel)}
-    />
+    >
+      {Mark && (
+        <LaterPart>
+          <Mark channel={channel} />
+        </LaterPart>
+      )}
+    </ColumnRow>
+  );
+  return Below ? (
+    <div className="group/row relative">
+      {row}
+      <LaterPart>
+        <Below channel={channel} />
+      </LaterPart>
+    </div>
+  ) : (
+    row
   );
 });

@@ -11,7 +11,7 @@ import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { usePageParts } from '#src/community/view/panes/page-parts.ts';
 import { FEED_PANES, PLACE_HEADINGS } from '../panes/place-headings.ts';
-import { useCommunityUnread } from '#src/community/view/state/unread-context.ts';
+import { useCommunityUnread } from '#src/community/view/read-marks/unread-context.ts';
 import { ColumnRow } from './column-row.tsx';
 import { MentionBadge } from '#src/community/view/column/mention-badge.tsx';
 

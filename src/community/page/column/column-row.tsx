@@ -14,6 +14,8 @@ export interface ColumnRowProps extends Pick<ComponentProps<'a'>, 'onContextMenu
   readonly 'data-channel'?: string;
   readonly icon: ReactNode;
   readonly name: string;
+  /** After the name. */
+  readonly children?: ReactNode;
   readonly isCurrent: boolean;
   readonly isUnread?: boolean;
   readonly isMuted?: boolean;
@@ -24,7 +26,7 @@ export interface ColumnRowProps extends Pick<ComponentProps<'a'>, 'onContextMenu
 
 /** A place in the channel column. While the column is folded only its icon is left. */
 export function ColumnRow(props: ColumnRowProps) {
-  const { icon, isCurrent, isMuted = false, isUnread = false, mark, name, onSelect, ...link } = props;
+  const { children, icon, isCurrent, isMuted = false, isUnread = false, mark, name, onSelect, ...link } = props;
   const { formatMessage } = useAppIntl();
   const isIcon = useContext(OnlyIconsContext);
   return (
@@ -47,6 +49,7 @@ export function ColumnRow(props: ColumnRowProps) {
     >
       {icon}
       <span className={isIcon ? 'sr-only' : 'min-w-0 flex-1 truncate'}>{name}</span>
+      {children}
       {mark || (isUnread && <span className="sr-only">{formatMessage(UNREAD)}</span>)}
     </Link>
   );

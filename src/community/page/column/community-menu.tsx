@@ -26,7 +26,7 @@ import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 import { firstModerationPane } from '../moderation/moderation-pane.tsx';
 import { PANE_HEADINGS } from '../panes/pane-headings.ts';
 import { usePageParts } from '#src/community/view/panes/page-parts.ts';
-import { useCommunityUnread } from '#src/community/view/state/unread-context.ts';
+import { useCommunityUnread } from '#src/community/view/read-marks/unread-context.ts';
 import { DissolveCommunityDialog } from './dissolve-community-dialog.tsx';
 import { LeaveCommunityDialog } from './leave-community-dialog.tsx';
 
@@ -37,7 +37,7 @@ const MESSAGES = messageDescriptorMap({
   invitePeople: { id: 'tavrinePage.communityMenu.invitePeople', defaultMessage: 'Invite people' },
   createChannel: { id: 'tavrinePage.communityMenu.createChannel', defaultMessage: 'Create channel' },
   moderation: { id: 'tavrinePage.communityMenu.moderation', defaultMessage: 'Moderation' },
-  rotateKeys: { id: 'tavrinePage.communityMenu.rotateKeys', defaultMessage: 'Rotate community keys' },
+  rotateKeys: { id: 'tavrinePage.communityMenu.rotateKeys', defaultMessage: 'Change community keys' },
   upgradeSecurity: { id: 'tavrinePage.communityMenu.upgradeSecurity', defaultMessage: 'Upgrade security' },
   dissolve: { id: 'tavrinePage.communityMenu.dissolve', defaultMessage: 'Dissolve community' },
   leave: { id: 'tavrinePage.communityMenu.leave', defaultMessage: 'Leave community' },
@@ -98,18 +98,22 @@ export function CommunityMenu({ onClose, onSelect }: CommunityMenuProps) {
     });
   return (
     <div ref={menu} className="column-wide mb-2 overflow-y-auto border-b border-line px-2 pb-2">
-      {byChannel.size > 0 && (
-        <MenuRow icon={CheckCheck} text={formatMessage(MESSAGES.markAllRead)} onClick={closeAfter(markAllRead)} />
-      )}
-      {panes.settings && (
-        <MenuRow icon={SlidersVertical} text={formatMessage(PANE_HEADINGS.settings)} onClick={goTo('settings')} />
-      )}
       {page.me && !isDissolved && (
         <MenuRow
           icon={UserRoundPlus}
           text={formatMessage(MESSAGES.invitePeople)}
           onClick={closeAfter(() => openDialog({ kind: 'invite' }))}
         />
+      )}
+      {/* Also when nothing is unread: the others must not move under the pointer. */}
+      <MenuRow
+        icon={CheckCheck}
+        text={formatMessage(MESSAGES.markAllRead)}
+        disabled={byChannel.size === 0}
+        onClick={closeAfter(markAllRead)}
+      />
+      {panes.settings && (
+        <MenuRow icon={SlidersVertical} text={formatMessage(PANE_HEADINGS.settings)} onClick={goTo('settings')} />
       )}
       {page.can.manageChannels && !isDissolved && (
         <MenuRow
@@ -172,12 +176,15 @@ interface MenuRowProps {
   readonly icon: LucideIcon;
   readonly text: string;
   readonly destructive?: boolean;
+  readonly disabled?: boolean;
   readonly onClick: () => void;
 }
 
-const MenuRow = ({ destructive, icon: Icon, onClick, text }: MenuRowProps) => (
+const MenuRow = ({ destructive, disabled = false, icon: Icon, onClick, text }: MenuRowProps) => (
   <button
     type="button"
+    disabled={disabled}
+    data-disabled={disabled}
     className={menuRowClass({ destructive }, 'hover:bg-wash-2 touch:min-h-11 touch:text-base [&>.lucide]:size-4.5')}
     onClick={onClick}
   >

@@ -9,14 +9,18 @@ import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { Link } from '#src/shell/routes/router.tsx';
 import { AccountArea } from '#src/shell/ui/panes/account-area.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { usePageParts } from '#src/community/view/panes/page-parts.ts';
+
+const CallBarSlot = lazyPart('page', async () => (await import('#src/chat/timeline/room/stage-slots.tsx')).CallBarSlot);
 
 const MESSAGES = messageDescriptorMap({
   notifications: { id: 'serverRail.notifications', defaultMessage: 'Notifications' },
   messages: { id: 'serverRail.directMessages', defaultMessage: 'Direct messages' },
 });
 
-/** The ways out of the community, and the account. */
+/** The bar of the call, the ways out of the community, and the account. */
 export function SidebarFooter() {
   const { formatMessage } = useAppIntl();
   const { messagesMark, notificationsMark, places } = usePageParts();
@@ -33,6 +37,9 @@ export function SidebarFooter() {
   ];
   return (
     <footer className="border-t border-chrome-divider px-2 pt-1.5 pb-[calc(0.5rem+env(safe-area-inset-bottom))]">
+      <LaterPart>
+        <CallBarSlot />
+      </LaterPart>
       <div className="flex gap-1 sidebar:group-data-collapsed/column:flex-col sidebar:group-data-collapsed/column:items-center">
         {links.map(
           ({ icon, isShown, label, mark, to }) =>

@@ -1,24 +1,20 @@
-import { Ban, ClockFading, Pencil, Shield, ShieldMinus, ShieldPlus, Unlock, UserRoundX } from 'lucide-react';
+import { Ban, Pencil, Shield, ShieldMinus, ShieldPlus, Unlock, UserRoundX } from 'lucide-react';
 import { useEffect, useEffectEvent } from 'react';
-import { nowMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
-import {
-  memberTierConfirmation,
-  type TierChange,
-} from '#src/chat/timeline/panels/moderation/member-tier-confirmation.ts';
 import type { RolePicker } from '#src/chat/timeline/panels/moderation/role-picker.ts';
 import type { ModerationAction } from '#src/chat/timeline/panels/moderation/types.ts';
 import type { UserModerationRules } from '#src/chat/timeline/panels/moderation/user-moderation-context.ts';
 import { useGuestbookModeration } from '#src/community/admin/guestbook/use-guestbook-moderation.ts';
 import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
 import { useUnban } from '#src/community/moderation/members/use-unban.ts';
+import { useStaffReports } from '#src/community/moderation/reports/use-staff-reports.ts';
+import { memberTierConfirmation, type TierChange } from '#src/community/moderation/roles/member-tier-confirmation.ts';
 import { roleCatalog } from '#src/community/moderation/roles/role-catalog.ts';
 import { useRoleToggles } from '#src/community/moderation/roles/use-role-toggles.ts';
 import { tierActionText, useTierChange } from '#src/community/moderation/roles/use-tier-change.ts';
-import { isTimeoutActive } from '#src/community/protocol/guestbook/fold-timeouts.ts';
+import { useTimeoutActions } from '#src/community/moderation/time-outs/use-timeout-actions.ts';
 import { canActOnMember } from '#src/community/protocol/roster/outranks.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { assignableStaffTiers, staffTierByGrant } from '#src/community/protocol/roster/staff-tiers.ts';
@@ -30,10 +26,6 @@ import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 const MESSAGES = messageDescriptorMap({
   nickname: { id: 'tavrinePage.member.nickname', defaultMessage: 'Change nickname' },
   kick: { id: 'tavrinePage.member.kick', defaultMessage: 'Kick' },
-  timeout: { id: 'tavrinePage.member.timeout', defaultMessage: 'Time out' },
-  liftTimeout: { id: 'tavrinePage.member.liftTimeout', defaultMessage: 'Remove timeout' },
-  lifted: { id: 'tavrinePage.member.timeoutLifted', defaultMessage: 'Timeout removed' },
-  liftFailed: { id: 'tavrinePage.member.liftTimeoutFailed', defaultMessage: "Couldn't remove the timeout" },
   ban: { id: 'tavrinePage.member.ban', defaultMessage: 'Ban' },
   banLockOut: { id: 'tavrinePage.member.banLockOut', defaultMessage: 'Ban & lock out' },
   unban: { id: 'tavrinePage.member.unban', defaultMessage: 'Unban' },
@@ -60,7 +52,9 @@ function useMemberActions(): UserModerationRules {
   const { banned, canBan, canKick, canRekey } = moderation;
   const unban = useUnban(moderation);
   const { changeTier } = useTierChange(community);
+  const timeoutActions = useTimeoutActions(community);
   const toggles = useRoleToggles();
+  const reportTo = useStaffReports(community);
   const catalog = control ? roleCatalog(control, me) : [];
 
   const tierActions = (target: Pubkey): ModerationAction[] => {
@@ -76,7 +70,7 @@ function useMemberActions(): UserModerationRules {
       return {
         ...action,
         label: formatMessage(tierActionText(tier, current)),
-        confirm: memberTierConfirmation('tavrine', change),
+        confirm: memberTierConfirmation(change),
         onSelect: () => void changeTier(target, tier),
       };
     });
@@ -92,27 +86,6 @@ function useMemberActions(): UserModerationRules {
     const label = formatMessage(locksOut ? MESSAGES.banLockOut : MESSAGES.ban);
     const ban = () => open({ kind: 'ban', targets: [target] });
     return [{ id: 'ban', icon: Ban, destructive: true, label, onSelect: ban }];
-  };
-
-  const timeoutAction = (target: Pubkey): ModerationAction => {
-    const running = guestbook.timeouts?.get(target);
-    return running && isTimeoutActive(running, nowMs())
-      ? {
-          id: 'lift-timeout',
-          icon: ClockFading,
-          label: formatMessage(MESSAGES.liftTimeout),
-          onSelect: () =>
-            void guestbook
-              .timeout(target, 0)
-              .then(() => toast({ title: formatMessage(MESSAGES.lifted) }))
-              .catch((error: unknown) => toastFailure(formatMessage(MESSAGES.liftFailed), error)),
-        }
-      : {
-          id: 'timeout',
-          icon: ClockFading,
-          label: formatMessage(MESSAGES.timeout),
-          onSelect: () => open({ kind: 'timeout', pubkey: target }),
-        };
   };
 
   const actionsFor = (person: string): readonly ModerationAction[] => {
@@ -136,7 +109,7 @@ function useMemberActions(): UserModerationRules {
       ...ofName,
       ...tierActions(target),
       ...(can.kick && canKick(target) ? [kick] : []),
-      ...(guestbook.mayTimeout(target) ? [timeoutAction(target)] : []),
+      ...timeoutActions(target),
       ...banActions(target),
     ];
   };
@@ -155,5 +128,5 @@ function useMemberActions(): UserModerationRules {
       onToggle: (roleId, isOn) => toggles.toggle(target, roleId, isOn),
     };
   };
-  return { actionsFor, rolePickerFor, askToReport: (report) => open({ kind: 'report', ...report }) };
+  return { actionsFor, rolePickerFor, reportTo, askToReport: (report) => open({ kind: 'report', ...report }) };
 }

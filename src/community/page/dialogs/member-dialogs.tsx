@@ -1,19 +1,13 @@
-import { nowSeconds } from '#src/core/clock.ts';
-import { formatDateTime } from '#src/core/time-format.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { ToastAction } from '#src/shell/ui/toasts/toast-action.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
-import { ReportDialog } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
-import type { AskedReport } from '#src/chat/timeline/panels/moderation/user-moderation-context.ts';
-import { communityReportDestination } from '#src/chat/timeline/panels/report/report.ts';
 import { useGuestbookModeration } from '#src/community/admin/guestbook/use-guestbook-moderation.ts';
 import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
 import { BanMemberDialog } from '#src/community/moderation/dialogs/ban-member-dialog.tsx';
 import { KickMembersDialog } from '#src/community/moderation/dialogs/kick-members-dialog.tsx';
 import { MemberNicknameDialog } from '#src/community/moderation/dialogs/member-nickname-dialog.tsx';
-import { MemberTimeoutDialog } from '#src/community/moderation/dialogs/member-timeout-dialog.tsx';
 import { hasOtherInviteRegistries } from '#src/community/protocol/rules/invite-registries.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { type MembersDialog, type PersonDialog, useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
@@ -24,11 +18,6 @@ const MESSAGES = messageDescriptorMap({
     id: 'tavrinePage.kick.description',
     defaultMessage: "They're off the member list, but can rejoin from an invite.",
   },
-  timedOut: { id: 'tavrinePage.timeout.done', defaultMessage: 'Member timed out' },
-  timedOutUntil: {
-    id: 'tavrinePage.timeout.description',
-    defaultMessage: 'They can read, but not post, until {until}.',
-  },
   banned: { id: 'tavrinePage.ban.done', defaultMessage: 'Member banned' },
   silenced: {
     id: 'tavrinePage.ban.silenced',
@@ -36,7 +25,7 @@ const MESSAGES = messageDescriptorMap({
   },
   rotationIncomplete: {
     id: 'tavrinePage.ban.rotationIncomplete',
-    defaultMessage: "Added to the banlist; key rotation didn't complete (you can retry).",
+    defaultMessage: "They can't write here any more, but may still read: changing the keys didn't finish. Try again.",
   },
 });
 const SEVERAL = messageDescriptorMap({
@@ -137,30 +126,4 @@ export function NicknameDialog({ onClose, pubkey }: PersonDialog & Closing) {
       onSubmit={async (nickname) => setNickname(pubkey, nickname)}
     />
   );
-}
-
-export function TimeoutDialog({ onClose, pubkey }: PersonDialog & Closing) {
-  const { formatMessage } = useAppIntl();
-  const { community } = useCommunityPage();
-  const { timeout } = useGuestbookModeration(community);
-  return (
-    <MemberTimeoutDialog
-      {...{ pubkey, onClose }}
-      onSubmit={async (seconds) => {
-        const until = formatDateTime(nowSeconds() + seconds);
-        await timeout(pubkey, seconds);
-        toast({
-          title: formatMessage(MESSAGES.timedOut),
-          description: formatMessage(MESSAGES.timedOutUntil, { until }),
-        });
-      }}
-    />
-  );
-}
-
-export function CommunityReport({ onClose, onRemoveLocal, target }: AskedReport & Closing) {
-  const { community } = useCommunityPage();
-  // Whoever writes for long may send it when the staff has got another key.
-  const destination = community && communityReportDestination(community);
-  return destination && <ReportDialog {...{ destination, onClose, onRemoveLocal, target }} />;
 }

@@ -11,9 +11,12 @@ import { PageDialogContext, type PageDialog } from '#src/community/view/page-dia
 const MemberActions = lazyPart('page', async () => (await import('./member-actions.tsx')).MemberActions);
 const PageDialogs = lazyPart('page', async () => (await import('./page-dialogs.tsx')).PageDialogs);
 
+/** What nobody knows yet is not offered: least of all a report, which would be public. */
+const NOT_KNOWN: UserModerationRules = { actionsFor: () => [], reportTo: 'nobody' };
+
 /** Tells everything inside what can be done to members, and opens what the page asks. */
 export function PageActions({ children }: { readonly children: ReactNode }) {
-  const [rules, setRules] = useState<UserModerationRules>();
+  const [rules, setRules] = useState(NOT_KNOWN);
   const [dialog, setDialog] = useState<PageDialog>();
   // What goes on after its dialog was closed doesn't close the next one when it ends.
   const close = () => setDialog((now) => (now === dialog ? undefined : now));

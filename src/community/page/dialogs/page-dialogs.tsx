@@ -1,4 +1,6 @@
+import { ReportDialog } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
 import { InviteDialog } from '#src/community/moderation/invites/invite-dialog.tsx';
+import { TimeoutDialog } from '#src/community/moderation/time-outs/timeout-dialog.tsx';
 import type { PageDialog } from '#src/community/view/page-dialogs.ts';
 import { CreateEventDialog } from '../calendar/create-event-part.ts';
 import { AddChannelMembersDialog } from '../channels/add-channel-members-dialog.tsx';
@@ -7,7 +9,7 @@ import { DeleteChannelDialog, RenameChannelDialog } from '../channels/channel-di
 import { ChannelPermissionsEditor } from '../channels/channel-permissions-editor.tsx';
 import { NewChannelDialog } from '../channels/new-channel-dialog.tsx';
 import { MemberSheet } from '../members/member-sheet.tsx';
-import { BanDialog, CommunityReport, KickDialog, NicknameDialog, TimeoutDialog } from './member-dialogs.tsx';
+import { BanDialog, KickDialog, NicknameDialog } from './member-dialogs.tsx';
 import { RotateKeys } from './rotate-keys.tsx';
 
 export interface PageDialogsProps {
@@ -27,7 +29,7 @@ export function PageDialogs({ dialog, onClose }: PageDialogsProps) {
     case 'timeout':
       return <TimeoutDialog {...dialog} onClose={onClose} />;
     case 'report':
-      return <CommunityReport {...dialog} onClose={onClose} />;
+      return <ReportDialog {...dialog} onClose={onClose} />;
     case 'rotateKeys':
       return <RotateKeys onClose={onClose} />;
     case 'invite':

@@ -8,7 +8,7 @@ import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MESSAGES = messageDescriptorMap({
   upgraded: { id: 'tavrinePage.upgrade.done', defaultMessage: 'Security upgraded' },
-  rotated: { id: 'tavrinePage.rotate.done', defaultMessage: 'Community keys rotated' },
+  rotated: { id: 'tavrinePage.rotate.done', defaultMessage: 'Community keys changed' },
   rotatedHint: {
     id: 'tavrinePage.rotate.description',
     defaultMessage: "Everyone still in the community keeps access. The previous keys can't read new messages.",

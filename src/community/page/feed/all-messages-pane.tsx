@@ -9,7 +9,7 @@ import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
-import { useCommunityUnread } from '#src/community/view/state/unread-context.ts';
+import { useCommunityUnread } from '#src/community/view/read-marks/unread-context.ts';
 import { FeedFrame } from '#src/community/view/feed/feed-frame.tsx';
 import { FeedList } from '#src/community/view/feed/feed-list.tsx';
 import { planFeedRows } from '#src/community/view/feed/plan-feed-rows.ts';

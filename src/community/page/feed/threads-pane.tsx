@@ -14,7 +14,7 @@ import { MissingParentLine } from '#src/chat/timeline/message/reply-line.tsx';
 import { ThreadSummary } from '#src/chat/timeline/message/thread-summary.tsx';
 import type { Community } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
-import { useWhenSeen } from '#src/chat/conversation/use-when-seen.ts';
+import { useWhenSeen } from '#src/chat/read-marks/use-when-seen.ts';
 import { AggregateMessage, ChannelHeading } from '#src/community/view/feed/aggregate-message.tsx';
 import { FeedFrame } from '#src/community/view/feed/feed-frame.tsx';
 

@@ -1,30 +1,34 @@
 import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useContext, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { nowSeconds } from '#src/core/clock.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
-import { communityFeedKey } from '#src/core/names/later-query-keys.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { CHANNEL_MESSAGE_KINDS } from '#src/community/sync/store/channel-kinds.ts';
-import { loadRecentByChannel } from '#src/community/sync/store/channel-queries.ts';
-import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
+import { loadRecentOf, type RecentRumors } from '#src/community/sync/store/channel-queries.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { DisplayEvents } from '#src/community/view/transport/display-events.ts';
 import { useChannelRules } from '#src/community/view/use-channel-rules.ts';
 import { useCommunityMessageRules } from '#src/community/view/use-community-message-rules.ts';
+import { useFirstSeenWhereSuspicious } from '#src/community/view/use-first-seen.ts';
 import { useQuarantines } from '#src/community/view/use-quarantines.ts';
 import { useSpamPolicy } from '#src/community/view/use-spam-policy.ts';
 import { mergeFeed, type FeedChannel } from './merge-feed.ts';
 
+/** The newest messages of all channels; without the rest, every such query of the community. */
+const communityFeedKey = (communityId: string | null, ...read: readonly unknown[]) =>
+  ['tavrine-community-feed', communityId, ...read] as const;
+
 const PAGE = 100;
 const MAX_PER_CHANNEL = 1_000;
 const REFETCH_MS = 60_000;
-const NONE: ReadonlyMap<ChannelId, readonly ChannelRumor[]> = new Map();
+type RecentByChannel = ReadonlyMap<ChannelId, RecentRumors>;
+const NONE: RecentByChannel = new Map();
 
 export interface CommunityFeed {
   /** Newest first. */
@@ -54,11 +58,20 @@ export function useCommunityFeed(
   const communityIdHex = community?.idHex;
   const channelIds = channels.map(({ idHex }) => idHex);
   const isEnabled = communityIdHex !== undefined && channelIds.length > 0;
-  const { data, isFetching, isPlaceholderData } = useQuery({
+  const {
+    data = NONE,
+    isFetching,
+    isPending,
+    isPlaceholderData,
+  } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: communityFeedKey(communityIdHex ?? null, channelIds.join(), perChannel),
-    queryFn: async ({ signal }): Promise<ReadonlyMap<ChannelId, readonly ChannelRumor[]>> =>
-      communityIdHex ? loadRecentByChannel(communityIdHex, channelIds, { perChannel, signal }) : NONE,
+    queryFn: async ({ signal }): Promise<RecentByChannel> => {
+      if (!communityIdHex) return NONE;
+      const readOne = async (id: ChannelId) =>
+        [id, await loadRecentOf(communityIdHex, id, { perChannel, signal })] as const;
+      return new Map(await Promise.all(channelIds.map(readOne)));
+    },
     enabled: isEnabled,
     staleTime: Number.POSITIVE_INFINITY,
     // Nobody has listened while the feed was closed.
@@ -72,23 +85,29 @@ export function useCommunityFeed(
     void queryClient.invalidateQueries({ queryKey: communityFeedKey(communityIdHex) });
   });
 
-  const feedChannelOf = ([id, rumors]: readonly [ChannelId, readonly ChannelRumor[]]): FeedChannel => {
-    const folded = assembleChatRows(rumors, rules, { self, policy, ...rulesOf(id) });
+  const rumorsOf = new Map(Array.from(data, ([id, { rumors }]) => [id, rumors]));
+  const firstSeen = useFirstSeenWhereSuspicious(communityIdHex, rumorsOf);
+  const feedChannelOf = ([id, { readSinceMs, rumors }]: readonly [ChannelId, RecentRumors]): FeedChannel => {
+    const folded = assembleChatRows(rumors, nowSeconds(), rules, {
+      self,
+      policy,
+      firstSeen: firstSeen.get(id),
+      ...rulesOf(id),
+    });
     const hidden = foldSimilarMessages ? [folded.quarantined, quarantineOf(id)] : [folded.paused, folded.ruled];
-    const read = rumors.filter(({ kind }) => CHANNEL_MESSAGE_KINDS.includes(kind));
     return {
       shown: folded.messages.filter(
         ({ author, rumorId }) => !mutedPubkeys.has(author) && !hidden.some((ids) => ids.has(rumorId)),
       ),
-      ...(read.length >= perChannel && { readSinceMs: Math.min(...read.map(({ ms }) => ms)) }),
+      ...(readSinceMs !== undefined && { readSinceMs }),
     };
   };
-  const { hasMore, messages } = mergeFeed(data && rules.ready ? Array.from(data, feedChannelOf) : []);
+  const { hasMore, messages } = mergeFeed(rules.ready ? Array.from(data, feedChannelOf) : []);
   return {
     messages: displayEvents.of(messages),
-    isLoading: isEnabled && (data === undefined || isPlaceholderData || !rules.ready),
+    isLoading: isEnabled && (isPending || isPlaceholderData || !rules.ready),
     hasMore: hasMore && perChannel < MAX_PER_CHANNEL,
-    isLoadingOlder: isFetching && data !== undefined,
+    isLoadingOlder: isFetching && !isPending,
     loadOlder: () => setPerChannel(Math.min(perChannel + PAGE, MAX_PER_CHANNEL)),
   };
 }

@@ -5,7 +5,7 @@ import { useNavigate } from '#src/shell/routes/router.tsx';
 import { MemberList } from '#src/chat/timeline/panels/members/member-list.tsx';
 import type { CustomRoleBadge } from '#src/chat/timeline/panels/members/member-row.tsx';
 import type { RoleSection } from '#src/chat/timeline/panels/members/plan-member-sections.ts';
-import { usePresenceStates } from '#src/community/admin/presence/community-presence-beacon.tsx';
+import { usePresence } from '#src/community/admin/presence/community-presence-beacon.tsx';
 import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
 import { compareRoles } from '#src/community/protocol/roster/role-order.ts';
 import { DEFAULT_STAFF_ROLE_NAMES, staffTierByGrant } from '#src/community/protocol/roster/staff-tiers.ts';
@@ -22,7 +22,7 @@ export interface MemberColumnProps {
 /** The members who see the open channel, those first who are here. */
 export function MemberColumn({ onClose }: MemberColumnProps) {
   const { channel, community, control, isDissolved, me, members, owner, view } = useCommunityPage();
-  const presence = usePresenceStates(community?.idHex, me);
+  const presence = usePresence(community?.idHex, me);
   const navigate = useNavigate();
   const hasMessages = !useSetting('dmsDisabled');
   const openDialog = useOpenPageDialog();
@@ -43,7 +43,8 @@ export function MemberColumn({ onClose }: MemberColumnProps) {
       admins={staff}
       members={shown}
       currentUserPubkey={me}
-      presence={presence}
+      presence={presence.states}
+      isPresenceWhole={presence.isWhole}
       roleSections={control && roleSections(control, shown)}
       badgeOf={(pubkey) => control && ownBadge(control, pubkey)}
       onMessage={hasMessages ? message : undefined}

@@ -1,5 +1,6 @@
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useCover } from '#src/shell/gestures/covers.ts';
 import { Drawer, DrawerContent } from '#src/shell/ui/overlays/drawer.tsx';
 import { useMentionListener } from '#src/shell/ui/people/mention-listeners.ts';
 import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
@@ -10,6 +11,7 @@ const MEMBERS = messageDescriptor({ id: 'memberList.members', defaultMessage: 'M
 /** The members over the conversation, where there is no room beside it. */
 export function MemberSheet({ onClose }: { readonly onClose: () => void }) {
   const { formatMessage } = useAppIntl();
+  useCover();
   // What is written next stands below the sheet.
   useMentionListener(() => {
     onClose();

@@ -58,7 +58,9 @@ const MODERATION_VIEWS: readonly ModerationView[] = [
   },
   {
     pane: 'invites',
-    isOpenTo: toAll,
+    // Whoever has lost the right can still end the links they have made.
+    isOpenTo: ({ can, control, me }) =>
+      can.createInvite || (me !== undefined && (control?.registriesByCreator.get(me)?.length ?? 0) > 0),
     Part: lazyPart(
       'elsewhere',
       async () => (await import('#src/community/moderation/invites/invites-view.tsx')).InvitesView,

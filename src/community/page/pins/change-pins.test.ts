@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto';
 import { beforeEach, expect, test } from 'vitest';
-import { nowMs } from '#src/core/clock.ts';
+import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import { AdminDevice } from '#src/community/admin/admin-device.fixture.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
@@ -32,7 +32,7 @@ async function write(content: string, kind = CHAT_MESSAGE_KIND, tags: string[][]
   const allTags = [...channelBindingTags(channel.idHex, epoch), ...tags];
   const rumor = buildStreamRumor({ kind, content, tags: allTags, pubkey: device.user.pubkey, ms });
   const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, device.user.signer);
-  const wrap = await wrapStreamSeal(seal, group as typeof group & { sk: Uint8Array });
+  const wrap = await wrapStreamSeal(seal, group as typeof group & { sk: Uint8Array }, nowSeconds());
   for (const relay of device.relays) relay.add(wrap);
   const { seal: _, wrapId: __, ...row } = openStreamRumor(wrap, group);
   return row as OpenedRumorRow;

@@ -4,7 +4,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { pinsEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
 import type { ChannelStream, CommunityChannel } from '#src/community/protocol/types.ts';
@@ -37,11 +37,11 @@ const FAILURES = messageDescriptorMap({
   'not-encrypted': { id: 'usePins.failure.notEncrypted', defaultMessage: 'Only chat messages can be pinned.' },
   'bad-payload': {
     id: 'usePins.failure.badPayload',
-    defaultMessage: 'This message is from an epoch whose keys you no longer hold.',
+    defaultMessage: 'You no longer have the keys to this message.',
   },
   unverifiable: {
     id: 'usePins.failure.unverifiable',
-    defaultMessage: 'This message failed verification, so pinning it would publish an unprovable claim.',
+    defaultMessage: "It can't be proven who wrote this message, so it can't be pinned.",
   },
 }) satisfies Record<PinFailure, unknown>;
 

@@ -1,8 +1,10 @@
 import { useEffect } from 'react';
+import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
+import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
 import { useSteady } from '#src/chat/conversation/use-steady.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';
@@ -60,8 +62,11 @@ export function PinnedMessages({ openedById }: PinnedMessagesProps) {
       return toast({ title: formatMessage(MESSAGES.pinned) });
     });
   const togglePin = useSteady(canPin ? toggle : undefined);
+  const isBlocked = useUserBlockedPredicate();
+  const toShow = new Set(useMessagesToShow(pins.map(openedRumorToEvent)).map(({ id }) => id));
+  const shown = pins.filter(({ author, rumorId }) => toShow.has(rumorId) && !isBlocked(author));
   const pinnedIds = pins.map(({ rumorId }) => rumorId).join();
-  const hasPins = isDark || pins.length > 0;
+  const hasPins = isDark || shown.length > 0;
   useEffect(() => {
     const ids = new Set(pinnedIds.split(','));
     const pinning = { isPinned: (id: string) => ids.has(id), ...(togglePin && { togglePin }) };
@@ -71,7 +76,7 @@ export function PinnedMessages({ openedById }: PinnedMessagesProps) {
   if (!channel || isForum(channel) || !hasPins || !arePinsOpen || isSearching) return null;
   return (
     <PinnedBar
-      pins={pins}
+      pins={shown}
       staleEdits={canPin ? changes.edits.size : 0}
       isRefreshing={refresh.isPending}
       isUnpinning={unpin.isPending}

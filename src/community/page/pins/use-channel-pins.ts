@@ -1,8 +1,13 @@
+import { skipToken, useQuery } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
+import { parseAuthorityTag } from '#src/community/protocol/authority.ts';
 import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';
+import { loadChannelMessagesById } from '#src/community/sync/store/channel-queries.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useCommunityMessageRules } from '#src/community/view/use-community-message-rules.ts';
 import { pinMessage, refreshPins, resealPins, unpinMessage } from './change-pins.ts';
 import {
   type ChannelPins,
@@ -13,6 +18,10 @@ import {
   showPins,
 } from './proof/channel-pins.ts';
 
+/** Pinned messages as the device has them. */
+const storedPinsKey = (channelId: string | null, ids: string) => ['tavrine', 'stored-pins', channelId, ids] as const;
+
+const NO_ROWS: readonly ChannelRow[] = [];
 const NO_PINS: ChannelPins = { pins: [], isDark: false, isBlocked: true };
 /** Everybody who may pin waits a different time, so that mostly one of them writes. */
 const MIN_DELAY_MS = 3_000;
@@ -27,7 +36,11 @@ export function useChannelPins(openedById: ReadonlyMap<string, ChannelRow>) {
   const refresh = useCommunityChange(community, refreshPins);
   const reseal = useCommunityChange(community, resealPins);
 
-  const changes = findPinChanges(read.pins, openedById.values());
+  const { canDelete } = useCommunityMessageRules(community, false);
+  const stored = useStoredPins(read.pins);
+  const changes = findPinChanges(read.pins, [...stored, ...openedById.values()], ({ author, ms, tags }, pinned) =>
+    canDelete(author, pinned, { ms, citation: parseAuthorityTag(tags) }, channel?.idHex),
+  );
   const canPin = control !== undefined && me !== undefined && !read.isBlocked && mayPin(control, me);
 
   const hasChanged = changes.edits.size + changes.deleted.size > 0;
@@ -42,6 +55,21 @@ export function useChannelPins(openedById: ReadonlyMap<string, ChannelRow>) {
     if (isOld) await reseal.mutateAsync({ channel });
   });
   return { channel, isDark: read.isDark, pins: showPins(read.pins, changes), changes, canPin, pin, unpin, refresh };
+}
+
+/** With what edits and deletes them. They can be far older than what is loaded of the channel. */
+function useStoredPins(pins: ChannelPins['pins']): readonly ChannelRow[] {
+  const { channel, community } = useCommunityPage();
+  const ids = pins.map(({ rumorId }) => rumorId);
+  const { data = NO_ROWS } = useQuery<readonly ChannelRow[]>({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: storedPinsKey(channel?.idHex ?? null, ids.join()),
+    queryFn:
+      community && channel && ids.length > 0
+        ? ({ signal }) => loadChannelMessagesById(community.idHex, channel.idHex, ids, { signal })
+        : skipToken,
+  });
+  return data;
 }
 
 /** Each pin is decrypted and its signature checked, so not again with every new message. */

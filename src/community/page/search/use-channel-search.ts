@@ -1,7 +1,6 @@
 import { keepPreviousData, skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
-import { channelSearchKey, searchCoverageKey } from '#src/core/names/later-query-keys.ts';
 import { channelCursorScope } from '#src/core/names/wire-scopes.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import { useDebouncedValue } from '#src/chat/composer/complete/use-debounced-value.ts';
@@ -28,6 +27,12 @@ import { searchFreeText } from './grammar/search-tokens.ts';
 import type { SearchFilters } from '#src/community/view/channel/search-types.ts';
 import { isDownloading } from './is-downloading.ts';
 import { SEARCH_PAGE } from './use-open-search.ts';
+
+/** Messages that hold some words, as far as the device has them. */
+const channelSearchKey = (communityId: string | null, ...search: unknown[]) =>
+  ['tavrine', 'search', communityId, ...search] as const;
+/** Whether the device has everything that was written in these channels. */
+const searchCoverageKey = (channelIds: readonly string[]) => ['tavrine', 'search-coverage', channelIds.join()] as const;
 
 const COVERAGE_FRESH_MS = 15_000;
 const HASHTAG = /^#[\p{L}\p{N}_-]+$/u;

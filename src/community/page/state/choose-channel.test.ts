@@ -8,7 +8,8 @@ const channels = ['first', MAIN_CHANNEL_ID, 'last'].map((id) => ({ idHex: id as 
 test.each([
   ['the one in the address', 'last', 'first', true, true, 'last'],
   ['nothing while the one in the address may still come', 'new', 'first', false, true, undefined],
-  ['the first for an address that leads nowhere', 'gone', 'last', true, true, 'first'],
+  ['none for an address that leads nowhere', 'gone', 'last', true, true, undefined],
+  ['the main one, beside the list, when the last one is gone', undefined, 'gone', true, true, MAIN_CHANNEL_ID],
   ['the last one, beside the list', undefined, 'last', false, true, 'last'],
   ['the main one, beside the list, for who was never here', undefined, undefined, true, true, MAIN_CHANNEL_ID],
   ['none where the list covers the page', undefined, 'last', true, false, undefined],

@@ -12,7 +12,7 @@ export interface ChannelWish {
   readonly isDesktop: boolean;
 }
 
-/** The channel to show. Nothing while the one that is wanted may still come. */
+/** The channel to show. The one in the address or none: what somebody is writing there is meant for nobody else. */
 export function chooseChannel<Channel extends Pick<CommunityChannel, 'idHex'>>(
   channels: readonly Channel[],
   { isComplete, isDesktop, remembered, routed }: ChannelWish,
@@ -21,7 +21,8 @@ export function chooseChannel<Channel extends Pick<CommunityChannel, 'idHex'>>(
   const found = wanted && channels.find(({ idHex }) => idHex === wanted);
   if (found) return found;
   if (!isComplete) return undefined;
-  if (wanted) return channels[0];
+  // The program begins in the main channel, and a community can be without one.
+  if (routed) return routed === MAIN_CHANNEL_ID ? channels[0] : undefined;
   return isDesktop ? defaultChannel(channels, remembered) : undefined;
 }
 

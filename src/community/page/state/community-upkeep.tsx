@@ -4,13 +4,11 @@ import { useStaffKeyAdoption } from '#src/community/admin/roles/staff-key/use-st
 import { useFollowRelays } from '#src/community/admin/metadata/use-follow-relays.ts';
 import { useInviteUpkeep } from '#src/community/admin/invites/use-invite-upkeep.ts';
 import { useWriterAccessSync } from '#src/community/admin/presence/use-writer-access-sync.ts';
-import { useResumeBanRotation } from '#src/community/moderation/actions/use-resume-ban-rotation.ts';
 import { useSelfRemove } from '#src/community/moderation/standing/use-self-remove.ts';
 import { useCarryOwnNickname } from '#src/community/admin/guestbook/use-carry-own-nickname.ts';
 import { useOwnerBanKickSweep } from '#src/community/admin/guestbook/use-owner-ban-kick-sweep.ts';
 import { useRestoreOwnJoin } from '#src/community/admin/guestbook/use-restore-own-join.ts';
 import { useChannelRekeyWatch, useRootRekeyWatch } from '#src/community/admin/keys/use-key-watch.ts';
-import { useResumeRefound } from '#src/community/admin/keys/use-refound.ts';
 import { useAskDissolved } from '#src/community/sync/control/use-ask-dissolved.ts';
 import { useLatestActivity } from './use-members.ts';
 
@@ -28,7 +26,6 @@ export function CommunityUpkeep({ channels, community }: CommunityUpkeepProps): 
   useAskDissolved(community);
   useRootRekeyWatch(community, { isOpen: true });
   useChannelRekeyWatch(community, { isOpen: true });
-  useResumeRefound(community);
   useFollowRelays(community);
   useCarryOwnNickname(community);
   useRestoreOwnJoin(community);
@@ -36,7 +33,6 @@ export function CommunityUpkeep({ channels, community }: CommunityUpkeepProps): 
   useWriterAccessSync(community);
   useOwnerBanKickSweep(community, useLatestActivity(community, channels));
   useStaffKeyAdoption(community);
-  useResumeBanRotation(community);
   const navigate = useNavigate();
   useSelfRemove(community, () => void navigate('/'));
   return null;

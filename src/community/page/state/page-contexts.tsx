@@ -6,14 +6,17 @@ import { NicknamesContext } from '#src/shell/ui/people/people-context.ts';
 import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { ChannelNameContext } from '#src/chat/render/content/links/channel-name-context.ts';
 import { RouteLabelContext } from '#src/chat/render/content/links/route-label-context.ts';
-import { StaffTierContext } from '#src/chat/timeline/message/row/staff-tier.ts';
+import { PersonMarkContext } from '#src/chat/timeline/message/row/person-mark.tsx';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
 import { staffTierOf } from '#src/community/protocol/roster/staff-tier-of.ts';
 import { CommunityPageContext } from '#src/community/view/community-page.ts';
-import { useTavrineUnread } from '#src/community/view/unread/use-tavrine-unread.ts';
+import { CommunityMediaPolicyProvider } from '#src/community/view/state/community-media-policy.tsx';
+import { StaffPill } from '#src/community/view/staff-pill.tsx';
+import { useTavrineUnread } from '#src/community/view/read-marks/use-tavrine-unread.ts';
 import { PageActions } from '../dialogs/page-actions.tsx';
 import { channelOfHashtag } from './choose-channel.ts';
-import { CommunityUnreadContext } from '#src/community/view/state/unread-context.ts';
+import { CommunityUnreadContext } from '#src/community/view/read-marks/unread-context.ts';
 import type { CommunityPageState } from './use-community-page-state.ts';
 
 const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };
@@ -28,8 +31,12 @@ export function PageContexts({ children, page }: PageContextsProps) {
   const { formatMessage } = useAppIntl();
   const { nicknames, ...shared } = page;
   const { channels, control, openChannel, owner } = page;
-  const tierOf = (pubkey: string) =>
-    pubkey === owner ? 'owner' : control && staffTierOf(control.roster, pubkey as Pubkey);
+  const markOf = (pubkey: string) => {
+    const tier = pubkey === owner ? 'owner' : control && staffTierOf(control.roster, pubkey as Pubkey);
+    const roles = control ? memberRoles(control.roster, pubkey as Pubkey) : [];
+    const [role] = roles.toSorted((a, b) => a.position - b.position);
+    return tier && <StaffPill tier={tier} role={role?.name} />;
+  };
   const resolveChannelByName = (tag: string) => {
     const channel = channelOfHashtag(channels, tag, formatMessage(CHAT));
     return channel && (() => openChannel(channel.idHex));
@@ -43,17 +50,19 @@ export function PageContexts({ children, page }: PageContextsProps) {
   return (
     <CommunityPageContext value={shared}>
       <NicknamesContext value={nicknames}>
-        <StaffTierContext value={tierOf}>
+        <PersonMarkContext value={markOf}>
           <ChannelNameContext value={{ resolveChannelByName }}>
             <RouteLabelContext value={routeLabels}>
               <UnreadProvider page={page}>
                 <PageActions>
-                  <ProfileCardProvider>{children}</ProfileCardProvider>
+                  <CommunityMediaPolicyProvider community={page.community}>
+                    <ProfileCardProvider>{children}</ProfileCardProvider>
+                  </CommunityMediaPolicyProvider>
                 </PageActions>
               </UnreadProvider>
             </RouteLabelContext>
           </ChannelNameContext>
-        </StaffTierContext>
+        </PersonMarkContext>
       </NicknamesContext>
     </CommunityPageContext>
   );

@@ -5,7 +5,7 @@ import type { Community, CommunityChannel, ControlState } from '#src/community/p
 import { withStaff } from '#src/community/admin/presence/with-staff.ts';
 import type { GuestbookQuery } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { StableResults } from '#src/core/stable-results.ts';
-import { useCommunityRecentRumors } from '#src/community/view/unread/use-community-recent-rumors.ts';
+import { useCommunityRecentRumors } from '#src/community/view/read-marks/use-community-recent-rumors.ts';
 
 interface Post {
   readonly author: Pubkey;

@@ -1,7 +1,7 @@
 'use no memo';
 
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { TypingIndicator } from '#src/chat/timeline/panels/typing-indicator.tsx';
+import { TypingIndicator } from '#src/chat/typing/typing-indicator.tsx';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useChannelTypers } from './use-channel-typers.ts';
 

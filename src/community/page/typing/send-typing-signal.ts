@@ -1,4 +1,6 @@
+import { nowSeconds } from '#src/core/clock.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { signalSigner } from '#src/accounts/signers/signal-signer.ts';
 import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
@@ -31,8 +33,8 @@ export async function sendTypingSignal(
     pubkey: user.pubkey,
     ms: typedMs,
   });
-  const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, user.signer);
-  const wrap = await wrapStreamSeal(seal, binding.group, { ephemeral: true });
+  const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, signalSigner(user));
+  const wrap = await wrapStreamSeal(seal, binding.group, nowSeconds(), { ephemeral: true });
   await Promise.allSettled(
     community.relays.map((url) => pool.relay(url).event(wrap, { signal: AbortSignal.timeout(RELAY_TIMEOUT_MS) })),
   );

@@ -4,8 +4,8 @@ import { useSetting } from '#src/core/config/use-setting.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
-import type { TypingSignal } from '#src/chat/composer/typing/typing-rules.ts';
-import { useStillTyping } from '#src/chat/composer/typing/use-still-typing.ts';
+import type { TypingSignal } from '#src/chat/typing/typing-rules.ts';
+import { useStillTyping } from '#src/chat/typing/use-still-typing.ts';
 import { watchChannelTypers } from './watch-channel-typers.ts';
 
 const NOBODY: readonly TypingSignal[] = [];

@@ -8,7 +8,7 @@ import type { Community, CommunityChannel } from '#src/community/protocol/types.
 import { useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import type { ChannelSender } from '#src/community/sync/send/channel-sender.ts';
-import { useTypingThrottle } from '#src/chat/composer/typing/use-typing-throttle.ts';
+import { useTypingThrottle } from '#src/chat/typing/use-typing-throttle.ts';
 
 const loadSignal = lazyModule('page', () => import('./send-typing-signal.ts'));
 

@@ -8,9 +8,9 @@ import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.
 import { TYPING_KIND } from '#src/core/nostr/kinds.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { currentWriterStreams } from '#src/community/sync/channels/build-channel-list.ts';
-import { isWithinClockWindow, watchGroupWraps } from '#src/community/sync/typing/watch-group-wraps.ts';
-import { TypingLog } from '#src/chat/composer/typing/typing-log.ts';
-import type { TypingSignal } from '#src/chat/composer/typing/typing-rules.ts';
+import { isWithinClockWindow, watchGroupWraps } from '#src/community/sync/wire/watch-group-wraps.ts';
+import { TypingLog } from '#src/chat/typing/typing-log.ts';
+import type { TypingSignal } from '#src/chat/typing/typing-rules.ts';
 
 /** Calls back with everybody else who types in the channel, whenever that changes. */
 export function watchChannelTypers(

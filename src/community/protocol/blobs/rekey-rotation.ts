@@ -99,7 +99,7 @@ export function rekeyAddressEpochs(
 }
 
 /** The latest epoch that the authors of these wraps have announced; 0 without one. */
-export const latestRekeyEpoch = (epochs: ReadonlyMap<Pubkey, number>, authors: Iterable<Pubkey>): number =>
+const latestRekeyEpoch = (epochs: ReadonlyMap<Pubkey, number>, authors: Iterable<Pubkey>): number =>
   [...authors].reduce((latest, author) => Math.max(latest, epochs.get(author) ?? 0), 0);
 
 /** Refuses where `rekeyAddressEpochs` may have stopped looking too early. */

@@ -1,5 +1,6 @@
 // A rotation announces the new key of a channel, or the new root of the community, to everyone who gets it.
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
+import { payloadLength } from '#src/core/nostr/nip44.ts';
 import { authorityTag, parseAuthorityTag } from '../authority.ts';
 import { buildStreamRumor } from '../codec/build-stream-rumor.ts';
 import { ENCRYPTED_SEAL_KIND, REKEY_KIND } from '../kinds.ts';
@@ -32,6 +33,10 @@ export interface RekeyChunk extends RekeyStep {
 
 /** Bytes of a rumor's JSON that still fit, encrypted twice, into one wrap. */
 const REKEY_RUMOR_BUDGET = 28_672;
+const BUDGET_STEP = 256;
+/** What stands around the text in a seal, and in the message that brings a wrap to a relay. */
+const SEAL_FRAME = 360;
+const WRAP_FRAME = 500;
 const ROOT_CHUNK_BLOBS = 60;
 const CHANNEL_CHUNK_BLOBS = 80;
 const MAX_CHUNKS = 4_294_967_295;
@@ -39,6 +44,8 @@ const MAX_CHUNKS = 4_294_967_295;
 export interface RekeyRumorOptions {
   /** Chunks that are already out, when recipients are added to a rotation. */
   readonly startAfter?: number;
+  /** Bytes of a rumor's JSON. */
+  readonly budget?: number;
   /** Whether old members lose what they had; honoured on rotations of the root. */
   readonly severed?: boolean;
 }
@@ -54,7 +61,7 @@ export function* rekeyRumors(
   blobs: readonly RekeyBlob[],
   ms: number,
   authority?: EditionAuthority,
-  { startAfter = 0, severed = false }: RekeyRumorOptions = {},
+  { budget = REKEY_RUMOR_BUDGET, startAfter = 0, severed = false }: RekeyRumorOptions = {},
 ): Generator<StreamRumor, void> {
   const rumorOf = (chunk: readonly RekeyBlob[] | undefined, index: number, count: number) =>
     buildStreamRumor({
@@ -76,12 +83,20 @@ export function* rekeyRumors(
   const highest = startAfter + Math.max(1, blobs.length);
   const empty = new TextEncoder().encode(JSON.stringify(rumorOf(undefined, highest, highest))).length;
   const maxBlobs = step.scopeHex === ROOT_SCOPE_HEX ? ROOT_CHUNK_BLOBS : CHANNEL_CHUNK_BLOBS;
-  const chunks = packBlobs(blobs, maxBlobs, REKEY_RUMOR_BUDGET - empty);
+  const chunks = packBlobs(blobs, maxBlobs, budget - empty);
   for (const [position, chunk] of chunks.entries()) {
     const index = startAfter + position + 1;
     // Whoever adds chunks later can't change the count of those before; readers take the largest.
     yield rumorOf(chunk, index, startAfter === 0 ? chunks.length : index);
   }
+}
+
+/** For relays that take no longer messages than this. */
+export function rekeyBudgetFor(messageChars: number): number {
+  const fits = (bytes: number) => payloadLength(payloadLength(bytes) + SEAL_FRAME) + WRAP_FRAME <= messageChars;
+  let budget = REKEY_RUMOR_BUDGET;
+  while (budget > BUDGET_STEP && !fits(budget)) budget -= BUDGET_STEP;
+  return budget;
 }
 
 /** At least one list, if only an empty one. A blob above the budget gets a list of its own. */

@@ -1,6 +1,7 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { finalizeEvent, getEventHash, getPublicKey } from 'nostr-tools/pure';
 import { afterEach, describe, expect, test, vi } from 'vitest';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { deriveChannelStreamKey } from '../keys/stream-keys.ts';
@@ -42,7 +43,7 @@ test.each([ENCRYPTED_SEAL_KIND, PLAIN_SEAL_KIND] as const)(
     const tags = channelBindingTags(channelId, 2n);
     const rumor = buildStreamRumor({ kind: CHAT_MESSAGE_KIND, content: 'añ😀"\n', tags, pubkey: author, ms: 1_999.7 });
     const seal = await sealStreamRumor(rumor, sealKind, stream, signer);
-    const wrap = await wrapStreamSeal(seal, stream, { owner: author, expiration: 77.9 });
+    const wrap = await wrapStreamSeal(seal, stream, nowSeconds(), { owner: author, expiration: 77.9 });
     expect(wrap).toMatchObject({
       kind: STREAM_WRAP_KIND,
       pubkey: stream.pk,
@@ -67,10 +68,10 @@ test.each([ENCRYPTED_SEAL_KIND, PLAIN_SEAL_KIND] as const)(
 test('a plain seal moves to another stream, an encrypted one does not', async () => {
   const rumor = buildStreamRumor({ kind: 3308, content: '', pubkey: author, createdAtSecs: 7 });
   const seal = await sealStreamRumor(rumor, PLAIN_SEAL_KIND, stream, signer);
-  const moved = openStreamRumor(await rewrapPlainSeal(seal, streamOf(3)), streamOf(3));
+  const moved = openStreamRumor(await rewrapPlainSeal(seal, streamOf(3), nowSeconds()), streamOf(3));
   expect(moved).toMatchObject({ rumorId: rumor.id, ms: 7_000, streamPk: streamOf(3).pk });
   const encrypted = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, signer);
-  await expect(rewrapPlainSeal(encrypted, stream)).rejects.toEqual(withCode('bad-seal-kind'));
+  await expect(rewrapPlainSeal(encrypted, stream, nowSeconds())).rejects.toEqual(withCode('bad-seal-kind'));
 });
 
 describe('before anything is signed', () => {

@@ -1,7 +1,6 @@
 import { schnorr } from '@noble/curves/secp256k1.js';
 import { minePow } from '#src/accounts/signers/proof-of-work.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
-import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { publicKeyOf } from '#src/core/relay/signature-engine.ts';
@@ -19,10 +18,11 @@ export interface StreamWrapOptions {
   readonly ephemeral?: boolean;
 }
 
-/** All that relays see of a message. It is dated now, whatever its rumor says. */
+/** All that relays see of a message. `nowSecs` dates it, whatever its rumor says. */
 export async function wrapStreamSeal(
   seal: NostrEvent,
   streamKey: StreamKey,
+  nowSecs: number,
   { owner = nobody(), expiration, ephemeral = false }: StreamWrapOptions = {},
 ): Promise<NostrEvent> {
   const { convKey, pk, sk } = streamKey;
@@ -31,13 +31,13 @@ export async function wrapStreamSeal(
   if (expiration !== undefined) tags.push(['expiration', String(Math.floor(expiration))]);
   const content = encryptForStream(convKey, JSON.stringify(seal));
   const kind = ephemeral ? EPHEMERAL_STREAM_WRAP_KIND : STREAM_WRAP_KIND;
-  return signWithSecretKey(await minePow({ kind, content, tags, created_at: nowSeconds() }, pk), sk, pk);
+  return signWithSecretKey(await minePow({ kind, content, tags, created_at: nowSecs }, pk), sk, pk);
 }
 
 const nobody = () => publicKeyOf(schnorr.utils.randomSecretKey());
 
 /** Carries a plain seal into another stream; its author's signature stays good. */
-export async function rewrapPlainSeal(seal: NostrEvent, streamKey: StreamKey): Promise<NostrEvent> {
+export async function rewrapPlainSeal(seal: NostrEvent, streamKey: StreamKey, nowSecs: number): Promise<NostrEvent> {
   if (seal.kind !== PLAIN_SEAL_KIND) throw new StreamError('bad-seal-kind', 'only plaintext seals survive a re-wrap');
-  return wrapStreamSeal(seal, streamKey);
+  return wrapStreamSeal(seal, streamKey, nowSecs);
 }

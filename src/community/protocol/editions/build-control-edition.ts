@@ -16,8 +16,7 @@ export interface EditionFields {
   /** Ties the edition to this community. Ranked communities take no other. */
   readonly binding?: Uint8Array;
   readonly actorPubkey: Pubkey;
-  /** Now, when absent. */
-  readonly createdAtSecs?: number;
+  readonly createdAtSecs: number;
 }
 
 export interface EditionInput extends EditionFields {

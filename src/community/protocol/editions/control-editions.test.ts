@@ -10,7 +10,7 @@ import type { Community } from '../types.ts';
 import { addEditionBinding, buildControlEditionRumor } from './build-control-edition.ts';
 import { openedOf } from './opened-of.ts';
 import { currentControlStreamKey, heldControlStreamKeys } from './control-stream-keys.ts';
-import { controlWriteKey, wrapControlEdition } from './wrap-control-edition.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
 import { decodeControlEdition } from './decode-control-edition.ts';
 import { boundEditionHash, editionHash } from './edition-hash.ts';
 import { buildBanListEdition, buildChannelEdition, buildMetadataEdition, buildRoleV1Edition } from './kind-editions.ts';
@@ -104,7 +104,7 @@ describe('decoding', () => {
 });
 
 describe('writing', () => {
-  const fields = { version: 1, actorPubkey: owner };
+  const fields = { version: 1, actorPubkey: owner, createdAtSecs: 1 };
   const name = 'é'.repeat(33);
   const role = {
     roleId: inputs.channelId,
@@ -168,7 +168,7 @@ describe('control streams', () => {
     const rumor = buildMetadataEdition(
       communityId,
       { name: 'Harbour', relays: [] },
-      { version: 1, actorPubkey: owner },
+      { version: 1, actorPubkey: owner, createdAtSecs: 1 },
     );
     const wrap = await wrapControlEdition(rumor, controlWriteKey(staff), signer);
     // Its key can arrive later than the wrap.

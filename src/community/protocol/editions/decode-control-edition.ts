@@ -8,7 +8,7 @@ import { boundEditionHash, editionHash } from './edition-hash.ts';
 export type EditionErrorCode = 'bad-field' | 'missing-field';
 
 /** The message names the field. */
-export class EditionError extends Error {
+class EditionError extends Error {
   override readonly name = 'EditionError';
   readonly code: EditionErrorCode;
 

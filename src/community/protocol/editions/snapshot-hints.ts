@@ -27,9 +27,7 @@ export function controlSnapshotHints(
   };
 }
 
-export function rosterHints(
-  roster: Roster,
-): Required<Pick<ControlSnapshotHints, 'roleIds' | 'grantees' | 'roleManagers'>> {
+function rosterHints(roster: Roster): Required<Pick<ControlSnapshotHints, 'roleIds' | 'grantees' | 'roleManagers'>> {
   const grantees = [...new Set(roster.grants.map(({ member }) => member))].sort();
   return {
     roleIds: [...new Set(roster.roles.map(({ roleId }) => roleId))].sort(),

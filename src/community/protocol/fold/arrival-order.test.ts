@@ -1,5 +1,6 @@
 import fc from 'fast-check';
 import { beforeEach, expect, test } from 'vitest';
+import { nowMs } from '#src/core/clock.ts';
 import { encodeFolded } from '#src/core/store/folded-json.ts';
 import type { CommunityFixture } from '../editions/community.fixture.ts';
 import { clearControlEditionMemos } from '../editions/opened-editions.ts';
@@ -21,11 +22,11 @@ function foldAsTheyArrive(
 ): ControlState {
   const floors = new Map<string, EditionFloor>();
   let hints: ControlSnapshotHints | undefined;
-  let state = foldControlState([], communityId, owner);
+  let state = foldControlState([], communityId, owner, nowMs());
   const arrived: ControlEdition[] = [];
   for (const batch of batches) {
     arrived.push(...batch);
-    state = foldControlState(arrived, communityId, owner, floors, undefined, hints);
+    state = foldControlState(arrived, communityId, owner, nowMs(), floors, undefined, hints);
     for (const [entity, head] of state.heads) {
       const floor = floors.get(entity);
       if (!floor || head.version > floor.version || head.rebased) floors.set(entity, head);
@@ -52,7 +53,7 @@ test.each([
       );
       const arrived = foldAsTheyArrive(community, batches);
       clearControlEditionMemos();
-      const atOnce = foldControlState(community.editions, community.communityId, community.owner);
+      const atOnce = foldControlState(community.editions, community.communityId, community.owner, nowMs());
       expect(seen(arrived)).toBe(seen(atOnce));
     }),
     { numRuns: 150 },

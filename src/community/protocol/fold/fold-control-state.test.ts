@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { beforeEach, describe, expect, test } from 'vitest';
+import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { encodeFolded } from '#src/core/store/folded-json.ts';
 import { CommunityFixture, idOf, keyOf } from '../editions/community.fixture.ts';
@@ -68,6 +69,7 @@ class Town extends CommunityFixture {
       editions,
       this.communityId,
       owner,
+      nowMs(),
       last?.heads,
       undefined,
       hints ?? controlSnapshotHints(last),
@@ -138,7 +140,7 @@ describe('ranked rosters', () => {
   test('the permissions of @everyone count only from someone entitled', () => {
     const town = new CommunityFixture(true);
     town.write(member, EDITION.role, town.ids.everyone, serializeEveryone(P.BAN));
-    expect(foldControlState(town.editions, town.communityId, owner).rankedRoster).toBeUndefined();
+    expect(foldControlState(town.editions, town.communityId, owner, nowMs()).rankedRoster).toBeUndefined();
   });
 
   test('after a version of any size there is a next one', () => {
@@ -157,7 +159,7 @@ describe('ranked rosters', () => {
     const town = new CommunityFixture(true);
     town.write(owner, EDITION.role, town.ids.everyone, serializeEveryone(0n, [CHANNEL]));
     town.write(owner, EDITION.role, town.ids.everyone, serializeEveryone(0n));
-    const { roster } = foldControlState(town.editions, town.communityId, owner);
+    const { roster } = foldControlState(town.editions, town.communityId, owner, nowMs());
     expect(roster.legacyChannels).toEqual([CHANNEL]);
   });
 
@@ -304,8 +306,7 @@ test.each([
 describe('writer logs', () => {
   const empty = emptyWriterLog(CHANNEL as ChannelId);
   const opened = (atSecs: number, log = empty) => appendWriterEntry(log, atSecs * 1000, { kind: 'open' }) ?? empty;
-  const foldAt = (town: Town, secs: number) =>
-    foldControlState(town.editions, town.communityId, owner, undefined, undefined, {}, secs * 1000);
+  const foldAt = (town: Town, secs: number) => foldControlState(town.editions, town.communityId, owner, secs * 1000);
   const write = (town: Town, log: typeof empty, createdAtSecs: number, author = owner) =>
     town.write(author, EDITION.writerLog, town.ids.writers(CHANNEL), serializeWriterLog(log), {
       fields: { createdAtSecs },
@@ -461,13 +462,13 @@ describe('when editions are missing', () => {
     const latest = town.rename(owner, 'c');
     const held = town.editions.filter(({ content }) => content !== '{"name":"b"}');
     const admitted = new Set([bytesToHex(latest.rumorId)]);
-    expect(foldControlState(held, town.communityId, owner, new Map(), admitted).metadata?.name).toBe('c');
+    expect(foldControlState(held, town.communityId, owner, nowMs(), new Map(), admitted).metadata?.name).toBe('c');
   });
 
   test('nothing at all', () => {
     const town = new Town();
     const floors = new Map([[town.ids.community, floorOf(town.rename(owner, 'a'))]]);
-    const state = foldControlState([], town.communityId, owner, floors);
+    const state = foldControlState([], town.communityId, owner, nowMs(), floors);
     expect(state).toMatchObject({ roster: { roles: [], grants: [] }, banned: new Set() });
     expect([...state.incomplete]).toEqual([town.ids.community]);
   });

@@ -1,6 +1,5 @@
 // What a community amounts to: its name, channels, roles, bans and all else that its members have written as editions.
 // Every device that holds the same editions gets the same state.
-import { nowMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { perfSample } from '#src/core/debug/performance-timeline.ts';
 import { type EditionGroups, filterEditions, groupEditions } from '../editions/edition-groups.ts';
@@ -14,17 +13,17 @@ import type { FoldHints, FoldPass, FoldSource } from './fold-pass.ts';
 import { floorsInNeed, hintsInNeed } from './remembered.ts';
 
 /**
- * `floors` and `hints` come from earlier folds. `admittedIds` are the rumors that came along when the community got a new
- * root, and `now` is the relays' time in milliseconds.
+ * `nowMs` is the relays' time. `floors` and `hints` come from earlier folds, and `admittedIds` are the rumors that came
+ * along when the community got a new root.
  */
 export function foldControlState(
   editions: readonly ControlEdition[],
   communityId: Uint8Array,
   owner: Pubkey,
+  nowMs: number,
   floors: ReadonlyMap<Hex64, EditionFloor> = new Map(),
   admittedIds?: ReadonlySet<Hex64>,
   hints: FoldHints = {},
-  now = nowMs(),
 ): ControlState {
   const start = performance.now();
   const sample = (label: string) => perfSample(label, performance.now() - start, editions.length, 'editions');
@@ -32,7 +31,7 @@ export function foldControlState(
   const last = lastFoldOf(ids.community);
   const rumorIds = new Set(editions.map((edition) => linkOf(edition).id));
   const inputs = { owner, rumorIds, floors: new Map(floors), admittedIds: admittedIds && new Set(admittedIds), hints };
-  if (last && now < last.untilMs && isSame(last.inputs, inputs)) {
+  if (last && nowMs < last.untilMs && isSame(last.inputs, inputs)) {
     sample('fold.controlState (memo hit)');
     return last.state;
   }
@@ -45,7 +44,7 @@ export function foldControlState(
     ids,
     floors: neededFloors,
     hints: neededHints,
-    nowMs: now,
+    nowMs,
   });
   rememberFold(ids.community, { inputs, groups, state, untilMs: validUntilMs });
   sample('fold.controlState');

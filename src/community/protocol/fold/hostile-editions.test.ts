@@ -1,5 +1,6 @@
 import fc from 'fast-check';
 import { beforeEach, expect, test } from 'vitest';
+import { nowMs } from '#src/core/clock.ts';
 import { encodeFolded } from '#src/core/store/folded-json.ts';
 import { type CommunityFixture, keyOf } from '../editions/community.fixture.ts';
 import { buildControlEditionRumor } from '../editions/build-control-edition.ts';
@@ -62,8 +63,8 @@ test.each([
   fc.assert(
     fc.property(attacks, ({ community, hostile }) => {
       const { communityId, editions, owner } = community;
-      const before = foldControlState(editions, communityId, owner);
-      const after = foldControlState([...hostile, ...editions], communityId, owner);
+      const before = foldControlState(editions, communityId, owner, nowMs());
+      const after = foldControlState([...hostile, ...editions], communityId, owner, nowMs());
       expect(seen(after)).toBe(seen(before));
     }),
     { numRuns: 150 },

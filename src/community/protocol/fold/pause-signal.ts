@@ -19,9 +19,9 @@ export interface ActivePause {
   readonly by: Pubkey;
 }
 
-export const pauseSignalOf = (state: ControlState): SignalEntry | undefined => state.signals.get(PAUSE_SIGNAL);
+const pauseSignalOf = (state: ControlState): SignalEntry | undefined => state.signals.get(PAUSE_SIGNAL);
 
-export function activePause(entry: SignalEntry | undefined, nowSecs: number): ActivePause | undefined {
+function activePause(entry: SignalEntry | undefined, nowSecs: number): ActivePause | undefined {
   if (!entry) return undefined;
   const { at, author, content } = entry;
   const { paused, until } = content as PauseSignal;

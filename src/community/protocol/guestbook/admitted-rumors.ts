@@ -42,5 +42,3 @@ interface Dated {
 /** The later one wins; of one moment, the one with the lower id. */
 export const isNewer = (a: Dated, b: Dated | undefined): boolean =>
   !b || a.ms > b.ms || (a.ms === b.ms && a.rumorId < b.rumorId);
-
-export const clearKeyMemo = (): void => keys.clear();

@@ -3,7 +3,7 @@ import { parseAuthorityTag } from '../authority.ts';
 import { GUESTBOOK_KICK_KIND, GUESTBOOK_MEMBERSHIP_KIND, GUESTBOOK_SNAPSHOT_KIND } from '../kinds.ts';
 import type { Hex64, PlainRumor } from '../types.ts';
 import { BoundedMap } from '#src/core/bounded-map.ts';
-import { admittedRumors, clearKeyMemo, isValidXOnlyKey, targetOf } from './admitted-rumors.ts';
+import { admittedRumors, isValidXOnlyKey, targetOf } from './admitted-rumors.ts';
 import type { GuestbookContext, GuestbookEntry, InviteAttribution } from './types.ts';
 
 const ENTRY_KINDS = [GUESTBOOK_MEMBERSHIP_KIND, GUESTBOOK_KICK_KIND, GUESTBOOK_SNAPSHOT_KIND];
@@ -77,9 +77,4 @@ function listedTexts(content: string): string[] {
   } catch {
     return []; // a foreign text that is no JSON lists nobody
   }
-}
-
-export function clearGuestbookCaches(): void {
-  clearKeyMemo();
-  snapshots.clear();
 }

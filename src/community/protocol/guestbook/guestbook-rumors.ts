@@ -1,19 +1,15 @@
 // The facts that members and moderators write into the guestbook.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import type { Signer } from '#src/core/contracts/signer.ts';
 import { authorityTag } from '../authority.ts';
 import { buildStreamRumor } from '../codec/build-stream-rumor.ts';
-import { sealStreamRumor } from '../codec/seal-stream-rumor.ts';
-import { wrapStreamSeal } from '../codec/wrap-stream-seal.ts';
 import {
-  ENCRYPTED_SEAL_KIND,
   GUESTBOOK_KICK_KIND,
   GUESTBOOK_MEMBERSHIP_KIND,
   GUESTBOOK_NICKNAME_KIND,
   GUESTBOOK_SNAPSHOT_KIND,
   GUESTBOOK_TIMEOUT_KIND,
 } from '../kinds.ts';
-import type { EditionAuthority, Hex64, StreamKey, StreamRumor } from '../types.ts';
+import type { EditionAuthority, Hex64, StreamRumor } from '../types.ts';
 import type { InviteAttribution } from './types.ts';
 
 const MEMBERS_PER_PART = 400;
@@ -75,8 +71,3 @@ export function buildNicknameRumor(
 }
 
 const citation = (authority: EditionAuthority | undefined): string[][] => (authority ? [authorityTag(authority)] : []);
-
-export async function wrapGuestbookRumor(rumor: StreamRumor, streamKey: StreamKey, signer: Signer) {
-  const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, streamKey, signer);
-  return wrapStreamSeal(seal, streamKey);
-}

@@ -2,7 +2,6 @@
 // the link leads to. The token in the link opens it; the relays never see the token.
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { finalizeWithPow } from '#src/accounts/signers/proof-of-work.ts';
-import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { verifyEvent } from '#src/core/relay/verify-events.ts';
 import { decryptNip44 } from '#src/core/nostr/nip44.ts';
@@ -22,7 +21,7 @@ export function buildInviteBundleEvent(
   bundle: InviteBundle,
   token: Uint8Array,
   linkSignerSecret: Uint8Array,
-  createdAtSecs?: number,
+  createdAtSecs: number,
 ): Promise<NostrEvent> {
   const content = encryptForStream(deriveInviteKey(token), JSON.stringify(bundle));
   return signAtLinkAddress(MARKER.bundle, content, linkSignerSecret, createdAtSecs);
@@ -32,7 +31,7 @@ export function buildInviteBundleEvent(
 export async function buildInviteBundleEvents(
   baseBundle: InviteBundle,
   entries: readonly InviteLinkEntry[],
-  createdAtSecs?: number,
+  createdAtSecs: number,
 ): Promise<NostrEvent[]> {
   const events = entries.map(async ({ expires_at, label, signer_sk, token }) => {
     const expirySecs = expirySeconds(expires_at);
@@ -48,18 +47,16 @@ export async function buildInviteBundleEvents(
 
 /**
  * Takes the place of the bundle: who opens the link from now on learns that it is revoked. Of two events of one second a
- * relay may keep either, so without a date this one is later than a bundle that was made just now.
+ * relay may keep either, so it has to be later than the bundle.
  */
-export const buildInviteRevocationEvent = (
-  linkSignerSecret: Uint8Array,
-  createdAtSecs = nowSeconds() + 1,
-): Promise<NostrEvent> => signAtLinkAddress(MARKER.revoked, '', linkSignerSecret, createdAtSecs);
+export const buildInviteRevocationEvent = (linkSignerSecret: Uint8Array, createdAtSecs: number): Promise<NostrEvent> =>
+  signAtLinkAddress(MARKER.revoked, '', linkSignerSecret, createdAtSecs);
 
 function signAtLinkAddress(
   marker: string,
   content: string,
   linkSignerSecret: Uint8Array,
-  created_at = nowSeconds(),
+  created_at: number,
 ): Promise<NostrEvent> {
   const tags = [
     ['d', ''],

@@ -20,7 +20,7 @@ import { validateInviteBundle } from './validate-invite-bundle.ts';
 const MESSAGES = messageDescriptorMap({
   noNip44: {
     id: 'tavrineDirectInvite.noNip44',
-    defaultMessage: "This signer can't send direct invites (NIP-44 unsupported).",
+    defaultMessage: "Your way of signing in can't send invites, since it can't encrypt.",
   },
   signerAway: {
     id: 'tavrineDirectInvite.signerAway',
@@ -28,8 +28,12 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-export const buildDirectInviteRumor = (bundle: InviteBundle, senderPubkey: Pubkey): StreamRumor =>
-  buildStreamRumor({ kind: DIRECT_INVITE_KIND, content: JSON.stringify(bundle), pubkey: senderPubkey });
+export const buildDirectInviteRumor = (
+  bundle: InviteBundle,
+  senderPubkey: Pubkey,
+  createdAtSecs: number,
+): StreamRumor =>
+  buildStreamRumor({ kind: DIRECT_INVITE_KIND, content: JSON.stringify(bundle), pubkey: senderPubkey, createdAtSecs });
 
 export async function sealDirectInvite(
   rumor: StreamRumor,

@@ -5,7 +5,7 @@ import { INVITE_PATH, linkSignerOfNaddr, splitInviteLink, withoutEndSlash } from
 import { decodeInviteFragment, encodeInviteFragment } from './invite-fragment.ts';
 import type { ParsedInviteLink } from './types.ts';
 
-export const inviteNaddr = (linkSigner: Hex64): string =>
+const inviteNaddr = (linkSigner: Hex64): string =>
   safeNaddrEncode({ kind: INVITE_BUNDLE_KIND, pubkey: linkSigner, identifier: '' })!; // Only what is no key gives nothing.
 
 export const buildInviteLink = (

@@ -110,7 +110,7 @@ describe("a link's event", () => {
   const open = (event: NostrEvent, atMs = nowMs()) => openInviteBundle(event, link.pk, TOKEN, atMs);
 
   test('opens with the token until it has expired', async () => {
-    const event = await buildInviteBundleEvent({ ...bundle, expires_at: 5_000 }, TOKEN, link.sk);
+    const event = await buildInviteBundleEvent({ ...bundle, expires_at: 5_000 }, TOKEN, link.sk, nowSeconds());
     expect(event).toMatchObject({
       kind: 33_301,
       pubkey: link.pk,
@@ -124,8 +124,13 @@ describe("a link's event", () => {
   });
 
   test.each<[string, () => NostrEvent | Promise<NostrEvent>, string, string]>([
-    ['revoked', () => buildInviteRevocationEvent(link.sk), 'revoked', 'has been revoked'],
-    ['of another link', () => buildInviteBundleEvent(bundle, TOKEN, newLinkKeyPair().sk), 'bad-bundle', 'not a valid'],
+    ['revoked', () => buildInviteRevocationEvent(link.sk, nowSeconds() + 1), 'revoked', 'has been revoked'],
+    [
+      'of another link',
+      () => buildInviteBundleEvent(bundle, TOKEN, newLinkKeyPair().sk, nowSeconds()),
+      'bad-bundle',
+      'not a valid',
+    ],
     ['of another kind', () => signed('', undefined, 1), 'bad-bundle', 'not a valid invite bundle event'],
     ['changed on its way', () => ({ ...signed(''), content: 'x' }), 'bad-bundle', 'not a valid invite bundle event'],
     ['without a marker', () => signed('', []), 'bad-bundle', 'unknown bundle marker: '],
@@ -147,7 +152,7 @@ describe("a link's event", () => {
       { ...entry, signer_sk: 'no key', created_at: 1 },
       { ...entry, created_at: 1, expires_at: 99_999_999_999, label: 'Quay' },
     ];
-    const events = await buildInviteBundleEvents(bundle, entries);
+    const events = await buildInviteBundleEvents(bundle, entries, nowSeconds());
     expect(events).toHaveLength(1);
     const opened = openInviteBundle(events[0]!, link.pk, hexToBytes(entry.token), nowMs());
     expect(opened).toEqual({ ...bundle, expires_at: 99_999_999_999_000, label: 'Quay' });
@@ -244,7 +249,7 @@ describe('a direct invite', () => {
   const sender = newLinkKeyPair();
   const recipient = newLinkKeyPair();
   const to = recipient.pk as Pubkey;
-  const rumor = () => buildDirectInviteRumor(bundle, sender.pk as Pubkey);
+  const rumor = () => buildDirectInviteRumor(bundle, sender.pk as Pubkey, nowSeconds());
   const seal = () => sealDirectInvite(rumor(), to, new SecretKeySigner(sender.sk));
   const unwrap = (wrap: NostrEvent) => unwrapDirectInvite(wrap, to, new SecretKeySigner(recipient.sk));
 

@@ -79,7 +79,7 @@ export function tenureEntityId(communityId: Uint8Array, memberXonly: Uint8Array,
 }
 
 /** `targetBytes` comes from `overwriteTargetBytes`. */
-export function aclEntityId(communityId: Uint8Array, scope: Uint8Array, targetBytes: Uint8Array): Uint8Array {
+function aclEntityId(communityId: Uint8Array, scope: Uint8Array, targetBytes: Uint8Array): Uint8Array {
   require32({ communityId, scope, targetBytes });
   return idOf('tavrine/acl', communityId, combineIds(scope, targetBytes));
 }

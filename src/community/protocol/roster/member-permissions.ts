@@ -24,7 +24,7 @@ export const permissionsAbovePosition = (roster: Roster, member: Pubkey, positio
   roleIndexOf(roster).permissionsAbove(member, position);
 
 /** What the member's roles allow in one channel of a community without ranked roles. */
-export function channelScopedPermissions(roster: Roster, member: Pubkey, channelId: ChannelId): bigint {
+function channelScopedPermissions(roster: Roster, member: Pubkey, channelId: ChannelId): bigint {
   return permissionsOf(
     memberRoles(roster, member).filter(({ scope }) => scope.kind === 'server' || scope.channelId === channelId),
   );

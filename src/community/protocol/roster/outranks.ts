@@ -13,7 +13,7 @@ export const bestRolePosition = (roster: Roster, member: Pubkey): number | undef
 export const positionOf = (roster: Roster, member: Pubkey): number =>
   bestRolePosition(roster, member) ?? LOWEST_POSITION;
 
-export const outranksPosition = (roster: Roster, actor: Pubkey, owner: Pubkey, position: number): boolean =>
+const outranksPosition = (roster: Roster, actor: Pubkey, owner: Pubkey, position: number): boolean =>
   actor === owner || (bestRolePosition(roster, actor) ?? Number.POSITIVE_INFINITY) < position;
 
 export const outranks = (roster: Roster, actor: Pubkey, owner: Pubkey, target: Pubkey): boolean =>

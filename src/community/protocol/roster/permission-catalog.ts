@@ -45,7 +45,7 @@ export const PERMISSION_CATALOG: readonly PermissionCatalogEntry[] = [
     label: { id: 'tavrineRoles.permission.banMembers.label', defaultMessage: 'Ban members' },
     hint: {
       id: 'tavrineRoles.permission.banMembers.hint',
-      defaultMessage: 'Ban members and rotate keys to lock them out.',
+      defaultMessage: 'Ban members and lock them out.',
     },
   },
   {
@@ -64,7 +64,7 @@ export const PERMISSION_CATALOG: readonly PermissionCatalogEntry[] = [
   {
     bit: PERMISSIONS.CREATE_INVITE,
     label: { id: 'tavrineRoles.permission.createInvites.label', defaultMessage: 'Create invites' },
-    hint: { id: 'tavrineRoles.permission.createInvites.hint', defaultMessage: 'Mint public invite links.' },
+    hint: { id: 'tavrineRoles.permission.createInvites.hint', defaultMessage: 'Create links that let anyone join.' },
   },
   {
     bit: PERMISSIONS.MENTION_EVERYONE,

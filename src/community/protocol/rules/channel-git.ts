@@ -9,7 +9,7 @@ import type { ChannelMetadata } from '../types.ts';
 
 export const GIT_REPOSITORY_KIND = 30617;
 /** Under this key the `custom` part of the metadata holds the attachments. */
-export const GIT_ATTACHMENT_KEY = 'sarvik.git';
+const GIT_ATTACHMENT_KEY = 'sarvik.git';
 const MAX_ATTACHMENTS = 128;
 const MAX_RELAY_HINTS = 8;
 
@@ -73,7 +73,7 @@ export function setChannelGitRepositories(
 }
 
 /** In the order of their times, without repeats and without what was detached before it was attached. */
-export function normalizeGitAttachments(attachments: readonly GitAttachment[]): readonly GitAttachment[] {
+function normalizeGitAttachments(attachments: readonly GitAttachment[]): readonly GitAttachment[] {
   const distinct = new Map<string, GitAttachment>();
   const sorted = attachments
     .filter(({ attachedAt, detachedAt = attachedAt }) => detachedAt >= attachedAt)

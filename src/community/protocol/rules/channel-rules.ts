@@ -44,7 +44,7 @@ export function channelRulesFor(
 export const isMessageSuppressed = (rules: ChannelRules, message: JudgedMessage, viewer?: Pubkey): boolean =>
   rules.hold?.(message) === true || (message.author !== viewer && rules.collapse?.(message) === true);
 
-export function channelCollapseRule(
+function channelCollapseRule(
   state: ControlState | undefined,
   channelId: ChannelId | undefined,
   timeouts: Timeouts,

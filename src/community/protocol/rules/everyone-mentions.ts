@@ -7,7 +7,7 @@ import type { Roster } from '../types.ts';
 import { everyoneMentioners } from './role-mentions.ts';
 
 /** "@everyone" standing alone, not as a part of a longer name; the character before it is captured. */
-export const EVERYONE_MENTION_PATTERN = /(^|[^\p{L}\p{N}_@])@everyone(?![\p{L}\p{N}_])/u;
+const EVERYONE_MENTION_PATTERN = /(^|[^\p{L}\p{N}_@])@everyone(?![\p{L}\p{N}_])/u;
 
 export const mentionsEveryone = (text: string): boolean => EVERYONE_MENTION_PATTERN.test(text);
 

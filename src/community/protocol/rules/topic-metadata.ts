@@ -8,7 +8,7 @@ import { isAtMostBytes } from '../roster/content-values.ts';
 import type { ChannelMetadata } from '../types.ts';
 
 /** Under this key the `custom` part of the metadata holds what a topic has beside its name and description. */
-export const TOPIC_METADATA_KEY = 'app.ostrel.topic';
+const TOPIC_METADATA_KEY = 'app.ostrel.topic';
 
 /** By language code. */
 export type TextsByLanguage = Readonly<Record<string, string>>;

@@ -41,7 +41,7 @@ const isOpenBefore = (entries: readonly WriterLogEntry[], index: number): boolea
   entries.slice(0, index).findLast(isBoundary)?.spell.kind === 'open';
 
 /** The log with one entry more. Nothing when that entry contradicts it, or when there is no room for it. */
-export function appendLogEntry(log: WriterLog, entry: WriterLogEntry): WriterLog | undefined {
+function appendLogEntry(log: WriterLog, entry: WriterLogEntry): WriterLog | undefined {
   let entries = [...log.entries, entry];
   let { retired } = log;
   const [oldest] = entries;

@@ -156,7 +156,7 @@ export const textsOfQuestion = ({ options = [], text }: ApplyQuestion): readonly
 export const lacksLanguage = (texts: readonly LanguageTexts[], language: string): boolean =>
   texts.some((each) => hasText(each) && !each[language]?.trim());
 
-export const hasText = (texts: LanguageTexts): boolean => Object.values(texts).some((text) => text.trim());
+const hasText = (texts: LanguageTexts): boolean => Object.values(texts).some((text) => text.trim());
 
 /** With the text in this language; an empty one takes the language away. */
 export function withText(texts: LanguageTexts, language: string, text: string): LanguageTexts {

@@ -18,7 +18,7 @@ import {
   readCommunityRules,
   RULES_CUSTOM_KEY,
   sameRulesTexts,
-} from '#src/chat/render/rules/community-rules.ts';
+} from '#src/community/view/rules/community-rules.ts';
 import { applyFormNaddr } from '#src/community/admin/apply/apply-form.ts';
 import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts';
 import type { ApplyForm, ApplyFormKey, PublishedApplyForm } from '#src/community/admin/apply/types.ts';
@@ -59,7 +59,7 @@ const STATUS = messageDescriptorMap({
 });
 const MESSAGES = messageDescriptorMap({
   message: { id: 'apply.settings.message', defaultMessage: 'Message' },
-  protection: { id: 'apply.settings.protection', defaultMessage: 'Protection' },
+  protection: { id: 'apply.settings.protection', defaultMessage: 'Protection against spam' },
   retry: { id: 'apply.settings.retry', defaultMessage: 'Reapply after' },
   retryNow: { id: 'apply.settings.retryNow', defaultMessage: 'Anytime' },
   retryDays: { id: 'apply.settings.retryDays', defaultMessage: '{days, plural, one {# day} other {# days}}' },

@@ -11,7 +11,7 @@ import { Checkbox } from '#src/shell/ui/inputs/checkbox.tsx';
 import { Input, Textarea } from '#src/shell/ui/inputs/input.tsx';
 import { Label } from '#src/shell/ui/inputs/label.tsx';
 import { SegmentedChoice } from '#src/shell/ui/inputs/segmented-choice.tsx';
-import { RulesDialog } from '#src/chat/render/rules/rules-dialog.tsx';
+import { RulesDialog } from '#src/community/view/rules/rules-dialog.tsx';
 import { APPLY_ANSWER_MAX } from '#src/community/admin/apply/parse-apply-form.ts';
 import type { Application, ApplyAnswers, ApplyForm, ApplyQuestion } from '#src/community/admin/apply/types.ts';
 import { OtherAccountButton } from '#src/community/moderation/standing/other-account-button.tsx';

@@ -3,7 +3,7 @@ import { pickApplyText } from '#src/i18n/language-texts.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
-import { RulesDialog } from '#src/chat/render/rules/rules-dialog.tsx';
+import { RulesDialog } from '#src/community/view/rules/rules-dialog.tsx';
 import { usePublicApplyForm } from '#src/community/admin/apply/use-application.ts';
 
 const RULES = messageDescriptor({ id: 'apply.landing.rules', defaultMessage: 'Rules' });

@@ -49,7 +49,8 @@ const ACCESS = messageDescriptorMap({
   },
   grantHint: {
     id: 'communitySettingsView.access.grantHint',
-    defaultMessage: 'Grant one of these roles to give a member access; revoking it rotates the key away.',
+    defaultMessage:
+      "Give a member one of these roles and they can read the channel; take it away and they can't read on.",
   },
   notReady: { id: 'tavrinePage.notReady', defaultMessage: 'Not ready.' },
 });
@@ -76,29 +77,29 @@ const ACTIONS = messageDescriptorMap({
     id: 'communitySettingsView.access.makePublicFailed',
     defaultMessage: "Couldn't make the channel public",
   },
-  rotate: { id: 'communitySettingsView.access.rotate', defaultMessage: 'Rotate key' },
+  rotate: { id: 'communitySettingsView.access.rotate', defaultMessage: 'Change key' },
   rotateHint: {
     id: 'communitySettingsView.access.rotateHint',
-    defaultMessage: 'Mint a fresh key for exactly the members entitled today. Anyone else loses access from here on.',
+    defaultMessage: 'Gives a new key to those who may read the channel today. Nobody else can read on.',
   },
   confirmRotateRanked: {
     id: 'communitySettingsView.access.confirmRotateRanked',
     defaultMessage:
-      "Rotate #{name}'s key?\n\nIt gets a fresh key delivered only to members its permissions let in right now. Anyone else, including someone who kept a key from an earlier setting, loses access to what's said next.",
+      "Change #{name}'s key?\n\nIt gets a fresh key delivered only to members its permissions let in right now. Anyone else, including someone who kept a key from an earlier setting, loses access to what's said next.",
   },
   confirmRotate: {
     id: 'communitySettingsView.access.confirmRotate',
     defaultMessage:
-      "Rotate #{name}'s key?\n\nIt gets a fresh key delivered only to members who hold one of its roles right now. Anyone else, including someone who kept a key from an earlier setting, loses access to what's said next.",
+      "Change #{name}'s key?\n\nIt gets a fresh key delivered only to members who hold one of its roles right now. Anyone else, including someone who kept a key from an earlier setting, loses access to what's said next.",
   },
-  rotated: { id: 'communitySettingsView.access.rotated', defaultMessage: 'Channel key rotated' },
-  rotateFailed: { id: 'communitySettingsView.access.rotateFailed', defaultMessage: "Couldn't rotate the key" },
+  rotated: { id: 'communitySettingsView.access.rotated', defaultMessage: 'Channel key changed' },
+  rotateFailed: { id: 'communitySettingsView.access.rotateFailed', defaultMessage: "Couldn't change the key" },
 });
 const ROLES = messageDescriptorMap({
   newRole: { id: 'communitySettingsView.access.newRole', defaultMessage: 'New role' },
   newRoleHint: {
     id: 'communitySettingsView.access.newRoleHint',
-    defaultMessage: 'Mint another role scoped to this channel. Holding any of its roles grants access.',
+    defaultMessage: 'Creates another role for this channel. Any of its roles gives access.',
   },
   name: { id: 'communitySettingsView.access.roleName', defaultMessage: 'Role name' },
   label: { id: 'communitySettingsView.access.newRoleName', defaultMessage: 'New access role name' },

@@ -7,15 +7,15 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { useFocusWhenBack } from '#src/shell/ui/focus/use-focus-when-back.ts';
-import {
-  communityDurationLabel,
-  TAVRINE_DISAPPEARING_PRESETS,
-} from '#src/chat/timeline/fold/disappearing/duration-texts.ts';
-import { messageExpirationSeconds } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { useCommunityMetadata } from '#src/community/admin/metadata/use-community-metadata.ts';
+import { messageExpirationSeconds } from '#src/community/protocol/rules/message-lifetime.ts';
 import { sendCommunityTimerChange } from '#src/community/sync/send/send-community-timer-change.ts';
 import { ingestChannelMessages } from '#src/community/sync/store/ingest-channel-messages.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
+import {
+  communityDurationLabel,
+  TAVRINE_DISAPPEARING_PRESETS,
+} from '#src/community/view/disappearing/lifetime-texts.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'communitySettingsView.disappearing.title', defaultMessage: 'Disappearing messages' },

@@ -16,6 +16,7 @@ import { useFocusWhenBack } from '#src/shell/ui/focus/use-focus-when-back.ts';
 import { useCommunityMetadata } from '#src/community/admin/metadata/use-community-metadata.ts';
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
 import type { CommunityMetadata } from '#src/community/protocol/types.ts';
+import { communityMark } from '#src/community/view/community-mark.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { DisappearingSection } from './disappearing-section.tsx';
 import { DiscordBridgeSection } from './discord-bridge-section.tsx';
@@ -193,6 +194,8 @@ function Look({ banner, canManage, icon, images, name }: LookProps) {
     icon: useFocusWhenBack(images.isUploading('icon')),
     banner: useFocusWhenBack(images.isUploading('banner')),
   };
+  const { communityId } = useCommunityPage();
+  const mark = communityMark(communityId);
   const [initial = '?'] = Array.from(name.trim().toUpperCase());
   const change = (field: 'icon' | 'banner', label: string, className: string) => (
     <IconButton
@@ -242,8 +245,11 @@ function Look({ banner, canManage, icon, images, name }: LookProps) {
             <img src={iconSrc} alt="" className="size-full rounded-sm object-cover" />
           </button>
         ) : (
-          <span aria-hidden className="grid size-full place-items-center rounded-sm bg-wash-2 text-2xl font-semibold">
-            {initial}
+          <span
+            aria-hidden
+            className="grid size-full place-items-center overflow-hidden rounded-sm bg-wash-2 text-2xl font-semibold"
+          >
+            {mark ? <img src={mark} alt="" /> : initial}
           </span>
         )}
         {canManage &&

@@ -3,8 +3,8 @@
 import { isRecord } from '#src/core/shapes.ts';
 import type { ChannelMetadata, CommunityChannel } from '#src/community/protocol/types.ts';
 
-export const LEGACY_ORDER_KEY = 'sarvik.order';
-export const LEGACY_CATEGORY_KEY = 'sarvik.category';
+const LEGACY_ORDER_KEY = 'sarvik.order';
+const LEGACY_CATEGORY_KEY = 'sarvik.category';
 const CATEGORY_MAX_BYTES = 64;
 
 type ChannelView = NonNullable<CommunityChannel['view']>;

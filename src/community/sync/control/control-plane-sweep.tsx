@@ -1,7 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { syncLog } from '#src/core/debug/sync-log.ts';
-import { CONTROL_SWEEP_KEY } from '#src/core/names/later-query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { lastFocusedWireKey } from '#src/core/wire/wire-focus.ts';
@@ -10,6 +9,9 @@ import { communityFromEntry } from '../list/join-material.ts';
 import { useSavedCommunityEntries } from '../list/use-communities.ts';
 import { sweepControlPlanes } from './sweep-control-planes.ts';
 import { watchAddedStreamKeys } from './watch-added-stream-keys.ts';
+
+/** Reads the control entries and guestbooks of all communities again. */
+const CONTROL_SWEEP_KEY = ['control-plane-sync'] as const;
 
 const INTERVAL_MS = 300_000;
 

@@ -3,7 +3,6 @@ import type { QueryClient } from '@tanstack/react-query';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
-import { controlQueryKey } from '#src/core/names/query-keys.ts';
 import { communityControlScope } from '#src/core/names/wire-scopes.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
@@ -11,6 +10,12 @@ import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import { controlHintsReady } from './control-memory.ts';
 import { mergeByRumorId } from './planes/merge-by-rumor-id.ts';
 import { watchStoredPlanes } from './watch-stored-planes.ts';
+
+/** The opened control rumors of a community; with its roots, since each new one brings others. */
+export const controlQueryKey = (communityId: string | null, rootEpochs?: string) =>
+  rootEpochs === undefined
+    ? (['tavrine', 'control', communityId] as const)
+    : (['tavrine', 'control', communityId, rootEpochs] as const);
 
 type Rumors = readonly PlainRumor[];
 

@@ -4,7 +4,7 @@ import { whenIdle } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { readFoldedCached, writeFolded } from '#src/core/store/fold-cache.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 
 const MAX_DELAY_MS = 250;
 const SAVE_DELAY_MS = 2_000;
@@ -58,7 +58,7 @@ export function saveDeferredFold(key: string): void {
   void writeFolded(key, fold.value);
 }
 
-export function resetFoldedValues(): void {
+function resetFoldedValues(): void {
   for (const { cancel, saveTimer } of folds.values()) {
     cancel?.();
     clearTimeout(saveTimer);

@@ -1,8 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
-import { dissolvedQueryKey } from '#src/core/names/query-keys.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
@@ -11,6 +11,7 @@ import { deriveDissolvedStreamKey } from '#src/community/protocol/keys/stream-ke
 import { CONTROL_EDITION_KIND, EDITION, PLAIN_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import type { StreamRumor } from '#src/community/protocol/types.ts';
 import { writeDissolvedAt } from './dissolution.ts';
+import { dissolvedQueryKey } from './use-community-dissolved.ts';
 
 /** Tells all screens of this device too. */
 export async function markCommunityDissolved(queryClient: QueryClient, idHex: CommunityId, ms: number): Promise<void> {
@@ -19,7 +20,7 @@ export async function markCommunityDissolved(queryClient: QueryClient, idHex: Co
 }
 
 /** Nothing in it tells when exactly: it is dated in whole seconds. */
-export const buildDissolveMarker = (owner: Pubkey, communityId: CommunityId, createdAtSecs?: number): StreamRumor =>
+const buildDissolveMarker = (owner: Pubkey, communityId: CommunityId, createdAtSecs = nowSeconds()): StreamRumor =>
   buildStreamRumor({
     kind: CONTROL_EDITION_KIND,
     content: '',
@@ -39,5 +40,5 @@ export async function sendDissolveMarker(
 ): Promise<NostrEvent> {
   const streamKey = deriveDissolvedStreamKey(parseHex32(communityId));
   const seal = await sealStreamRumor(buildDissolveMarker(owner, communityId), PLAIN_SEAL_KIND, streamKey, signer);
-  return wrapStreamSeal(seal, streamKey);
+  return wrapStreamSeal(seal, streamKey, nowSeconds());
 }

@@ -24,7 +24,7 @@ type Waiting = Map<string, Promise<NostrEvent[]>>;
 /** By pool and relay: addresses that are about to be asked for together. */
 const waiting = new WeakMap<Pool, Map<string, { readonly addresses: string[]; readonly answers: Promise<Waiting> }>>();
 /** The newest wraps at an address. Several addresses asked for at once share a request. */
-export async function probeDissolvedAddress(pool: Pool, relay: string, address: string): Promise<NostrEvent[]> {
+async function probeDissolvedAddress(pool: Pool, relay: string, address: string): Promise<NostrEvent[]> {
   let ofPool = waiting.get(pool);
   if (!ofPool) waiting.set(pool, (ofPool = new Map()));
   const relays = ofPool;
@@ -56,7 +56,7 @@ function askInChunks(pool: Pool, relay: string, addresses: readonly string[]): W
 }
 
 const ask = async (pool: Pool, relay: string, filters: readonly NostrFilter[]): Promise<NostrEvent[]> =>
-  pool.relay(relay).queryStrict(filters, { signal: AbortSignal.timeout(TIMEOUT_MS) });
+  pool.relay(relay).queryStrict(filters, { timeoutMs: TIMEOUT_MS });
 
 /**
  * The owner's marker on one relay. Anyone who knows the community can write at its address, so the search goes on behind

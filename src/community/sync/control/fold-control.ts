@@ -6,7 +6,6 @@ import { syncLog } from '#src/core/debug/sync-log.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { readFoldedCached } from '#src/core/store/fold-cache.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
-import { type ActivePause, currentPause } from '#src/community/protocol/fold/pause-signal.ts';
 import type { Community, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { controlSnapshotIds } from '../store/control-snapshot-marks.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
@@ -24,7 +23,7 @@ import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { watchStoredPlanes } from './watch-stored-planes.ts';
 
 /** `snapshotIds`: the rumors at the present control address, for a community that has got a new root. */
-export const foldControlRumors = (
+const foldControlRumors = (
   community: Community,
   rumors: readonly PlainRumor[],
   snapshotIds?: ReadonlySet<EventId>,
@@ -83,13 +82,6 @@ export async function foldKnownControl(community: Community): Promise<ControlSta
   const { rumors, snapshotIds } = await loadStoredControl(community);
   if (community.rootEpoch > 0n && !snapshotIds) return undefined;
   return foldControlRumors(community, rumors, snapshotIds);
-}
-
-/** The pause in force, as far as this device knows. */
-export async function loadActivePause(community: Community, nowSecs: number): Promise<ActivePause | undefined> {
-  const { rumors, snapshotIds } = await loadStoredControl(community);
-  if (community.rootEpoch > 0n && !snapshotIds) return undefined;
-  return currentPause(await foldAndRemember(community, rumors, snapshotIds), nowSecs);
 }
 
 /** The last state that a screen has shown; nothing when there is none, or an older build has written it differently. */

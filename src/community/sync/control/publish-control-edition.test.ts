@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { getEventHash } from 'nostr-tools/pure';
+import { nowSeconds } from '#src/core/clock.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { buildBanListEdition } from '#src/community/protocol/editions/kind-editions.ts';
@@ -14,6 +15,7 @@ import { checkDissolved } from './check-dissolved.ts';
 import { readDissolvedAt } from './dissolution.ts';
 import { sendDissolveMarker } from './dissolve-community.ts';
 import { foldControlFromStore } from './fold-control.ts';
+import { SettleJournal } from '../duties/settle-journal.ts';
 import { onRosterEditionPublished, publishControlEdition } from './publish-control-edition.ts';
 
 const owner = newMember();
@@ -30,7 +32,8 @@ beforeEach(async () => {
   return device.close;
 });
 
-const ban = () => buildBanListEdition(community.id, [banned], { version: 1, actorPubkey: owner.pubkey });
+const ban = () =>
+  buildBanListEdition(community.id, [banned], { version: 1, actorPubkey: owner.pubkey, createdAtSecs: nowSeconds() });
 const publish = (options?: { readonly relays: readonly string[] }) =>
   publishControlEdition(pool, community, signer, ban(), options);
 
@@ -41,6 +44,7 @@ test('one relay is enough, also when another never answers, and the device knows
   await publish();
   expect((await foldControlFromStore(community)).banned).toEqual(new Set([banned]));
   expect(listener).toHaveBeenCalledOnce();
+  expect((await new SettleJournal(community.idHex).begin()).settle).toBe(true);
   release();
 });
 

@@ -3,8 +3,8 @@ import { sleep } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
-import type { Release } from '#src/core/contracts/release.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
+import { ListenersByKey } from '#src/core/listeners.ts';
 import { communityControlScope } from '#src/core/names/wire-scopes.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -12,17 +12,19 @@ import { translate } from '#src/i18n/translate.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { addEditionBinding } from '#src/community/protocol/editions/build-control-edition.ts';
-import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import { RANKED_EDITION_KINDS } from '#src/community/protocol/kinds.ts';
 import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
 import { editionBindingKey } from '#src/community/protocol/keys/entity-ids.ts';
 import { isRankedRoster, rosterSource } from '#src/community/protocol/roster/fold-ranked-roster.ts';
-import type { Community, ControlState, StreamKey, StreamRumor } from '#src/community/protocol/types.ts';
+import type { Community, StreamKey, StreamRumor } from '#src/community/protocol/types.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
+import { areDutiesOwed } from '../duties/are-duties-owed.ts';
+import { SettleJournal } from '../duties/settle-journal.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
 import { readDissolvedAt, storedDissolveMarker } from './dissolution.ts';
 import { loadFoldedControlState } from './fold-control.ts';
 import { settleAfterFirstSuccess } from './settle-after-first-success.ts';
+import { controlWriteKey, wrapControlEdition } from './wrap-control-edition.ts';
 
 const TEXTS = messageDescriptorMap({
   dissolved: {
@@ -47,8 +49,7 @@ const SIGNER_TIMEOUT_MS = 60_000;
 const RELAY_TIMEOUT_MS = 8_000;
 const LOGIN_WAIT_MS = 1_500;
 
-type RosterListener = (stateBefore: ControlState | undefined) => void;
-const rosterListeners = new Map<CommunityId, Set<RosterListener>>();
+const rosterChanges = new ListenersByKey<CommunityId>();
 
 /** Signs an edition and brings it to the community's relays, or to `relays`. Fails with a text for the person. */
 export async function publishControlEdition(
@@ -64,7 +65,12 @@ export async function publishControlEdition(
   const isRanked = stateBefore?.rankedRoster ?? (await isStoredRosterRanked(community));
   const rumor = isRanked ? addEditionBinding(editionRumor, editionBindingKey(id)) : editionRumor;
   const streamKey = controlWriteKey(community);
+  const isOfRoster = RANKED_EDITION_KINDS.has(tagValue(rumor.tags, 'vsk') ?? '');
+  const isFollowedUp = isOfRoster && areDutiesOwed(stateBefore, community, rumor.pubkey);
+  const noting = isFollowedUp ? new SettleJournal(idHex).owe(stateBefore) : undefined;
   const wrap = await signInTime(rumor, streamKey, signer);
+  // The page can be closed as soon as a relay has it.
+  await noting?.catch(() => {});
 
   let reasons = await publish(pool, relays, wrap);
   if (reasons?.some((reason) => /restricted|auth/i.test(reason))) {
@@ -78,19 +84,11 @@ export async function publishControlEdition(
     refounded: rootEpoch > 0n,
   });
   if (isStored) announceWireScopes([communityControlScope(idHex)]);
-  if (!RANKED_EDITION_KINDS.has(tagValue(rumor.tags, 'vsk') ?? '')) return;
-  for (const listener of rosterListeners.get(idHex) ?? []) listener(stateBefore);
+  if (isOfRoster) rosterChanges.notify(idHex);
 }
 
-/** Hears of each change of roles, grants, bans or permissions that this device has published. */
-export function onRosterEditionPublished(idHex: CommunityId, listener: RosterListener): Release {
-  const own: RosterListener = (state) => listener(state);
-  const ofCommunity = rosterListeners.get(idHex) ?? new Set();
-  rosterListeners.set(idHex, ofCommunity.add(own));
-  return () => {
-    if (ofCommunity.delete(own) && ofCommunity.size === 0) rosterListeners.delete(idHex);
-  };
-}
+/** Hears of each change of roles, grants, bans or permissions that this page has published. */
+export const onRosterEditionPublished = rosterChanges.subscribe.bind(rosterChanges);
 
 const isKnownDissolved = async (community: Community): Promise<boolean> =>
   (await readDissolvedAt(community.idHex)) !== undefined || (await storedDissolveMarker(community)) !== undefined;

@@ -2,22 +2,23 @@ import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { nowSeconds } from '#src/core/clock.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
-import { controlQueryKey } from '#src/core/names/query-keys.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
-import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { newMember } from '../channel.fixture.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
+import { controlQueryKey } from './control-rumors.ts';
 import { sweepControlPlanes } from './sweep-control-planes.ts';
 import { watchAddedStreamKeys } from './watch-added-stream-keys.ts';
+import { controlWriteKey, wrapControlEdition } from './wrap-control-edition.ts';
 
 const owner = newMember();
 let relays: TestRelay[];
@@ -39,7 +40,11 @@ async function found(name: string): Promise<Community> {
   const urls = relays.map(({ url }) => url);
   const { community } = freshCommunity(name, owner.pubkey, urls);
   const metadata = { name: 'general', private: false };
-  const edition = buildChannelEdition(randomKey32(), metadata, { version: 1, actorPubkey: owner.pubkey });
+  const edition = buildChannelEdition(randomKey32(), metadata, {
+    version: 1,
+    actorPubkey: owner.pubkey,
+    createdAtSecs: nowSeconds(),
+  });
   relays[0]!.add(await wrapControlEdition(edition, controlWriteKey(community), new SecretKeySigner(owner.sk)));
   return community;
 }

@@ -14,6 +14,8 @@ import { readPlaneScopes } from './planes/read-plane-scopes.ts';
 
 /** Beside those that have to be read whole. */
 const KNOWN_RELAYS = 2;
+/** The live subscription has brought what is newer. */
+const RECENT_MS = 30_000;
 
 type Pool = Pick<RelayPool, 'relay'>;
 
@@ -38,7 +40,7 @@ export async function sweepControlPlanes(
 
   const scopesOf = (community: Community, relay: RelayUrl): PlaneScope[] => {
     const { idHex } = community;
-    return [
+    const scopes = [
       controlPlaneScope(community, relay, () => {
         if (control.has(idHex)) return;
         control.add(idHex);
@@ -50,6 +52,7 @@ export async function sweepControlPlanes(
         void queryClient.invalidateQueries({ queryKey: guestbookQueryKey(idHex) });
       }),
     ];
+    return scopes.map((scope) => ({ ...scope, maxAgeMs: RECENT_MS }));
   };
   const read = async (
     group: readonly Community[],

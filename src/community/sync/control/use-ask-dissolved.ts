@@ -3,6 +3,7 @@ import { useEffect } from 'react';
 import { every } from '#src/core/clock.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { deriveDissolvedStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
@@ -33,7 +34,9 @@ export function useAskDissolved(community: Community | undefined): void {
 async function askRelays(pool: Pick<RelayPool, 'relay'>, community: Community): Promise<PlainRumor | undefined> {
   const { id, idHex, owner, relays, rootEpoch } = community;
   registerStreamAuthKeys([deriveDissolvedStreamKey(id)], relays);
-  const probes = relays.map((relay) => findDissolveMarker(pool, relay, idHex, owner).catch(() => undefined));
+  const probes = relays.map((relay) =>
+    findDissolveMarker(patientPool(pool), relay, idHex, owner).catch(() => undefined),
+  );
   const marker = (await Promise.all(probes)).find((found) => found !== undefined);
   // Nothing else from that address belongs among the control entries: anyone could have written it.
   if (marker) await ingestPlaneRumors(idHex, [marker], 'control', { refounded: rootEpoch > 0n });

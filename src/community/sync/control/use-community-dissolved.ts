@@ -1,8 +1,10 @@
 import { useQuery } from '@tanstack/react-query';
-import { dissolvedQueryKey } from '#src/core/names/query-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { knownDissolvedAt, readDissolvedAt, storedDissolveMarker, writeDissolvedAt } from './dissolution.ts';
+
+/** When a community was dissolved, in milliseconds, or null. */
+export const dissolvedQueryKey = (communityId: string | null) => ['tavrine', 'dissolved', communityId] as const;
 
 const STALE_MS = 30_000;
 const REFETCH_MS = 300_000;

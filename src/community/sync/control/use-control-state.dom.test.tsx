@@ -1,10 +1,10 @@
 import 'fake-indexeddb/auto';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { nowSeconds } from '#src/core/clock.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { TestRelay } from '../../../../test/network/relay.ts';
@@ -12,6 +12,7 @@ import { newMember } from '../channel.fixture.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
 import { showScreen, signIn } from './signed-in-screen.fixture.tsx';
 import { useCommunityChannels } from './use-community-channels.ts';
+import { controlWriteKey, wrapControlEdition } from './wrap-control-edition.ts';
 
 const owner = newMember();
 let relay: TestRelay;
@@ -27,7 +28,7 @@ test('a community shows what its relay has, and opens without one the next time'
     const rumor = buildChannelEdition(
       randomKey32(),
       { name, private: false },
-      { version: 1, actorPubkey: owner.pubkey },
+      { version: 1, actorPubkey: owner.pubkey, createdAtSecs: nowSeconds() },
     );
     relay.add(await wrapControlEdition(rumor, controlWriteKey(community), new SecretKeySigner(owner.sk)));
   };

@@ -2,7 +2,6 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useMemo } from 'react';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
-import { controlSnapshotQueryKey } from '#src/core/names/query-keys.ts';
 import { communityControlScope } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
@@ -17,6 +16,10 @@ import { addControlRumors, controlRumorsKey, joinControlRumors, seedControlQuery
 import { foldAndRemember, isFoldedControlState } from './fold-control.ts';
 import { readControlPlane } from './planes/read-planes.ts';
 import { useDeferredFoldedValue } from './use-deferred-folded-value.ts';
+
+/** Which control rumors stand at the community's present control address. */
+const controlSnapshotQueryKey = (communityId: string | null, controlAddress: string) =>
+  ['tavrine', 'control-snapshot', communityId, controlAddress] as const;
 
 interface FoldSource {
   readonly community: Community;
@@ -81,7 +84,7 @@ export function useControlRumors(community: Community | undefined, enabled = tru
     const onFresh = (rumors: readonly PlainRumor[]) => {
       if (isWanted) addControlRumors(queryClient, community, rumors);
     };
-    void readControlPlane(nostr, community, { onFresh });
+    void readControlPlane(nostr, community, { onFresh, maxAgeMs: 0 });
     return () => {
       isWanted = false;
     };
@@ -110,7 +113,7 @@ export function useControlRumors(community: Community | undefined, enabled = tru
 }
 
 /** Which rumors stand at the present control address of a community that has got a new root. */
-export function useControlSnapshot(community: Community | undefined) {
+function useControlSnapshot(community: Community | undefined) {
   const queryClient = useQueryClient();
   const idHex = community?.idHex;
   const address = community && community.rootEpoch > 0n ? currentControlStreamKey(community).pk : undefined;

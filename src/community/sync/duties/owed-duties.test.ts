@@ -32,3 +32,16 @@ test('a change in the moment in which a run ends is followed up as well', async 
   const [isOwed] = await Promise.all([journal.end(true), journal.owe()]);
   expect([isOwed, (await journal.begin()).settle]).toEqual([true, true]);
 });
+
+test('a tab that follows up its own changes leaves those of another tab to be done, and a run that is cut off leaves all', async () => {
+  const id = 'e'.repeat(64) as CommunityId;
+  const [here, there] = [new SettleJournal(id), new SettleJournal(id)];
+  await here.owe();
+  await here.begin();
+  await there.owe();
+  expect(await here.end(true)).toBe(true);
+  expect((await there.begin()).settle).toBe(true);
+  await there.end(false);
+  expect((await here.begin()).settle).toBe(true);
+  expect([await here.end(true), (await there.begin()).settle]).toEqual([false, false]);
+});

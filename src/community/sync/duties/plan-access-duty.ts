@@ -101,7 +101,7 @@ export function planAccessDuty(input: AccessDutyInput): AccessDutyPlan | undefin
 const viewsChannel = ({ roster }: ControlState, ownerHex: Pubkey, channelId: ChannelId, member: Pubkey): boolean =>
   holdsAll(channelPermissions(roster, ownerHex, member, channelId, true), PERMISSIONS.VIEW_CHANNEL);
 
-export const mayHoldKey = (control: ControlState, channelId: ChannelId, member: Pubkey): boolean =>
+const mayHoldKey = (control: ControlState, channelId: ChannelId, member: Pubkey): boolean =>
   member === control.ownerHex ||
   (!control.banned.has(member) && viewsChannel(control, control.ownerHex, channelId, member));
 

@@ -5,6 +5,7 @@ import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
+import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { buildAccessDeliveries, isDeliveredTo } from '#src/community/protocol/blobs/access-delivery.ts';
 import { type HistoryView, wrapEpochKey, wrapHistoryBlob } from '#src/community/protocol/blobs/key-blobs.ts';
 import { groupRekeyChunks, type RekeyRotation } from '#src/community/protocol/blobs/rekey-rotation.ts';
@@ -56,13 +57,15 @@ export async function runAccessDuty(context: DutyContext): Promise<boolean> {
 }
 
 async function planChannel(
-  { access: { pool, user }, settledFrom, signal }: DutyContext,
+  { access, settledFrom, signal }: DutyContext,
   { community, control }: DutyView,
   channel: ChannelKey,
   candidates: readonly Pubkey[],
 ): Promise<AccessDutyPlan | undefined> {
   const channelIdHex = bytesToHex(channel.id) as ChannelId;
   const { epoch } = channel;
+  // Only after a change of roles does somebody wait for it.
+  const pool = settledFrom ? access.pool : patientPool(access.pool);
   const [deliveries, minted, prior] = await Promise.all([
     readChannelAccessDeliveries(pool, community, [channelIdHex], signal),
     readChannelRotations(pool, community, channel.id, epoch, signal),
@@ -73,7 +76,7 @@ async function planChannel(
   for (const delivery of accessDeliveries) await mapInSlices(candidates, (member) => isDeliveredTo(delivery, member));
   return planAccessDuty({
     control,
-    me: user.pubkey,
+    me: access.user.pubkey,
     channelIdHex,
     epoch,
     candidates,
@@ -173,7 +176,7 @@ async function deliverKey(
 }
 
 /** The whole announcements of a channel's key of this epoch, under whichever root they were made. */
-export async function readChannelRotations(
+async function readChannelRotations(
   pool: KeyAccess['pool'],
   community: Community,
   channelId: Uint8Array,

@@ -68,10 +68,13 @@ async function openContext(
       isShort = true;
     };
     try {
-      await readControlPlane(access.pool, community, { onTruncated });
-      if (withGuestbook) {
-        await readGuestbookPlane(access.pool, community, { onWalked: () => onGuestbookWalked(community) });
-      }
+      // Only after a change of roles does somebody wait. Another device may have done it a moment ago.
+      const maxAgeMs = run.settledFrom ? undefined : 0;
+      const onWalked = () => onGuestbookWalked(community);
+      await Promise.all([
+        readControlPlane(access.pool, community, { onTruncated, maxAgeMs }),
+        withGuestbook && readGuestbookPlane(access.pool, community, { onWalked, maxAgeMs }),
+      ]);
     } catch {
       isShort = true;
     }

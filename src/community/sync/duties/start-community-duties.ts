@@ -66,7 +66,7 @@ export function startCommunityDuties(setup: DutySetup): Release {
     subscribeFolded((key) => {
       if (key === foldStateKey(idHex)) void noteRoster();
     }),
-    onRosterEditionPublished(idHex, (before) => void journal.owe(before).then(run)),
+    onRosterEditionPublished(idHex, () => void run()),
   ];
   return () => {
     over.abort();
@@ -76,5 +76,5 @@ export function startCommunityDuties(setup: DutySetup): Release {
 }
 
 /** Changes with everything that says who may hold which key. Empty without ranked roles, where there are no duties. */
-export const dutyRosterSignature = ({ banned, liveInviteLinks, rankedRoster, roster }: ControlState): string =>
+const dutyRosterSignature = ({ banned, liveInviteLinks, rankedRoster, roster }: ControlState): string =>
   rankedRoster ? encodeFolded([roster, [...banned].toSorted(), [...liveInviteLinks].toSorted()]) : '';

@@ -4,17 +4,13 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { CHANNEL_HISTORY_PREFIX, CHANNEL_SYNC_PREFIX } from '#src/core/names/wire-scopes.ts';
 import { forceSyncTopic, registerSyncTopic } from '#src/core/sync/sync-scheduler.ts';
+import { historyContexts, liveContexts } from './channel-contexts.ts';
 import { resetChannelRounds, syncChannelRound } from './sync-channel-round.ts';
-import type { ChannelRoundOptions, ChannelSyncContext } from './types.ts';
+import type { ChannelRoundOptions } from './types.ts';
 import { forgetOpenedWraps } from './wrap-intake.ts';
 
 const VISIBLE_ROUND: ChannelRoundOptions = { bridgePages: 20, olderPages: 2, inBackground: false };
 const HISTORY_ROUND: ChannelRoundOptions = { bridgePages: 10, olderPages: 4, inBackground: true };
-
-/** Of channels on the screen. */
-const liveContexts = new Map<ChannelId, ChannelSyncContext>();
-/** Of channels whose history is walked in the background. */
-const historyContexts = new Map<ChannelId, ChannelSyncContext>();
 
 export function startChannelSync(): Release {
   registerSyncTopic(CHANNEL_SYNC_PREFIX, {
@@ -42,26 +38,9 @@ export function startChannelSync(): Release {
   return registerExitReset('channel sync', clearChannelSyncContexts);
 }
 
-export const setChannelSyncContext = (channelIdHex: ChannelId, context: ChannelSyncContext): Release =>
-  hold(liveContexts, channelIdHex, context);
-
-export const setChannelHistoryContext = (channelIdHex: ChannelId, context: ChannelSyncContext): Release =>
-  hold(historyContexts, channelIdHex, context);
-
 export function clearChannelSyncContexts(): void {
   liveContexts.clear();
   historyContexts.clear();
   resetChannelRounds();
   forgetOpenedWraps();
-}
-
-function hold(
-  contexts: Map<ChannelId, ChannelSyncContext>,
-  channelIdHex: ChannelId,
-  context: ChannelSyncContext,
-): Release {
-  contexts.set(channelIdHex, context);
-  return () => {
-    if (contexts.get(channelIdHex) === context) contexts.delete(channelIdHex);
-  };
 }

@@ -4,11 +4,11 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { FOLD_STATE_PREFIX } from '#src/core/names/kv-prefixes.ts';
-import { HISTORY_WALK_KEY } from '#src/core/names/later-query-keys.ts';
 import { channelHistoryTopic } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { subscribeFolded } from '#src/core/store/fold-cache.ts';
+import { useRested } from '#src/core/sync/return-visit.ts';
 import { wantSyncTopic } from '#src/core/sync/sync-scheduler.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
@@ -18,7 +18,10 @@ import { readDissolvedAt } from '../control/dissolution.ts';
 import { loadFoldedControlState } from '../control/fold-control.ts';
 import { communityFromEntry } from '../list/join-material.ts';
 import { useSavedCommunityEntries } from '../list/use-communities.ts';
-import { setChannelHistoryContext } from './channel-sync-topics.ts';
+import { setChannelHistoryContext } from './channel-contexts.ts';
+
+/** The channels whose history is fetched in the background. */
+const HISTORY_WALK_KEY = ['tavrine', 'history-walk'] as const;
 
 interface WalkedChannel {
   readonly community: Community;
@@ -33,11 +36,12 @@ export function HistoryWalk(): null {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
   const communities = useSavedCommunityEntries().flatMap((entry) => communityFromEntry(entry) ?? []);
+  const isRested = useRested();
   const { data: channels = NONE } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: [...HISTORY_WALK_KEY, communities.map(placesSignature).toSorted().join()],
     queryFn: () => listWalkedChannels(communities),
-    enabled: communities.length > 0,
+    enabled: isRested && communities.length > 0,
     staleTime: STALE_MS,
     structuralSharing: false,
   });

@@ -129,8 +129,7 @@ export class RelayReaders {
     const { pool, channel, freezeRetired } = this.#options;
     const filter = channelWrapFilter(channel, bounds, freezeRetired);
     if (!filter) return [];
-    const stop = AbortSignal.any([signal, AbortSignal.timeout(RELAY_TIMEOUT_MS)]);
-    const wraps = await pool.relay(relay).queryStrict([filter], { signal: stop });
+    const wraps = await pool.relay(relay).queryStrict([filter], { signal, timeoutMs: RELAY_TIMEOUT_MS });
     // A relay that hands wraps only to those who may read them shows an empty stream until the login is through.
     if (wraps.length === 0 && !streamAuthSettled(relay, filter.authors ?? [])) {
       throw new Error(`${relay} awaits a login`);
@@ -142,7 +141,7 @@ export class RelayReaders {
 type WrapBounds = Pick<NostrFilter, 'limit' | 'until' | 'since'>;
 
 /** Nothing when there is no stream to ask for. `freezeRetired` leaves out streams that get no more messages. */
-export function channelWrapFilter(
+function channelWrapFilter(
   { streams }: HistoryChannel,
   bounds: WrapBounds,
   freezeRetired = false,

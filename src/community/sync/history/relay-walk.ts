@@ -2,6 +2,7 @@ import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { perfMark } from '#src/core/debug/performance-timeline.ts';
+import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { queryChannelPage } from '../store/channel-queries.ts';
 import { type HistoryOptions, type HistoryPages, pageChannelHistory } from './page-channel-history.ts';
 import { isAhead, OVERLAP_SECS, type ScopeCursor, type ScopeCursorPatch } from './scope-cursor.ts';
@@ -16,6 +17,8 @@ export interface RoundSetup {
   readonly context: ChannelSyncContext;
   readonly options: ChannelRoundOptions;
   readonly signal: AbortSignal;
+  /** Only what the live subscription may have left out is looked for. */
+  readonly isRoutine: boolean;
   /** The signature of the channel's streams. */
   readonly streams: string;
   /** The device has nothing of the channel, whatever was seen before. */
@@ -142,9 +145,10 @@ export class RelayWalk {
   }
 
   async #read(options: HistoryOptions, onPage: HistoryOptions['onPage']): Promise<HistoryPages> {
-    const { context, signal } = this.#round;
+    const { context, isRoutine, options: round, signal } = this.#round;
     const { nostr, channel } = context;
-    const pages = await pageChannelHistory(nostr, [this.relay], channel, signal, {
+    const pool = round.inBackground ? patientPool(nostr, 'bulk') : isRoutine ? patientPool(nostr) : nostr;
+    const pages = await pageChannelHistory(pool, [this.relay], channel, signal, {
       freezeRetired: this.#start.exhausted,
       beforeRelay: async () => {
         const isLoggedIn = await waitForStreamAuth(this.relay, () => channel.streams.map(({ group }) => group));

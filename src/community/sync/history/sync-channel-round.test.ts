@@ -14,7 +14,8 @@ import { startTestRelay, type RelayScript, type TestRelay } from '../../../../te
 import { ChannelFixture } from '../channel.fixture.ts';
 import { communityStore } from '../store/community-store.ts';
 import { resetCommunityStores } from '../store/start-community-stores.ts';
-import { clearChannelSyncContexts, setChannelHistoryContext, startChannelSync } from './channel-sync-topics.ts';
+import { setChannelHistoryContext } from './channel-contexts.ts';
+import { clearChannelSyncContexts, startChannelSync } from './channel-sync-topics.ts';
 import { loadScopeCursor } from './scope-cursor-store.ts';
 import { syncChannelRound } from './sync-channel-round.ts';
 

@@ -8,6 +8,7 @@ import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { queryChannelPage } from '../store/channel-queries.ts';
+import { isReturnVisit } from '#src/core/sync/return-visit.ts';
 import { beginSyncActivity } from '#src/core/sync/sync-activity.ts';
 import { channelQueryRelays, channelStreamsSignature, unopenedChannels } from './channel-sources.ts';
 import { RelayWalk } from './relay-walk.ts';
@@ -57,7 +58,9 @@ export async function syncChannelRound(
   const { community, channel } = context;
   const { inBackground } = options;
   const scope = channelScope(channel.idHex);
-  const activity = inBackground || !channel.name ? undefined : beginSyncActivity(`#${channel.name}`, { scope });
+  const isRoutine = !inBackground && isReturnVisit() && (await loadScopeCursor(channel.idHex)) !== undefined;
+  const activity =
+    inBackground || isRoutine || !channel.name ? undefined : beginSyncActivity(`#${channel.name}`, { scope });
   const onOpened = (count: number) => activity?.update({ detail: translate(MESSAGE_COUNT, { count }) });
   const intake = new WrapIntake({ community, channel, signal, inBackground, onOpened });
   const throttle = inBackground
@@ -67,7 +70,7 @@ export async function syncChannelRound(
   try {
     const streams = channelStreamsSignature(channel);
     const { isNew, reopen } = await openChannelCursor(context, streams);
-    const round = { context, options, signal, streams, reopen, intake, throttle };
+    const round = { context, isRoutine: isRoutine && !isNew, options, signal, streams, reopen, intake, throttle };
     const olderFrom = channelQueryRelays(community);
     let isUncovered = isNew;
     const walks = await Promise.all(

@@ -1,5 +1,6 @@
 // Members who joined late, or missed an epoch, get read access to it from those who have it.
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { KvStore } from '#src/core/contracts/store.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
@@ -28,7 +29,7 @@ export function buildHistoryDelivery(
   channelIdHex: ChannelId,
   epoch: Epoch,
   blobs: readonly RekeyBlob[],
-  createdAtSecs?: number,
+  createdAtSecs = nowSeconds(),
 ): StreamRumor {
   if (blobs.length > MAX_BLOBS) throw new Error('too many history blobs for one event');
   return buildStreamRumor({
@@ -40,7 +41,7 @@ export function buildHistoryDelivery(
       ['delivery', 'history'],
     ],
     pubkey: author,
-    ...(createdAtSecs !== undefined && { createdAtSecs }),
+    createdAtSecs,
   });
 }
 

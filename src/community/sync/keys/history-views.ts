@@ -6,7 +6,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import type { KvStore } from '#src/core/contracts/store.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { HISTORY_VIEWS_PREFIX } from '#src/core/names/kv-prefixes.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { parseEpoch } from '#src/community/protocol/keys/key-info.ts';
 import type { Epoch, StreamKey } from '#src/community/protocol/types.ts';
 import type { HistoryView } from '#src/community/protocol/blobs/key-blobs.ts';

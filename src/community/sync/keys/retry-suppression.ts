@@ -23,4 +23,4 @@ export function suppressRetry(label: string, sender: Pubkey, wrapped: string, no
   failures.set(keyOf(label, sender, wrapped), now);
 }
 
-export const clearRetrySuppression = (): void => failures.clear();
+const clearRetrySuppression = (): void => failures.clear();

@@ -4,6 +4,7 @@ import { schnorr } from '@noble/curves/secp256k1.js';
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { type ChannelId, type CommunityId, isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import type { KvStore } from '#src/core/contracts/store.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { isSecretKey } from '#src/core/nostr/curve.ts';
@@ -30,7 +31,7 @@ interface WriterKeyEntry {
 const entries = new Map<string, WriterKeyEntry>();
 /** By "<community>:<channel>", in milliseconds. */
 const postableSince = new Map<string, number>();
-const listeners = new Set<() => void>();
+const changes = new Listeners();
 let loading: Promise<void> | undefined;
 
 const nameOf = (communityIdHex: CommunityId, channelIdHex: ChannelId, epoch: number): string =>
@@ -62,11 +63,7 @@ export function loadWriterKeys(store: KvStore): Promise<void> {
   return load;
 }
 
-export function subscribeWriterKeys(listener: () => void): Release {
-  const own = () => listener();
-  listeners.add(own);
-  return () => void listeners.delete(own);
-}
+export const subscribeWriterKeys = (listener: () => void): Release => changes.subscribe(listener);
 
 /** For a community that has been removed from the device. */
 export async function forgetWriterKeys(store: KvStore, communityIdHex: CommunityId): Promise<void> {
@@ -248,7 +245,7 @@ function parseEntry(value: unknown): WriterKeyEntry | undefined {
 const resetAtExit = () => registerExitReset('writer keys', forgetAll);
 
 function announce(): void {
-  for (const listener of listeners) listener();
+  changes.notify();
 }
 
 function forgetAll(): void {

@@ -18,13 +18,14 @@ export function applyCommunityListAction(
     return mergeCommunityLists(list, { entries: [{ ...added, joined_at: joinedMsOf(held ?? entry) }], tombstones: [] });
   }
   if (action.type === 'remove') {
-    const { communityId, removedAt = atMs, unlessJoined = false } = action;
+    const { communityId, removedAt = atMs, removedBy, unlessJoined = false } = action;
     if (unlessJoined && holdsCommunity(list, communityId)) {
       const refuse = (entry: CommunityListEntry) =>
         entry.community_id === communityId ? { ...entry, refused_at: removedAt } : entry;
       return { ...list, entries: list.entries.map(refuse) };
     }
-    const tombstone = { community_id: communityId, removed_at: removedAt };
+    const by = removedBy && { removed_by: removedBy };
+    const tombstone = { community_id: communityId, removed_at: removedAt, ...by };
     return mergeCommunityLists(list, { entries: [], tombstones: [tombstone] });
   }
   const communityId = action.type === 'refresh-current' ? action.current.community_id : action.communityId;

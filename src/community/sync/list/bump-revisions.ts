@@ -12,7 +12,7 @@ export function bumpRevisions(relayList: CommunityList, list: CommunityList): Co
 }
 
 /** Says whether two materials are the same but for their revision. */
-export function materialFingerprint(material: JoinMaterial): string {
+function materialFingerprint(material: JoinMaterial): string {
   const { rev: _, ...content } = material;
   return canonicalJson({ ...content, channels: sortedById(material.channels) });
 }

@@ -171,6 +171,9 @@ describe('a list in which nothing has happened', () => {
   test('is not opened again, also while a relay is down', async () => {
     const decrypt = vi.spyOn(user.signer.nip44, 'decrypt');
     expect(await readSettledList(device)).toMatchObject({ list: { entries: [entry] }, repairPending: false });
+    // At the next visit.
+    await openDevice(await storedNow());
+    await bootCommunityList(device);
     relays[1].script({ closeRequests: 'busy' });
     expect(await readSettledList(device)).toMatchObject({ list: { entries: [entry] }, repairPending: true });
     expect(decrypt).not.toHaveBeenCalled();

@@ -1,7 +1,7 @@
 // Screens above this folder that list communities on their own, such as the rail, hear here of those that were left.
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 
 const listeners = new Listeners<[communityId: CommunityId]>();
 

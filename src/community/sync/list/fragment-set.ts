@@ -38,7 +38,7 @@ export interface FragmentRead {
 /** By event id. Every fragment comes from several relays, and a signer may ask a person for each one. */
 const opened = new BoundedMap<string, Promise<CommunityListFragment>>(1_024);
 
-export const clearFragmentDecryptCache = (): void => opened.clear();
+const clearFragmentDecryptCache = (): void => opened.clear();
 
 export async function readFragmentSet(events: Iterable<Rumor>, user: SignedInUser): Promise<FragmentRead> {
   const editions = editionsByIndex(events, user);

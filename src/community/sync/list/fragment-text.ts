@@ -44,7 +44,7 @@ export const serializeTombstone = ({ community_id, removed_at, ...extra }: Commu
   objectText({ community_id: keyText(community_id), removed_at: JSON.stringify(removed_at) }, extra);
 
 /** The entry that the material stands in names the community. */
-export function serializeJoinMaterial(material: JoinMaterial): string {
+function serializeJoinMaterial(material: JoinMaterial): string {
   const { community_id: _, channels, control_pk, control_root, name, relays, rev = 0, ...rest } = material;
   const { community_root, owner, owner_salt, root_epoch, ...extra } = rest;
   const isSound =

@@ -1,5 +1,7 @@
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { communityListSeededName } from '#src/core/names/kv-prefixes.ts';
+import { communityListChangeLock } from '#src/core/names/locks.ts';
+import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { applyCommunityListAction } from './apply-list-action.ts';
@@ -31,8 +33,14 @@ const UNREACHABLE = {
   defaultMessage: "Couldn't reach your community list on any relay; not saving to avoid overwriting it.",
 };
 
-/** Changes the published list. Refuses with a text for the person when the list could not be read to the end first. */
-export async function mutateCommunityList(access: ListAccess, action: CommunityListAction): Promise<CommunityList> {
+/**
+ * Changes the published list, one change after another in all tabs: each would take back the one before. Refuses with a
+ * text for the person when the list could not be read to the end first.
+ */
+export const mutateCommunityList = (access: ListAccess, action: CommunityListAction): Promise<CommunityList> =>
+  withTabLock(communityListChangeLock(access.user.pubkey), () => mutate(access, action));
+
+async function mutate(access: ListAccess, action: CommunityListAction): Promise<CommunityList> {
   const { localEvents, pool, relays, user } = access;
   if (!user.signer.nip44) throw new Error(translate(NIP44_UNSUPPORTED));
   const fetched = await fetchCommunityListFragments(pool, user, relays, undefined, localEvents);

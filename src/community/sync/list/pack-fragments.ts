@@ -1,5 +1,6 @@
 // Relays take events of limited size, so the list travels in fragments, each an event of its own.
 import { utf8ToBytes } from '@noble/hashes/utils.js';
+import { payloadLength } from '#src/core/nostr/nip44.ts';
 import { serializeEntry, serializeFragment, serializeTombstone } from './fragment-text.ts';
 import { liveCommunityEntries } from './live-entries.ts';
 import type { CommunityList, CommunityListEntry, CommunityListFragment, JoinMaterial } from './types.ts';
@@ -33,14 +34,8 @@ export function communityListFragments(list: CommunityList): CommunityListFragme
   return fragments.map((fragment) => ({ ...fragment, frags: fragments.length }));
 }
 
-/** How large the event of a text of that many bytes is: padded and encrypted as NIP-44 says, then written as Base64. */
-export function encryptedFragmentSize(textBytes: number): number {
-  const power = 2 ** (32 - Math.clz32(textBytes - 1));
-  const chunk = power <= 256 ? 32 : power / 8;
-  const padded = textBytes <= 32 ? 32 : chunk * (Math.floor((textBytes - 1) / chunk) + 1);
-  const payload = 1 + 32 + 2 + padded + 32;
-  return Math.ceil(payload / 3) * 4 + FRAGMENT_EVENT_OVERHEAD;
-}
+/** How large the event of a text of that many bytes is. */
+export const encryptedFragmentSize = (textBytes: number): number => payloadLength(textBytes) + FRAGMENT_EVENT_OVERHEAD;
 
 const byteLength = (text: string): number => utf8ToBytes(text).length;
 

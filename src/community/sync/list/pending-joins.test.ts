@@ -77,3 +77,18 @@ test('a join is given up after 25 attempts, one at a time', async () => {
   expect(await countPendingJoinAttempt(ALICE, id)).toBe(true);
   expect(isPendingJoin(ALICE, id)).toBe(false);
 });
+
+test('what two tabs have joined is kept for both, and each shows what the other has joined', async () => {
+  const [here, there] = [newEntry(), newEntry()];
+  vi.resetModules();
+  const otherTab = await import('./pending-joins.ts');
+  await Promise.all([loadPendingJoins(ALICE), otherTab.loadPendingJoins(ALICE)]);
+  await addPendingJoin(ALICE, here);
+  await otherTab.addPendingJoin(ALICE, there);
+  const ids = [here, there].map(({ community_id }) => community_id).toSorted();
+  const shown = () => pendingJoinsOf(ALICE).map(({ community_id }) => community_id);
+  await expect.poll(() => shown().toSorted()).toEqual(ids);
+  await otherTab.dropPendingJoin(ALICE, here.community_id);
+  await expect.poll(shown).toEqual([there.community_id]);
+  otherTab.resetPendingJoins();
+});

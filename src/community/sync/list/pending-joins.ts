@@ -5,7 +5,10 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { pendingJoinsKey } from '#src/core/names/kv-prefixes.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { pendingJoinsLock } from '#src/core/names/locks.ts';
+import { withTabLock } from '#src/core/publish/tab-locks.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { parseEntry } from './parse-list.ts';
 import { readSealed, writeSealed } from './sealed-values.ts';
 import type { CommunityListEntry, PendingJoinEntry } from './types.ts';
@@ -14,15 +17,21 @@ const MAX_AGE_MS = 604_800_000;
 const MAX_ATTEMPTS = 25;
 const NONE: readonly PendingJoinEntry[] = [];
 
+type Joins = readonly PendingJoinEntry[];
+type Edit = (pending: Joins) => Joins;
+
 interface ViewerJoins {
   readonly viewer: Pubkey;
-  /** Another array after every change. */
-  pending: readonly PendingJoinEntry[];
-  /** Over and done with, whatever the device still keeps. */
-  readonly settled: Set<string>;
+  /** As the device keeps them. */
+  stored: Joins;
+  /** Made here, and not stored yet. */
+  edits: readonly Edit[];
+  /** With these edits. Another array after every change. */
+  pending: Joins;
   readonly attempted: Set<string>;
   expired: readonly CommunityListEntry[];
   loading?: Promise<void>;
+  stopWatching?: Release;
 }
 
 let joins: ViewerJoins | undefined;
@@ -48,22 +57,14 @@ export function loadPendingJoins(viewer: Pubkey): Promise<void> {
 }
 
 export async function addPendingJoin(viewer: Pubkey, entry: CommunityListEntry): Promise<void> {
-  const own = joinsOf(viewer);
-  own.settled.delete(entry.community_id);
   const added = { ...entry, pending_first_seen: deviceMs(), pending_attempts: 0 };
-  change(own, [...without(own, entry.community_id), added]);
-  await loadPendingJoins(viewer);
-  await save(own);
+  await change(joinsOf(viewer), (pending) => [...without(pending, entry.community_id), added]);
 }
 
 /** The join has succeeded, or never will. */
 export async function dropPendingJoin(viewer: Pubkey, communityId: string): Promise<void> {
   if (joins && joins.viewer !== viewer) return;
-  const own = joinsOf(viewer);
-  own.settled.add(communityId);
-  change(own, without(own, communityId));
-  await loadPendingJoins(viewer);
-  await save(own);
+  await change(joinsOf(viewer), (pending) => without(pending, communityId));
 }
 
 /** True when that was the last attempt: the join is given up then. */
@@ -75,9 +76,9 @@ export async function countPendingJoinAttempt(viewer: Pubkey, communityId: strin
     await dropPendingJoin(viewer, communityId);
     return true;
   }
-  const own = joinsOf(viewer);
-  change(own, [...without(own, communityId), counted]);
-  await save(own);
+  await change(joinsOf(viewer), (pending) =>
+    pending.map((entry) => (entry.community_id === communityId ? counted : entry)),
+  );
   return false;
 }
 
@@ -106,6 +107,7 @@ export function releaseJoinAttempt(viewer: Pubkey, communityId: string): void {
 }
 
 export function resetPendingJoins(): void {
+  joins?.stopWatching?.();
   joins = undefined;
   listeners.notify();
 }
@@ -114,28 +116,59 @@ export function resetPendingJoins(): void {
 function joinsOf(viewer: Pubkey): ViewerJoins {
   if (joins?.viewer !== viewer) {
     registerExitReset('pending joins', resetPendingJoins);
-    joins = { viewer, pending: NONE, settled: new Set(), attempted: new Set(), expired: NONE };
+    joins?.stopWatching?.();
+    joins = { viewer, stored: NONE, edits: [], pending: NONE, attempted: new Set(), expired: NONE };
   }
   return joins;
 }
 
-const without = ({ pending }: ViewerJoins, communityId: string): PendingJoinEntry[] =>
+const without = (pending: Joins, communityId: string): Joins =>
   pending.filter(({ community_id }) => community_id !== communityId);
 
-function change(own: ViewerJoins, pending: readonly PendingJoinEntry[]): void {
-  own.pending = pending;
+/** Shows at once. It is stored on top of what other tabs have stored. */
+async function change(own: ViewerJoins, edit: Edit): Promise<void> {
+  own.edits = [...own.edits, edit];
+  show(own);
+  await loadPendingJoins(own.viewer);
+  await store(own, edit);
+}
+
+function show(own: ViewerJoins): void {
+  own.pending = own.edits.reduce((pending, edit) => edit(pending), own.stored);
   if (own === joins) listeners.notify();
 }
 
+/** What the device fails to keep is still there until the page goes. */
+async function store(own: ViewerJoins, edit: Edit): Promise<void> {
+  if (own !== joins || !own.loading) return;
+  await withTabLock(pendingJoinsLock(own.viewer), async () => {
+    const stored = edit(await readStored(own));
+    await writeSealed(pendingJoinsKey(own.viewer), stored);
+    own.stored = stored;
+    own.edits = own.edits.filter((each) => each !== edit);
+    show(own);
+  }).catch(() => {});
+}
+
+const readStored = async ({ viewer }: ViewerJoins): Promise<Joins> => {
+  const stored = await readSealed(pendingJoinsKey(viewer));
+  return (Array.isArray(stored) ? stored : []).flatMap(parsePendingJoin);
+};
+
 async function load(own: ViewerJoins): Promise<void> {
-  const stored = await readSealed(pendingJoinsKey(own.viewer));
-  const known = new Set([...own.settled, ...own.pending.map(({ community_id }) => community_id)]);
-  const kept = (Array.isArray(stored) ? stored : []).flatMap(parsePendingJoin);
-  const found = kept.filter(({ community_id }) => !known.has(community_id));
-  own.expired = found.filter(isHopeless);
-  for (const { community_id } of own.expired) own.settled.add(community_id);
-  change(own, [...found.filter((join) => !isHopeless(join)), ...own.pending]);
-  if (found.length > 0) await save(own); // also when first seen at an impossible time
+  const readAgain = async () => {
+    own.stored = await readStored(own);
+    show(own);
+  };
+  own.stopWatching ??= getLocalDb().kv.watch(pendingJoinsKey(own.viewer), () => void readAgain().catch(() => {}));
+  await readAgain();
+  own.expired = own.pending.filter(isHopeless);
+  if (own.stored.length === 0) return;
+  const dropExpired: Edit = (pending) => pending.filter((join) => !isHopeless(join));
+  own.edits = [...own.edits, dropExpired];
+  show(own);
+  // Also when one was first seen at an impossible time.
+  await store(own, dropExpired);
 }
 
 function parsePendingJoin(value: unknown): PendingJoinEntry[] {
@@ -157,8 +190,3 @@ function parsePendingJoin(value: unknown): PendingJoinEntry[] {
 
 const isHopeless = ({ pending_attempts, pending_first_seen }: PendingJoinEntry): boolean =>
   deviceMs() - pending_first_seen > MAX_AGE_MS || pending_attempts >= MAX_ATTEMPTS;
-
-/** What the device fails to keep is still there until the page goes. */
-async function save(own: ViewerJoins): Promise<void> {
-  if (own === joins && own.loading) await writeSealed(pendingJoinsKey(own.viewer), own.pending).catch(() => {});
-}

@@ -52,9 +52,6 @@ export function fragmentsDiffer(fragments: readonly CommunityListFragment[], cop
   return [...indexes].some((index) => !isSameFragment(fragmentAt(fragments, index), copy.get(index)));
 }
 
-export const communityListDiffersFromRelay = (list: CommunityList, { readFrags }: FragmentSet): boolean =>
-  fragmentsDiffer(communityListFragments(list), readFrags);
-
 /**
  * Sends each relay the fragments that it lacks or holds differently. What a relay refuses waits in the outbox. Only
  * whoever has read the whole list may call this. Returns the newest event, if there was anything to send.

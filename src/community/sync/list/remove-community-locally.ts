@@ -8,7 +8,7 @@ import { forgetWriterKeys } from '../keys/writer-keys.ts';
 import { applyCommunityListAction } from './apply-list-action.ts';
 import { readDeviceCopy } from './device-copy.ts';
 import { saveDeviceCopy } from './save-device-copy.ts';
-import type { CommunityListQueryData } from './types.ts';
+import type { CommunityListQueryData, CommunityRemoval } from './types.ts';
 
 /** Takes a community off this device at once. The next sync brings the removal to the relays. */
 export async function removeCommunityLocally(
@@ -16,13 +16,14 @@ export async function removeCommunityLocally(
   pubkey: Pubkey,
   communityId: CommunityId,
   removedAt: number,
+  removedBy?: CommunityRemoval,
 ): Promise<void> {
   const key = communityListKey(pubkey);
   const known = queryClient.getQueryData<CommunityListQueryData>(key) ?? (await readDeviceCopy(pubkey));
   if (known) {
     const without = ({ list, ...data }: CommunityListQueryData): CommunityListQueryData => ({
       ...data,
-      list: applyCommunityListAction(list, { type: 'remove', communityId, removedAt }),
+      list: applyCommunityListAction(list, { type: 'remove', communityId, removedAt, removedBy }),
     });
     // Once the screens show that it is gone, the page may be closed.
     await saveDeviceCopy(pubkey, without(known));

@@ -9,7 +9,7 @@ const MAX_BACKOFF_MS = 3_600_000;
 const repairs = new Map<Pubkey, { readonly atMs: number; readonly streak: number }>();
 
 /** How long the next repair waits after this many in a row. */
-export const repairBackoffMs = (streak: number): number =>
+const repairBackoffMs = (streak: number): number =>
   Math.min(FIRST_BACKOFF_MS * 2 ** Math.max(0, streak - 1), MAX_BACKOFF_MS);
 
 /** When to look again at a list whose repair is pending. */

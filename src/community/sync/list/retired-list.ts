@@ -42,7 +42,7 @@ export async function rescueRetiredList(
 }
 
 /** Complete when every relay that the earlier builds wrote to has answered. Fails when the list does not open. */
-export async function readRetiredCommunityList(
+async function readRetiredCommunityList(
   pool: ListPool,
   { pubkey, signer }: SignedInUser,
   relays: readonly string[],

@@ -53,7 +53,7 @@ export async function seedCommunityList(access: ListAccess, rescued: RescuedList
 }
 
 /** Asks one relay after the other whether it holds any part of the list. */
-export async function probeFragmentRelays(
+async function probeFragmentRelays(
   pool: ListPool,
   pubkey: string,
   relays: readonly string[],

@@ -2,6 +2,7 @@
 // these takes a part of the program, and a signer may ask a person for each opening.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
+import { shownListsPool } from '#src/accounts/lists/own/read-list.ts';
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { communityListSettledName } from '#src/core/names/kv-prefixes.ts';
@@ -41,7 +42,12 @@ export async function readSettledList(
   const known = Object.values(settled.eventIds).join();
   if (localEvents.some(({ id }) => !known.includes(id))) return undefined;
   const targets = [...relays, ...DEFAULT_COMMUNITY_RELAYS];
-  const answers = await queryEachRelay(pool, targets, [wholeListFilter(user.pubkey)], signal);
+  const answers = await queryEachRelay(
+    await shownListsPool(pool, user.pubkey),
+    targets,
+    [wholeListFilter(user.pubkey)],
+    signal,
+  );
   signal?.throwIfAborted();
   const isSame = Object.entries(eventIdsOf(answers)).every(([url, ids]) => settled.eventIds[url as RelayUrl] === ids);
   if (!isSame || !isKnown()) return undefined;

@@ -1,16 +1,19 @@
 // Brings the device's list and those of the relays together, and gives each relay what it lacks.
 import { nowSeconds } from '#src/core/clock.ts';
+import { ownListsPool } from '#src/accounts/lists/own/own-lists.ts';
 import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { communityListSeededName } from '#src/core/names/kv-prefixes.ts';
-import { COMMUNITY_LIST_MUTATION_KEY } from '#src/core/names/later-query-keys.ts';
+import { communityListChangeLock } from '#src/core/names/locks.ts';
 import { ownRelayListKey } from '#src/core/names/query-keys.ts';
+import { ifTabLockIsFree } from '#src/core/publish/tab-locks.ts';
 import type { RelayListEntry } from '#src/core/relay/relay-list.ts';
 import { writeFolded } from '#src/core/store/fold-cache.ts';
 import { bumpRevisions } from './bump-revisions.ts';
+import { readDeviceCopy } from './device-copy.ts';
 import { fetchCommunityListFragments, type FetchedFragments } from './fetch-fragments.ts';
 import { showFirstList, showStoredList } from './first-list.ts';
 import { type FragmentSet, heldFragmentCount } from './fragment-set.ts';
@@ -25,6 +28,7 @@ import { saveDeviceCopy } from './save-device-copy.ts';
 import { seedCommunityList } from './seed-community-list.ts';
 import { markListSettled } from './settled-list.ts';
 import type { CommunityList, CommunityListQueryData } from './types.ts';
+import { COMMUNITY_LIST_MUTATION_KEY } from './use-community-list-actions.ts';
 
 export async function syncCommunityList(access: ListAccess, signal?: AbortSignal): Promise<CommunityListQueryData> {
   const data = await syncWithRelays(access, signal);
@@ -49,7 +53,8 @@ async function syncWithRelays(access: ListAccess, signal?: AbortSignal): Promise
   await showStoredList(access);
   const [fetched, rescued] = await Promise.all([
     fetchCommunityListFragments(
-      pool,
+      // A new device has just begun to read all of the account's lists.
+      getListData(access) ? pool : ownListsPool(pool, user.pubkey),
       user,
       relays,
       signal,
@@ -87,7 +92,7 @@ async function syncWithRelays(access: ListAccess, signal?: AbortSignal): Promise
   if (await saveDeviceCopy(user.pubkey, { event: set.newestEvent, list })) await rescued.settle();
 
   const isWhole = mayRepair(access, fetched, set);
-  const repair = isWhole ? await repairRelays(access, fetched, set, list, signal) : undefined;
+  const repair = isWhole ? await repairInTurn(access, fetched, set, list, signal) : undefined;
   const shown = keepNewerTombstones(list, getListData(access)?.list);
   // A removal that came meanwhile is not on the relays yet.
   const isSettled = isWhole && !repair && !repairPending && shown === list;
@@ -115,6 +120,24 @@ const mayRepair = (
   listHomeRelays(access).some((url) => answered.includes(url)) &&
   access.user.signer.nip44 !== undefined &&
   access.queryClient.isMutating({ mutationKey: COMMUNITY_LIST_MUTATION_KEY }) === 0;
+
+/** With what other tabs have changed since the list was read, and not while one of them is changing it. */
+async function repairInTurn(
+  access: ListAccess,
+  fetched: FetchedFragments,
+  set: FragmentSet,
+  list: CommunityList,
+  signal?: AbortSignal,
+): ReturnType<typeof repairRelays> {
+  const { pubkey } = access.user;
+  let repair: Awaited<ReturnType<typeof repairRelays>> = {};
+  await ifTabLockIsFree(communityListChangeLock(pubkey), async () => {
+    const copy = await readDeviceCopy(pubkey).catch(() => undefined);
+    const newest = copy ? bumpRevisions(set.list, mergeCommunityLists(list, copy.list)) : list;
+    repair = await repairRelays(access, fetched, set, newest, signal);
+  });
+  return repair;
+}
 
 /** Nothing when all relays are up to date. */
 async function repairRelays(

@@ -77,7 +77,11 @@ export interface CommunityTombstone extends WithExtras {
   readonly community_id: string;
   /** In milliseconds. */
   readonly removed_at: number;
+  /** Missing when the account has left by itself. */
+  readonly removed_by?: CommunityRemoval;
 }
+
+export type CommunityRemoval = 'ban' | 'kick';
 
 export interface CommunityList extends WithExtras {
   readonly entries: readonly CommunityListEntry[];
@@ -110,6 +114,7 @@ export type CommunityListAction =
       readonly type: 'remove';
       readonly communityId: string;
       readonly removedAt?: number;
+      readonly removedBy?: CommunityRemoval | undefined;
       /** Only an invite was refused: a community that was joined meanwhile, also on another device, stays. */
       readonly unlessJoined?: boolean;
     }

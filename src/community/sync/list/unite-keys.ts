@@ -36,10 +36,7 @@ function staffKeysFor(material: JoinMaterial, { control_pk, control_root }: Join
 }
 
 /** One entry for each channel, sorted by id. Names and other descriptions come from the first list that has some. */
-export function mergeChannelKeys(
-  first: readonly ChannelKeyEntry[],
-  second: readonly ChannelKeyEntry[],
-): ChannelKeyEntry[] {
+function mergeChannelKeys(first: readonly ChannelKeyEntry[], second: readonly ChannelKeyEntry[]): ChannelKeyEntry[] {
   const merged = new Map<string, ChannelKeyEntry>();
   for (const entry of [...first, ...second]) {
     const id = entry.id.toLowerCase();

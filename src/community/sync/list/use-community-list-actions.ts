@@ -1,6 +1,5 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { parseCommunityId } from '#src/core/contracts/ids.ts';
-import { COMMUNITY_LIST_MUTATION_KEY } from '#src/core/names/later-query-keys.ts';
 import { COMMUNITY_LISTS_KEY } from '#src/core/names/query-keys.ts';
 import { announceCommunityRemoval } from './community-removals.ts';
 import { holdsCommunity } from './live-entries.ts';
@@ -8,6 +7,9 @@ import { mutateCommunityList } from './mutate-community-list.ts';
 import { purgeCommunityKeyStores } from './remove-community-locally.ts';
 import type { CommunityListAction } from './types.ts';
 import { useListAccess } from './use-list-access.ts';
+
+/** Names the changes to the community list; they run one after another. */
+export const COMMUNITY_LIST_MUTATION_KEY = ['tavrine-list'] as const;
 
 /** Changes the published list, one change after another. Fails with a text for the person. */
 export function useCommunityListActions() {

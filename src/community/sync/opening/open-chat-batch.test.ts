@@ -1,5 +1,6 @@
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
@@ -50,7 +51,7 @@ async function write(content: string, { stream = first, atSecs = 1_000, ...lette
   const tags = letter.tags ?? channelBindingTags(idHex, stream.epoch);
   const rumor = buildStreamRumor({ kind: 9, content, tags, pubkey: getPublicKey(sk) as Pubkey, ms: atSecs * 1000 });
   const seal = await sealStreamRumor(rumor, letter.sealKind ?? ENCRYPTED_SEAL_KIND, stream.group, signer);
-  return wrapStreamSeal(letter.forge?.(seal) ?? seal, stream.group);
+  return wrapStreamSeal(letter.forge?.(seal) ?? seal, stream.group, nowSeconds());
 }
 
 const channelWith = (...streams: ChannelStream[]) => ({ idHex, streams });

@@ -1,5 +1,6 @@
 import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { expect, test, vi } from 'vitest';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { EventTemplate } from '#src/core/contracts/events.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
@@ -22,7 +23,7 @@ test('real workers open messages, and refuse a forged one', async () => {
     const tags = channelBindingTags(idHex, 1n);
     const rumor = buildStreamRumor({ kind: 9, content, tags, pubkey: getPublicKey(sk) as Pubkey, ms: 1_000 });
     const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, { signEvent });
-    return wrapStreamSeal(isForged ? { ...seal, sig: 'ab'.repeat(64) } : seal, group);
+    return wrapStreamSeal(isForged ? { ...seal, sig: 'ab'.repeat(64) } : seal, group, nowSeconds());
   };
   const [sound, forged] = [await wrapOf('hello', false), await wrapOf('hello', true)];
   const wraps = Array.from({ length: 100 }, (_, index) => (index % 2 ? forged : sound));

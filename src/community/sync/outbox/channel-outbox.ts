@@ -1,12 +1,12 @@
-// What has been written in channels and not reached a relay for certain. It shows at once, outlives the page, and can be
-// sent again. Sending itself is done elsewhere.
+// What has been written in channels and not reached a relay for certain. It shows at once in all tabs, outlives the page,
+// and can be sent again. Sending itself is done elsewhere.
 import { deviceMs } from '#src/core/clock.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { CHANNEL_OUTBOX_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { Deliveries } from '#src/core/publish/deliveries.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
 import { isOnline } from '#src/shell/routes/online.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { outboxEntryToRow } from './outbox-rows.ts';
@@ -17,14 +17,9 @@ const GRACE_MS = 300;
 const MAX_SETTLED_EARLY = 20_000;
 
 const entries = new KvPrefixMap<ChannelOutboxEntry>({ prefix: CHANNEL_OUTBOX_PREFIX });
-/** Being signed for less than that. */
-const graces = new Map<EventId, ReturnType<typeof setTimeout>>();
-/** Being signed or sent by this page. */
-const inFlight = new Set<EventId>();
+export const channelDeliveries = new Deliveries({ graceMs: GRACE_MS, stored: (id) => entries.latest(id) });
 /** Seen on a relay before the stored entries were read. */
 const settledEarly = new Set<EventId>();
-const changes = new Listeners();
-let revision = 0;
 let loading: Promise<void> | undefined;
 
 /** What the views got last, by viewer and channel: the same object while nothing in it changes. */
@@ -35,23 +30,16 @@ const knownRows = new Map<string, readonly OpenedRumorRow[]>();
 export function putOutboxEntry(entry: Omit<ChannelOutboxEntry, 'updatedAt'>, isInFlight = true): void {
   const { rumorId } = entry;
   void outboxReady();
-  if (isInFlight) inFlight.add(rumorId);
-  else inFlight.delete(rumorId);
-  endGrace(rumorId);
-  if (entry.state === 'signing' && isInFlight) {
-    const endQuietly = () => {
-      graces.delete(rumorId);
-      changed();
-    };
-    graces.set(rumorId, setTimeout(endQuietly, GRACE_MS));
-  }
-  persist({ ...entry, updatedAt: deviceMs() });
+  if (isInFlight) channelDeliveries.begin(rumorId);
+  else channelDeliveries.end(rumorId);
+  entries.set(rumorId, { ...entry, updatedAt: deviceMs() });
 }
 
-/** Changes a stored entry; does nothing when there is none. */
+/** Changes an entry; does nothing when there is none, also if another tab has just discarded it. */
 export function patchOutboxEntry(rumorId: EventId, patch: Partial<ChannelOutboxEntry>): void {
-  const entry = entries.get(rumorId);
-  if (entry) persist({ ...entry, ...patch, updatedAt: deviceMs() });
+  if (!entries.get(rumorId)) return;
+  const updatedAt = deviceMs();
+  void entries.update(rumorId, (entry) => entry && { ...entry, ...patch, updatedAt });
 }
 
 export const getOutboxEntry = (rumorId: EventId): ChannelOutboxEntry | undefined => entries.get(rumorId);
@@ -63,55 +51,42 @@ export const outboxEntriesOf = (viewer: Pubkey): ChannelOutboxEntry[] =>
     .filter((entry) => entry.viewer === viewer)
     .toSorted((a, b) => a.ms - b.ms);
 
+/** Those that this page has sent, or gone on with. */
 export const entriesAwaitingReadBack = (): ChannelOutboxEntry[] =>
   (entries.ids() as EventId[])
     .flatMap((rumorId) => entries.get(rumorId) ?? [])
-    .filter(({ verifyAt, wrap }) => verifyAt !== undefined && wrap !== undefined);
+    .filter(({ rumorId, verifyAt, wrap }) => verifyAt !== undefined && wrap && channelDeliveries.isHere(rumorId));
 
 export function failOutboxEntry(rumorId: EventId): void {
-  inFlight.delete(rumorId);
-  const entry = getOutboxEntry(rumorId);
-  endGrace(rumorId);
-  if (entry && entry.state !== 'failed') persist({ ...entry, state: 'failed', updatedAt: deviceMs() });
-  else changed();
+  if (getOutboxEntry(rumorId)?.state !== 'failed') patchOutboxEntry(rumorId, { state: 'failed' });
+  channelDeliveries.end(rumorId);
 }
 
 /** For rumors that came from a relay. What awaits its read-back stays: one relay that holds it is not enough. */
 export function settleOutboxEntries(rumorIds: Iterable<EventId>): void {
   for (const rumorId of rumorIds) {
-    endGrace(rumorId);
     if (!entries.warmed && settledEarly.size < MAX_SETTLED_EARLY) settledEarly.add(rumorId);
     const entry = entries.get(rumorId);
-    if (!entry || entry.verifyAt !== undefined) continue;
-    inFlight.delete(rumorId);
-    entries.delete(rumorId);
-    changed();
+    if (entry && entry.verifyAt === undefined) removeOutboxEntry(rumorId);
   }
 }
 
 export function removeOutboxEntry(rumorId: EventId): void {
-  endGrace(rumorId);
-  inFlight.delete(rumorId);
   if (entries.get(rumorId)) entries.delete(rumorId);
-  changed();
+  channelDeliveries.end(rumorId);
 }
 
-/** Another tab may have sent or discarded it since this one has read the store. */
-export async function isStillOwed(rumorId: EventId): Promise<boolean> {
-  if (await entries.isStored(rumorId)) return true;
-  removeOutboxEntry(rumorId);
-  return false;
-}
-
-export const isOutboxInFlight = (rumorId: EventId): boolean => inFlight.has(rumorId);
+/** As the device has it now: another tab may just have sent or discarded it. */
+export const latestOutboxEntry = (rumorId: EventId): Promise<ChannelOutboxEntry | undefined> => entries.latest(rumorId);
 
 /** Nothing while all goes well. */
 export function outboxDisplayState({ rumorId, state, wrap }: ChannelOutboxEntry): SendState | undefined {
   // What is signed leaves by itself as soon as there is a network.
   if (state === 'failed') return wrap && !isOnline() ? 'pending' : 'failed';
-  if (state !== 'signing' || graces.has(rumorId)) return undefined;
+  if (state !== 'signing') return undefined;
   // The page that was signing it has closed.
-  return inFlight.has(rumorId) ? 'pending' : 'failed';
+  if (!channelDeliveries.has(rumorId)) return 'failed';
+  return channelDeliveries.isSlow(rumorId) ? 'pending' : undefined;
 }
 
 /** The messages of a channel that are not simply sent. The same map while nothing in it changes. */
@@ -144,23 +119,25 @@ export function unsentOutboxRows(viewer: Pubkey, channelIdHex: ChannelId): reado
   return rows;
 }
 
-/** Also has the stored entries read. */
+/** Hears when something is written, changed or gone, in whichever tab. */
+export const onOutboxEntries = (listener: () => void): Release => entries.subscribe(listener);
+
+/** The same, and what becomes of it on its way. Also has the stored entries read. */
 export function subscribeOutbox(listener: () => void): Release {
   void outboxReady();
-  return changes.subscribe(listener);
+  const releases = [entries.subscribe(listener), channelDeliveries.subscribe(listener)];
+  return () => {
+    for (const release of releases) release();
+  };
 }
-
-/** Grows with every change. */
-export const outboxRevision = (): number => revision;
 
 /** Resolves when the stored entries are there, or can't be read. */
 export const outboxReady = (): Promise<void> => (loading ??= load());
 
 export function resetOutbox(): void {
-  for (const timer of graces.values()) clearTimeout(timer);
-  for (const memory of [graces, inFlight, settledEarly, knownStates, knownRows]) memory.clear();
+  channelDeliveries.reset();
+  for (const memory of [settledEarly, knownStates, knownRows]) memory.clear();
   loading = undefined;
-  changed();
 }
 
 async function load(): Promise<void> {
@@ -173,20 +150,4 @@ async function load(): Promise<void> {
   const settled = [...settledEarly];
   settledEarly.clear();
   settleOutboxEntries(settled);
-  changed();
-}
-
-function endGrace(rumorId: EventId): void {
-  clearTimeout(graces.get(rumorId));
-  graces.delete(rumorId);
-}
-
-function persist(entry: ChannelOutboxEntry): void {
-  entries.set(entry.rumorId, entry);
-  changed();
-}
-
-function changed(): void {
-  revision++;
-  changes.notify();
 }

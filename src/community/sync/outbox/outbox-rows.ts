@@ -6,7 +6,7 @@ import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import type { ChannelOutboxEntry } from './types.ts';
 
 /** Stands in a row until the account has signed. */
-export const placeholderSeal = (author: Pubkey, createdAt: number): NostrEvent => ({
+const placeholderSeal = (author: Pubkey, createdAt: number): NostrEvent => ({
   kind: ENCRYPTED_SEAL_KIND,
   pubkey: author,
   created_at: createdAt,

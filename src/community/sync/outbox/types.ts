@@ -20,8 +20,8 @@ export interface ChannelOutboxEntry {
   /** Those of the community when it was sent. */
   readonly relays: readonly RelayUrl[];
   readonly updatedAt: number;
-  /** What the device's clock showed, while the relays' time is not known. No relay has seen the message then. */
-  readonly undatedMs?: number;
+  /** The relays' time was not known when it was written. No relay has seen the message then. */
+  readonly isUndated?: boolean;
   /** Absent until it is signed. */
   readonly wrap?: NostrEvent;
   /** When to ask the relays whether they hold it, in milliseconds. */

@@ -59,7 +59,7 @@ export const channelsWithOldKey = (state: ControlState, { privateChannels }: Com
   });
 
 /** The newest key of each of these channels. One that can't be right is not decrypted again for a while. */
-export async function findDeliveredKeys(
+async function findDeliveredKeys(
   deliveries: readonly AccessDelivery[],
   state: ControlState,
   channelIds: readonly ChannelId[],

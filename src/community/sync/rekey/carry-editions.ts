@@ -1,6 +1,7 @@
 // Under a new root the community's entries stand at a new address, where only those count that its founder has brought
 // there. Their authors' signatures stay on them.
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -25,15 +26,17 @@ const TEXTS = messageDescriptorMap({
   missingHistory: {
     id: 'useRekey.missingHistory',
     defaultMessage:
-      "Missing the signed history needed to carry this community's state into the new epoch; nothing was lost, try again after a resync.",
+      "Part of this community's history is missing on this device, so its keys can't change yet. Nothing was lost. Try again in a moment.",
   },
   noRelayAcceptedState: {
     id: 'useRekey.noRelayAcceptedState',
-    defaultMessage: "No relay accepted the community's state during rotation; nothing was lost, try again.",
+    defaultMessage: 'No relay accepted the community under its new keys. Nothing was lost. Try again.',
   },
 });
 
 const SENT_ABREAST = 16;
+/** Relays give a few hundred events at a time. More of one second could never be read from them. */
+const DATED_ALIKE = 100;
 /** Nobody waits for a slow relay with every single entry. */
 const GRACE_MS = 200;
 const RELAY_PAGE = 500;
@@ -61,8 +64,9 @@ export async function carryEditions(
   const target = currentControlStreamKey(next);
   registerStreamAuthKeys([target], next.relays);
   let done = 0;
-  const rows = await mapAbreast(seals, SENT_ABREAST, async (seal): Promise<OpenedRumorRow> => {
-    const wrap = await rewrapPlainSeal(seal, target);
+  const nowSecs = nowSeconds();
+  const rows = await mapAbreast(seals, SENT_ABREAST, async (seal, index): Promise<OpenedRumorRow> => {
+    const wrap = await rewrapPlainSeal(seal, target, nowSecs - Math.floor(index / DATED_ALIKE));
     await giveWay();
     if (!(await sendToRelays(pool, next.relays, wrap, GRACE_MS))) {
       throw new Error(translate(TEXTS.noRelayAcceptedState));

@@ -10,7 +10,6 @@ import {
   buildNicknameRumor,
   buildSnapshotRumors,
   buildTimeoutRumor,
-  wrapGuestbookRumor,
 } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { canActOnMember, canSetNickname } from '#src/community/protocol/roster/outranks.ts';
@@ -24,6 +23,7 @@ import type {
 } from '#src/community/protocol/types.ts';
 import { authorityCitationFor } from '../control/authority-citation.ts';
 import { guestbookRights } from '../control/load-guestbook-extras.ts';
+import { wrapGuestbookRumor } from '../control/wrap-guestbook-rumor.ts';
 import { fillGuestbookAddresses } from '../store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import type { RefoundJournal } from './refound-journal.ts';
@@ -66,7 +66,7 @@ interface Carrier {
 }
 
 /** The time-outs that still run, and the nicknames that members were given by others. */
-export function carryGuestbookFacts(
+function carryGuestbookFacts(
   rumors: readonly PlainRumor[],
   community: Community,
   state: ControlState,

@@ -7,12 +7,12 @@ import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { canViewChannel } from '#src/community/protocol/rules/channel-access.ts';
 import type { ChannelKey, Community, ControlState } from '#src/community/protocol/types.ts';
-import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
-import { clearReadCutPending, getReadCutPending, readCutPendingReady } from '../wire/read-cut-records.ts';
+import { noteReadCut } from '../wire/read-cut-records.ts';
 import { carryGuestbook } from './carry-guestbook.ts';
 import { communityNow } from './community-now.ts';
+import { withChannelKeys } from './key-locks.ts';
 import { type RefoundJournal, saveRefoundJournal } from './refound-journal.ts';
-import { adoptOwnKeys, channelKeysLock } from './rekey-channel.ts';
+import { adoptOwnKeys } from './rekey-channel.ts';
 import { findOwnChannelRotations, rotateChannelKey } from './rotate-channel-key.ts';
 import type { KeyAccess, RefoundRequest } from './types.ts';
 
@@ -21,13 +21,13 @@ const TEXTS = messageDescriptorMap({
   linksDeadHint: {
     id: 'useRekey.linksDead.description',
     defaultMessage:
-      'The keys rotated to cut off the removed member. Your links stay on the old keys, because refreshing them would give the new keys to anyone holding the URL. Revoke them and make new ones.',
+      'The keys have changed to cut off the removed member. Your links stay on the old keys, or whoever has a link would get the new ones. Revoke them and make new ones.',
   },
   linksStale: { id: 'useRekey.linksStale.title', defaultMessage: 'Live invite links may serve the old keys' },
   linksStaleHint: {
     id: 'useRekey.linksStale.description',
     defaultMessage:
-      'Key rotation succeeded, but refreshing your invite links failed. Reopen the community to retry, or new joiners on those links could land on the previous epoch.',
+      "The keys have changed, but your invite links couldn't be renewed. Open the community again to retry: until then whoever joins by them can't read new messages.",
   },
 });
 const CHANNELS_ABREAST = 4;
@@ -65,7 +65,7 @@ export async function finishRefound(
     if (isWritten) note({ guestbook: true });
   }
 
-  await runSerialByKey(channelKeysLock(prior), () =>
+  await withChannelKeys(access, prior, () =>
     rotateChannels(access, prior, state, journal, (done, total) => onProgress({ step: 'channels', done, total })),
   );
 
@@ -80,7 +80,7 @@ export async function finishRefound(
 
   onProgress({ step: 'saving' });
   await movingForm;
-  await clearCoveredReadCut(self, next, journal.exclude);
+  await noteReadCut(self, next.idHex, journal.exclude);
   if (journal.guestbook) note({ finished: true });
 }
 
@@ -140,10 +140,4 @@ async function refreshLinks({ renewInviteLinks }: KeyAccess, next: Community): P
     description: translate(TEXTS.linksStaleHint),
     variant: 'destructive',
   });
-}
-
-async function clearCoveredReadCut(self: Pubkey, { idHex }: Community, exclude: readonly Pubkey[]): Promise<void> {
-  await readCutPendingReady();
-  const targets = getReadCutPending(self, idHex)?.targets;
-  if (targets?.every((target) => exclude.some((member) => member === target))) clearReadCutPending(self, idHex);
 }

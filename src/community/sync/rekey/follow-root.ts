@@ -5,11 +5,11 @@ import { rootRekeyScope } from '#src/core/names/kv-prefixes.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
 import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community, ControlState, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
-import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { joinMaterialFromCommunity, LOST_ROOT_SECS } from '../list/join-material.ts';
 import type { CommunityListEntry } from '../list/types.ts';
 import { adoptSameEpochRoot, findNextRoot } from './adopt-root.ts';
 import { communityNow, saveNewRoot } from './community-now.ts';
+import { rootSettled, withRoot } from './key-locks.ts';
 import { keyReaderOf } from './key-reader.ts';
 import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 import { refreshState } from './refresh-state.ts';
@@ -24,21 +24,33 @@ const RIVAL_SECS = 86_400;
  */
 export type RootStanding = 'current' | 'moved' | 'cut' | 'stranded';
 
+/** What a look has found, and what follows from it for the account's list. */
+interface Finding {
+  readonly standing: RootStanding;
+  readonly adopt?: () => Promise<unknown>;
+}
+
 /** One look. The account's list has whatever comes of it. While this device founds a root itself, it waits for that. */
-export const followRoot = (
+export async function followRoot(
   access: KeyAccess,
   community: Community,
   state: ControlState,
   entry: CommunityListEntry,
   signal?: AbortSignal,
-): Promise<RootStanding> =>
-  runSerialByKey(rootLock(community), async () => {
-    const now = communityNow(access, community.idHex);
-    return now && now.rootEpoch !== community.rootEpoch ? 'moved' : look(access, community, state, entry, signal);
+): Promise<RootStanding> {
+  const { idHex, rootEpoch } = community;
+  await rootSettled(community);
+  if ((communityNow(access, idHex)?.rootEpoch ?? rootEpoch) !== rootEpoch) return 'moved';
+  // Relays can take their time, and nobody who founds a root should have to wait for a look.
+  const { adopt, standing } = await look(access, community, state, entry, signal);
+  if (!adopt) return standing;
+  return withRoot(access, community, async (now) => {
+    signal?.throwIfAborted();
+    if (now.rootEpoch !== rootEpoch) return 'moved';
+    await adopt();
+    return standing;
   });
-
-/** One change of a community's root at a time. */
-export const rootLock = ({ idHex }: Pick<Community, 'idHex'>): string => `root of ${idHex}`;
+}
 
 async function look(
   access: KeyAccess,
@@ -46,10 +58,10 @@ async function look(
   state: ControlState,
   entry: CommunityListEntry,
   signal: AbortSignal | undefined,
-): Promise<RootStanding> {
+): Promise<Finding> {
   const { pool, user } = access;
   const reader = keyReaderOf(user);
-  if (!reader) return 'current';
+  if (!reader) return { standing: 'current' };
   const { id, idHex, root, rootEpoch } = community;
   const prior = rivalledRoot(community);
   const scopeOf = (key: Uint8Array, epoch: Epoch) => ({
@@ -65,32 +77,32 @@ async function look(
   const findPreferred = async (rights: ControlState) =>
     prior && adoptSameEpochRoot(rivals, community, prior, rights, reader);
   const announced = await chunksOf(rootEpoch + 1n);
-  if (announced.length === 0 && !(await findPreferred(state))) return 'current';
+  if (announced.length === 0 && !(await findPreferred(state))) return { standing: 'current' };
 
   const newest = await refreshState(pool, community, state);
   signal?.throwIfAborted();
   const preferred = await findPreferred(newest);
-  if (preferred) {
-    await replaceLostRoot(access, community, preferred, entry);
-    return 'moved';
-  }
+  if (preferred) return { standing: 'moved', adopt: () => replaceLostRoot(access, community, preferred, entry) };
 
   const next = await findNextRoot(announced, community, newest, reader, entry.added_at);
   signal?.throwIfAborted();
   if (next.kind === 'found') {
-    await saveNewRoot(access, next.community);
-    // Whoever has founded the root is told about the links when that is finished.
-    if (next.community.refounder !== user.pubkey) {
-      const severedEpoch = next.severed ? next.community.rootEpoch : undefined;
-      await access.renewInviteLinks(next.community, severedEpoch).catch(() => {}); // The next visit tries again.
-    }
-    return 'moved';
+    const { severed } = next;
+    return { standing: 'moved', adopt: () => moveToRoot(access, next.community, severed) };
   }
   const excludedAt = Number(rootEpoch) + 1;
   if (next.kind === 'cut' && (entry.excluded_at_epoch ?? 0) < excludedAt) {
-    await access.changeList({ type: 'exclude', communityId: idHex, epoch: excludedAt });
+    const exclude = () => access.changeList({ type: 'exclude', communityId: idHex, epoch: excludedAt });
+    return { standing: 'cut', adopt: exclude };
   }
-  return next.kind === 'nothing' ? 'current' : next.kind;
+  return { standing: next.kind === 'nothing' ? 'current' : next.kind };
+}
+
+async function moveToRoot(access: KeyAccess, next: Community, isSevered: boolean): Promise<void> {
+  await saveNewRoot(access, next);
+  // Whoever has founded the root is told about the links when that is finished.
+  if (next.refounder === access.user.pubkey) return;
+  await access.renewInviteLinks(next, isSevered ? next.rootEpoch : undefined).catch(() => {}); // The next visit tries again.
 }
 
 /** The root before the present one, while others may still have gone another way from there. */

@@ -21,6 +21,7 @@ import type { Community, ControlState, Epoch, Hex64, StreamRumor } from '#src/co
 import { authorityCitationFor } from '../control/authority-citation.ts';
 import { firstSortingKey, mintControlRoot, mintRekeyKey } from '../keys/minted-keys.ts';
 import { isServed, openRootKey } from './adopt-root.ts';
+import { announcePart, partBudget } from './announce-part.ts';
 import { carryEditions, editionsToCarry } from './carry-editions.ts';
 import { communityNow, saveNewRoot } from './community-now.ts';
 import { encryptForMembers } from './encrypt-for-members.ts';
@@ -30,18 +31,17 @@ import { readMembers, readWholeState } from './read-before-refounding.ts';
 import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 import { type RefoundJournal, saveRefoundJournal } from './refound-journal.ts';
 import { REKEY_TEXTS } from './rekey-texts.ts';
-import { sendKeyRumor } from './send-key-rumor.ts';
 import type { RefoundAccess, RefoundRequest } from './types.ts';
 import { withNewRoot } from './with-new-root.ts';
 
 const TEXTS = messageDescriptorMap({
   dontOutrankEvery: {
     id: 'useRekey.dontOutrankEvery',
-    defaultMessage: "You don't outrank every member this would remove, so they would ignore the rotation.",
+    defaultMessage: "You don't outrank every member this would remove, so they would ignore the new keys.",
   },
   rotatedMeanwhile: {
     id: 'useRekey.rotatedMeanwhile',
-    defaultMessage: 'The community rotated since this action began; reopen it and try again.',
+    defaultMessage: "The community's keys have changed meanwhile. Open it again and retry.",
   },
 });
 const SENT_ABREAST = 8;
@@ -57,6 +57,7 @@ export async function foundNextRoot(
   earlier?: RefoundJournal,
 ): Promise<boolean> {
   const { pool, user } = access;
+  const askedBudget = partBudget(community);
   onProgress({ step: 'reading' });
   const { editions, state } = await readWholeState(pool, community);
   requireRight(state, user.pubkey, exclude);
@@ -120,17 +121,16 @@ export async function foundNextRoot(
   };
   const authority = authorityCitationFor(community, state, user.pubkey);
   const severed = journal.exclude.length > 0;
+  const budget = await askedBudget;
   const rumorsAfter = (startAfter: number, copies: readonly RekeyBlob[]) =>
-    rekeyRumors(user.pubkey, step, copies, rotatedAtMs, authority, { severed, startAfter });
+    rekeyRumors(user.pubkey, step, copies, rotatedAtMs, authority, { budget, severed, startAfter });
   // Parts that never came are filled last: whoever finds no copy in a whole announcement was left out.
   const gaps = begun ? missingParts(begun).flatMap((part) => [...rumorsAfter(part - 1, [])]) : [];
   const rumors = [...(await collectInSlices(rumorsAfter(begun?.chunkCount ?? 0, blobs))), ...gaps];
   const streamKey = deriveBaseRekeyPseudonymKey(community.root, community.id, epoch);
   let done = 0;
   const send = async (rumor: StreamRumor) => {
-    if (!(await sendKeyRumor(pool, community.relays, user.signer, rumor, streamKey))) {
-      throw new Error(translate(REKEY_TEXTS.noRelayAcceptedRotation));
-    }
+    await announcePart(access, community, rumor, streamKey, translate(REKEY_TEXTS.noRelayAcceptedRotation));
     onProgress({ step: 'rolling', done: ++done, total: rumors.length });
   };
   // The first part has the account's own copy. With it any of its devices can finish what this one has begun.

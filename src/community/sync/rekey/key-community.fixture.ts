@@ -3,9 +3,9 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
-import { controlWriteKey, wrapControlEdition } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import {
   editionBindingKey,
   everyoneEntityId,
@@ -27,6 +27,7 @@ import type { Community } from '#src/community/protocol/types.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { type FixtureMember, newMember } from '../channel.fixture.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
+import { controlWriteKey, wrapControlEdition } from '../control/wrap-control-edition.ts';
 import type { KeyDevice } from './key-device.fixture.ts';
 
 const newMembers = () => ({
@@ -56,6 +57,8 @@ export interface KeyCommunity {
 
 export async function openKeyCommunity(): Promise<KeyCommunity> {
   vi.stubGlobal('WebSocket', WebSocket);
+  // Devices that run in one process share no locks.
+  vi.stubGlobal('navigator', { onLine: true });
   const relays = await Promise.all([startTestRelay({ login: 'streams' }), startTestRelay(), startTestRelay()]);
   const urls = relays.map(({ url }) => url);
   const members = newMembers();
@@ -76,6 +79,7 @@ export async function openKeyCommunity(): Promise<KeyCommunity> {
       version: 1,
       binding: editionBindingKey(id),
       actorPubkey,
+      createdAtSecs: nowSeconds(),
     });
     const wrap = await wrapControlEdition(rumor, controlWriteKey(community), signer);
     for (const relay of relays) relay.add(wrap);
@@ -116,6 +120,7 @@ export async function openKeyCommunity(): Promise<KeyCommunity> {
       vi.doMock('#src/core/names/databases.ts', async (load) => ({
         ...(await load<object>()),
         KV_DATABASE: `${device}:kv`,
+        KV_CHANGES_CHANNEL: `${device}:changes`,
         tenantDatabaseName: (tenant: string) => `${device}:t:${tenant}`,
       }));
       const { KeyDevice: Device } = await import('./key-device.fixture.ts');

@@ -27,9 +27,9 @@ import type { FixtureMember } from '../channel.fixture.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { foldControlFromStore } from '../control/fold-control.ts';
 import { guestbookCoalesceOptions } from '../control/guestbook-context.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { nextEditionFields } from '../control/next-edition.ts';
 import { readControlPlane } from '../control/planes/read-planes.ts';
-import { onRosterEditionPublished, publishControlEdition } from '../control/publish-control-edition.ts';
+import { publishControlEdition } from '../control/publish-control-edition.ts';
 import { collectWriterMaterial } from '../keys/collect-writer-material.ts';
 import { canSendInChannel } from '../keys/writer-binding.ts';
 import { loadWriterKeys } from '../keys/writer-keys.ts';
@@ -64,7 +64,6 @@ export class KeyDevice {
   #pool = openPool();
   #list: CommunityList;
   readonly settleJournal: SettleJournal;
-  #owing: Promise<void> = Promise.resolve();
   /** Everything that others could notice: events sent, and changes of the account's list. */
   actCount = 0;
   /** The device goes dark before it does more than this. */
@@ -77,9 +76,6 @@ export class KeyDevice {
     this.#idHex = community.idHex;
     this.#list = listOf(community, nowMs() - 60_000);
     this.settleJournal = new SettleJournal(community.idHex);
-    onRosterEditionPublished(community.idHex, (before) => {
-      this.#owing = this.settleJournal.owe(before);
-    });
     const keySigner = new SecretKeySigner(member.sk);
     const signer: Signer = {
       getPublicKey: async () => member.pubkey,
@@ -94,6 +90,7 @@ export class KeyDevice {
       user: { method: 'nsec', pubkey: member.pubkey, signer },
       secrets: getLocalDb().kv,
       entryNow: () => this.#list.entries[0],
+      readList: async () => {},
       changeList: async (action) => {
         this.#act();
         this.#list = applyCommunityListAction(this.#list, action);
@@ -168,7 +165,6 @@ export class KeyDevice {
       onGuestbookWalked: () => {},
     };
     const signal = new AbortController().signal;
-    await this.#owing;
     while (await runCommunityDuties(setup, this.settleJournal, signal));
   }
 

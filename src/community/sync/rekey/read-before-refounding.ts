@@ -15,22 +15,22 @@ import type { RefoundAccess } from './types.ts';
 const TEXTS = messageDescriptorMap({
   refetchFailed: {
     id: 'useRekey.refetchFailed',
-    defaultMessage: "Couldn't re-fetch the community's control plane; check your connection and try again.",
+    defaultMessage: "Couldn't load the community's settings. Check your connection and try again.",
   },
   tooFewRelays: {
     id: 'useRekey.tooFewRelays',
     defaultMessage:
-      "Only {reached} of this community's {total} relays responded; rotation aborted so nothing is lost. Try again, or remove relays that are no longer running.",
+      "Only {reached} of this community's {total} relays responded. The keys stay as they are, so nothing is lost. Try again, or remove relays that are no longer running.",
   },
   flooded: {
     id: 'useRekey.flooded',
     defaultMessage:
-      "This community's history is being flooded and couldn't be read in full; rotation aborted so nothing is lost.",
+      "This community's history is being flooded and couldn't be read in full. The keys stay as they are, so nothing is lost.",
   },
   memberListUnreachable: {
     id: 'useRekey.memberListUnreachable',
     defaultMessage:
-      "Couldn't read the community's member list from its relays; rotation aborted so no member is left without the new key. Check your connection and try again.",
+      "Couldn't read the community's member list from its relays. The keys stay as they are, so no member is left out. Check your connection and try again.",
   },
 });
 const GUESTBOOK_READS = 3;

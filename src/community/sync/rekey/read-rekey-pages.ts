@@ -22,10 +22,7 @@ export async function readRekeyPagesWhole(
 ): Promise<RekeyPages> {
   const found = new Map(firstPage.map((event) => [event.id, event]));
   const query = async (change: NostrFilter, until: number): Promise<NostrEvent[]> => {
-    const timeout = AbortSignal.timeout(REKEY_TIMEOUT_MS);
-    const events = await relay.queryStrict([{ ...filter, ...change }], {
-      signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
-    });
+    const events = await relay.queryStrict([{ ...filter, ...change }], { signal, timeoutMs: REKEY_TIMEOUT_MS });
     const asked = events.filter(
       ({ created_at, kind, pubkey }) =>
         created_at <= until && (filter.kinds?.includes(kind) ?? true) && (filter.authors?.includes(pubkey) ?? true),

@@ -61,12 +61,9 @@ async function readRelay(
   const keys = scopes.flatMap((scope) => scope.keys);
   registerStreamAuthKeys(keys, [relay]);
   await waitForStreamAuth(relay, () => keys);
-  const timeout = AbortSignal.timeout(REKEY_TIMEOUT_MS);
   const client = pool.relay(relay);
   const filters = await Promise.all(scopes.map((scope) => firstPageFilter(scope, relay)));
-  const firstPages = await client.queryStrict(filters, {
-    signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
-  });
+  const firstPages = await client.queryStrict(filters, { signal, timeoutMs: REKEY_TIMEOUT_MS });
   const pages = await Promise.all(
     filters.map(async (filter) => {
       const own = firstPages.filter(({ pubkey }) => filter.authors?.includes(pubkey));

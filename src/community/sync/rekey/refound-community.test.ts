@@ -4,6 +4,7 @@ import { sleep } from '#src/core/clock.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
+import type { RelayScript } from '../../../../test/network/relay.ts';
 import { newMember } from '../channel.fixture.ts';
 import { type KeyCommunity, openKeyCommunity } from './key-community.fixture.ts';
 import { actAtOnce } from './key-device.fixture.ts';
@@ -194,6 +195,48 @@ test('neither a relay that is gone nor a signer that refuses once stops it', asy
   await alice.follow();
   expect(await alice.read(general)).toEqual(['after']);
 });
+
+const TOO_LONG = 4_096;
+test.each<[string, RelayScript, number]>([
+  ['say so', { maxChars: TOO_LONG }, 0],
+  [
+    'only refuse longer ones',
+    { refuseEvents: (event) => (JSON.stringify(event).length > TOO_LONG ? 'invalid: event too large' : undefined) },
+    1,
+  ],
+])(
+  'relays of short messages that %s get the keys in more parts, and staff read that they are too small',
+  async (...row) => {
+    const [, script, failedTries] = row;
+    const { deviceOf, general, members, relays } = harbour;
+    const [alice, bob, eve, mod] = [
+      await deviceOf('alice'),
+      await deviceOf('bob'),
+      await deviceOf('eve'),
+      await deviceOf('mod'),
+    ];
+    for (const device of [alice, bob, eve, mod]) await device.join();
+    for (const relay of relays) relay.script(script);
+    const told = new Set<unknown>();
+    const { presentToasts } = await import('#src/shell/ui/toasts/toast.ts');
+    presentToasts({ show: ({ title }) => void told.add(title), dismiss: () => {} });
+
+    const exclude = [members.eve.pubkey];
+    const texts = relays.map(({ url }) =>
+      expect.stringContaining(`${new URL(url).host} can't keep this community's keys`),
+    );
+    for (let tries = 0; tries < failedTries; tries++) {
+      await expect(mod.refound({ exclude })).rejects.toThrow('No relay accepted the new keys.');
+      expect([...told]).toEqual(texts);
+    }
+    await mod.refound({ exclude });
+    expect([...told]).toEqual(texts);
+    await mod.say(general, 'after');
+    expect([await alice.follow(), await bob.follow(), await eve.follow()]).toEqual(['current', 'current', 'cut']);
+    expect([await alice.read(general), await eve.read(general)]).toEqual([['after'], []]);
+  },
+  60_000,
+);
 
 test('what somebody changes who has not heard of the new root yet counts there as well', async () => {
   const { deviceOf, general } = harbour;

@@ -8,20 +8,19 @@ import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
 import { checkRotation, groupRekeyChunks, type RekeyRotation } from '#src/community/protocol/blobs/rekey-rotation.ts';
 import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
-import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
 import { isServed } from './adopt-root.ts';
 import { communityNow } from './community-now.ts';
 import { finishRefound, type Founding } from './finish-refound.ts';
 import { commitmentOf, foundNextRoot } from './found-next-root.ts';
-import { rootLock } from './follow-root.ts';
+import { withRoot } from './key-locks.ts';
 import { foldStoredState } from './read-before-refounding.ts';
 import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 import {
   clearRefoundJournal,
   getRefoundJournal,
+  latestRefoundJournal,
   type RefoundJournal,
-  refoundJournalReady,
   refoundStage,
 } from './refound-journal.ts';
 import { REKEY_TEXTS, requireCipher } from './rekey-texts.ts';
@@ -30,12 +29,11 @@ import type { RefoundAccess, RefoundRequest } from './types.ts';
 const TEXTS = messageDescriptorMap({
   finishedEarlier: {
     id: 'useRekey.finishedEarlier',
-    defaultMessage:
-      'An earlier key rotation was still unfinished, and has now been completed. Try again to remove the rest.',
+    defaultMessage: 'An earlier change of keys was unfinished and is done now. Try again to remove the rest.',
   },
   cantResume: {
     id: 'useRekey.cantResume',
-    defaultMessage: 'This device no longer holds what it needs to finish the earlier key rotation.',
+    defaultMessage: 'This device no longer has what it needs to finish the earlier change of keys.',
   },
 });
 
@@ -47,19 +45,16 @@ export const refoundCommunity = (
   access: RefoundAccess,
   community: Community,
   request: RefoundRequest,
-): Promise<boolean> =>
-  runSerialByKey(rootLock(community), () =>
-    refound(access, communityNow(access, community.idHex) ?? community, request),
-  );
+): Promise<boolean> => withRoot(access, community, (now) => refound(access, now, request));
 
 async function refound(access: RefoundAccess, community: Community, request: RefoundRequest): Promise<boolean> {
   const { idHex } = community;
   const self = access.user.pubkey;
-  const { exclude, onProgress = () => {}, resumeOnly = false } = request;
+  const { exclude, isOwed, onProgress = () => {}, resumeOnly = false } = request;
+  if (isOwed && !(await isOwed())) return true;
   if ((await readDissolvedAt(idHex)) !== undefined) throw new Error(translate(REKEY_TEXTS.dissolvedNoAdvance));
   requireCipher(access.user);
-  await refoundJournalReady();
-  const journal = getRefoundJournal(self, idHex);
+  const journal = await latestRefoundJournal(self, idHex);
   const isCovered = exclude.every((member) => journal?.exclude.includes(member));
 
   switch (journal && stageOf(journal, community)) {

@@ -43,6 +43,16 @@ export function getRefoundJournal(self: Pubkey, communityId: CommunityId): Refou
   return isWhole ? (journal as RefoundJournal) : undefined;
 }
 
+/** Reads it again first: another tab may have gone on with it. */
+export async function latestRefoundJournal(
+  self: Pubkey,
+  communityId: CommunityId,
+): Promise<RefoundJournal | undefined> {
+  await journals.ready();
+  await journals.latest(journalId(self, communityId));
+  return getRefoundJournal(self, communityId);
+}
+
 export const saveRefoundJournal = (self: Pubkey, communityId: CommunityId, journal: RefoundJournal): void =>
   journals.set(journalId(self, communityId), journal);
 

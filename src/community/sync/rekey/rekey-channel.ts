@@ -7,9 +7,17 @@ import { outranks } from '#src/community/protocol/roster/outranks.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { ChannelKey, Community, ControlState } from '#src/community/protocol/types.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
-import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { encodePrivateChannelEntries } from '../list/join-material.ts';
+import {
+  beginChannelRekey,
+  type ChannelRekeyNote,
+  channelRekeyNotes,
+  endChannelRekey,
+  latestChannelRekey,
+  noteChannelRekey,
+} from './channel-rekey-notes.ts';
 import { communityNow } from './community-now.ts';
+import { withChannelKeys } from './key-locks.ts';
 import { REKEY_TEXTS, requireCipher } from './rekey-texts.ts';
 import { resealChannels } from './reseal-channels.ts';
 import { findOwnChannelRotations, rotateChannelKey } from './rotate-channel-key.ts';
@@ -19,45 +27,78 @@ const TEXTS = messageDescriptorMap({
   noChannelKey: { id: 'useRekey.noChannelKey', defaultMessage: "You don't hold this channel's key." },
   needsPermission: {
     id: 'useRekey.channelRotateNeedsPermission',
-    defaultMessage: 'Rotating a channel key needs the Manage-channels permission.',
+    defaultMessage: "Changing a channel's key needs the Manage channels permission.",
   },
   dontOutrankCut: {
     id: 'useRekey.dontOutrankCut',
     defaultMessage:
-      "{count, plural, one {You don't outrank one of the members this would cut, so they would ignore the rotation.} other {You don't outrank # of the members this would cut, so they would ignore the rotation.}}",
+      "{count, plural, one {You don't outrank one of the members this would cut, so they would ignore the new keys.} other {You don't outrank # of the members this would cut, so they would ignore the new keys.}}",
   },
 });
 
 /** Replaces the key of a private channel, one channel after another. Fails with a text for the person. */
-export const rekeyChannel = (
-  access: KeyAccess,
-  community: Community,
-  state: ControlState | undefined,
-  request: ChannelRekeyRequest,
-): Promise<void> =>
-  runSerialByKey(channelKeysLock(community), () =>
-    // The one before may have brought other keys.
-    replaceKey(access, communityNow(access, community.idHex) ?? community, state, request),
-  );
-
-/** One change at a time: of two announcements of one key, each member would find a copy in only one or the other part. */
-export const channelKeysLock = ({ idHex }: Pick<Community, 'idHex'>): string => `channel keys of ${idHex}`;
-
-async function replaceKey(
+export function rekeyChannel(
   access: KeyAccess,
   community: Community,
   state: ControlState | undefined,
   request: ChannelRekeyRequest,
 ): Promise<void> {
-  const { channelIdHex, epoch, keepRecipients, removedTargets } = request;
-  const { changeList, pool, user } = access;
+  const note = noteChannelRekey(access.user.pubkey, community.idHex, request);
+  // Of two announcements of one key, each member would find a copy in only one or the other part.
+  return withChannelKeys(access, community, async (now) => {
+    // Whoever ended what a closed tab had left may have done this as well.
+    if (!(await latestChannelRekey(note))) return;
+    try {
+      await replaceKey(access, now, state, note);
+    } finally {
+      // Who is told that it failed tries again.
+      await endChannelRekey(note);
+    }
+  });
+}
+
+/** Ends what closed tabs have begun. */
+export const finishChannelRekeys = (
+  access: KeyAccess,
+  community: Community,
+  state: ControlState | undefined,
+): Promise<void> =>
+  withChannelKeys(access, community, async (now) => {
+    for (const listed of channelRekeyNotes(access.user.pubkey, now.idHex)) {
+      const note = await latestChannelRekey(listed);
+      if (!note) continue;
+      await replaceKey(access, communityNow(access, now.idHex) ?? now, state, note);
+      await endChannelRekey(note);
+    }
+  });
+
+async function replaceKey(
+  access: KeyAccess,
+  community: Community,
+  state: ControlState | undefined,
+  note: ChannelRekeyNote,
+): Promise<void> {
+  const { request } = note;
+  const { channelIdHex, epoch } = request;
+  const { user } = access;
   if ((await readDissolvedAt(community.idHex)) !== undefined) throw new Error(translate(REKEY_TEXTS.dissolved));
   requireCipher(user);
   const channel = community.privateChannels.find(({ id }) => bytesToHex(id) === channelIdHex);
   if (!channel) throw new Error(translate(TEXTS.noChannelKey));
   requireRight(community, state, user.pubkey, request);
   if (epoch !== undefined && channel.epoch !== epoch) return;
+  beginChannelRekey(note, channel.epoch);
+  await announceNewKey(access, community, state, channel, request);
+}
 
+async function announceNewKey(
+  access: KeyAccess,
+  community: Community,
+  state: ControlState | undefined,
+  channel: ChannelKey,
+  { channelIdHex, keepRecipients, removedTargets }: ChannelRekeyRequest,
+): Promise<void> {
+  const { changeList, pool, user } = access;
   const recipients = [...new Set([user.pubkey, ...keepRecipients])];
   const earlier = (await findOwnChannelRotations(pool, community, [channel], user.pubkey)).get(channelIdHex);
   const rotation = { community, state, channel, recipients, removed: removedTargets, earlier };

@@ -9,27 +9,27 @@ export const REKEY_TEXTS = messageDescriptorMap({
   dissolved: { id: 'useRekey.dissolved', defaultMessage: 'This community was dissolved.' },
   dissolvedNoAdvance: {
     id: 'useRekey.dissolvedNoAdvance',
-    defaultMessage: 'This community was dissolved; no epoch advance past the tombstone is honored.',
+    defaultMessage: "This community was dissolved. Its keys can't change any more.",
   },
   signerCantRotate: {
     id: 'useRekey.signerCantRotate',
-    defaultMessage: "This signer can't rotate keys (NIP-44 unsupported).",
+    defaultMessage: "Your way of signing in can't change keys, since it can't encrypt.",
   },
   noRelayAcceptedChannelRotation: {
     id: 'useRekey.noRelayAcceptedChannelRotation',
-    defaultMessage: 'No relay accepted the #{channel} channel key rotation.',
+    defaultMessage: 'No relay accepted the new key of #{channel}.',
   },
   noRelayAcceptedRotation: {
     id: 'useRekey.noRelayAcceptedRotation',
-    defaultMessage: 'No relay accepted the key rotation.',
+    defaultMessage: 'No relay accepted the new keys.',
   },
   noPermission: {
     id: 'useRekey.noPermission',
-    defaultMessage: "You don't have permission to rotate this community's keys.",
+    defaultMessage: "You don't have permission to change this community's keys.",
   },
   stateUnreachable: {
     id: 'useRekey.stateUnreachable',
-    defaultMessage: "Part of the community's state isn't reachable right now; rotation aborted so nothing is lost.",
+    defaultMessage: "Part of the community can't be reached right now. The keys stay as they are, so nothing is lost.",
   },
 });
 

@@ -11,7 +11,7 @@ import { ROOT_SCOPE_HEX, wrapBaseKey, wrapEpochKey } from '#src/community/protoc
 import { groupRekeyChunks, type RekeyRotation } from '#src/community/protocol/blobs/rekey-rotation.ts';
 import { buildRekeyRumors } from '#src/community/protocol/blobs/rekey-rumor.ts';
 import { openStreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
-import { buildSnapshotRumors, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { buildSnapshotRumors } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { randomKey32, ZERO_ID } from '#src/community/protocol/keys/key-info.ts';
 import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
@@ -21,20 +21,23 @@ import type { Community, ControlState, HeldRoot, StreamKey, StreamRumor } from '
 import { authorityCitationFor } from '../control/authority-citation.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
 import { quorumOf } from '../control/planes/plane-status.ts';
+import { wrapGuestbookRumor } from '../control/wrap-guestbook-rumor.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
+import { announcePart, partBudget } from './announce-part.ts';
 import { openRootKey } from './adopt-root.ts';
 import { commitmentOf } from './found-next-root.ts';
 import { encryptForMembers } from './encrypt-for-members.ts';
+import { withRoot } from './key-locks.ts';
 import { keyReaderOf } from './key-reader.ts';
 import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 import { REKEY_TEXTS, requireCipher } from './rekey-texts.ts';
-import { sendKeyRumor, sendToRelays } from './send-key-rumor.ts';
+import { sendToRelays } from './send-key-rumor.ts';
 import type { RefoundAccess } from './types.ts';
 
 const UNREADABLE = {
   id: 'useRekey.rescueUnreadable',
   defaultMessage:
-    "Couldn't read the earlier key rotations from enough of the community's relays, so nothing was sent. Check your connection and try again.",
+    "Couldn't read the earlier changes of keys from enough of the community's relays, so nothing was sent. Check your connection and try again.",
 };
 const MEMBERS_PER_SNAPSHOT = 400;
 
@@ -54,14 +57,21 @@ interface RootHop {
   readonly rumors: readonly StreamRumor[];
 }
 
-/** Fails with a text for the person. */
-export async function rescueMembers(
+/** Fails with a text for the person. Nobody founds the next root meanwhile. */
+export const rescueMembers = (
+  access: RefoundAccess,
+  community: Community,
+  state: ControlState | undefined,
+  members: readonly Pubkey[],
+): Promise<RescueReport> => withRoot(access, community, (now) => sendRootsAgain(access, now, state, members));
+
+async function sendRootsAgain(
   access: RefoundAccess,
   community: Community,
   state: ControlState | undefined,
   members: readonly Pubkey[],
 ): Promise<RescueReport> {
-  const { pool, user } = access;
+  const { user } = access;
   if (!state) throw new Error(translate(REKEY_TEXTS.notReady));
   if ((await readDissolvedAt(community.idHex)) !== undefined) {
     throw new Error(translate(REKEY_TEXTS.dissolvedNoAdvance));
@@ -86,9 +96,7 @@ export async function rescueMembers(
   let chunks = 0;
   for (const { rumors, streamKey } of hops) {
     for (const rumor of rumors) {
-      if (!(await sendKeyRumor(pool, community.relays, user.signer, rumor, streamKey))) {
-        throw new Error(translate(REKEY_TEXTS.noRelayAcceptedRotation));
-      }
+      await announcePart(access, community, rumor, streamKey, translate(REKEY_TEXTS.noRelayAcceptedRotation));
       chunks++;
     }
   }
@@ -134,6 +142,7 @@ async function planHop(
   const step = { scopeHex: ROOT_SCOPE_HEX, newEpoch: epoch, prevEpoch: before.epoch, prevCommit };
   const authority = mine?.authority ?? authorityCitationFor(community, state, user.pubkey);
   const rumors = buildRekeyRumors(user.pubkey, step, blobs, nowMs(), authority, {
+    budget: await partBudget(community),
     startAfter: mine?.chunkCount ?? 0,
     severed: rotations.some(({ severed }) => severed),
   });

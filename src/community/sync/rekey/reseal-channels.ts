@@ -16,9 +16,9 @@ import { isTenureServed } from '#src/community/protocol/roster/tenure.ts';
 import type { ChannelKey, Community, ControlEdition, ControlState } from '#src/community/protocol/types.ts';
 import { foldControlFromStore } from '../control/fold-control.ts';
 import { loadControlEditions } from '../control/load-control-editions.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
 import { publishControlEdition } from '../control/publish-control-edition.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
+import { nextEditionFields } from '../control/next-edition.ts';
 import type { KeyAccess } from './types.ts';
 
 export interface ChannelReseal {

@@ -21,17 +21,17 @@ import { authorityCitationFor } from '../control/authority-citation.ts';
 import { mintRekeyKey } from '../keys/minted-keys.ts';
 import { openChannelKey } from './adopt-channel-keys.ts';
 import { isServed } from './adopt-root.ts';
+import { announcePart, partBudget } from './announce-part.ts';
 import { encryptForMembers } from './encrypt-for-members.ts';
 import { keyReaderOf } from './key-reader.ts';
 import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 import { REKEY_TEXTS } from './rekey-texts.ts';
-import { sendKeyRumor } from './send-key-rumor.ts';
 import type { KeyAccess } from './types.ts';
 import { withNewChannelKey } from './with-new-root.ts';
 
 const EARLIER_ROTATION_LANDING = {
   id: 'useRekey.earlierRotationLanding',
-  defaultMessage: 'An earlier rotation of this channel is still landing; try again in a moment.',
+  defaultMessage: "An earlier change of this channel's key is still under way. Try again in a moment.",
 };
 /** Parts of one announcement that are on their way at once. */
 const SENT_ABREAST = 4;
@@ -84,10 +84,11 @@ const readersNameOf = ({ channel, community }: ChannelRotation): string =>
   mintedKeyReadersName(community.idHex, bytesToHex(channel.id), channel.epoch + 1n, commitmentOf(channel));
 
 async function announceKey(
-  { pool, secrets, user }: KeyAccess,
+  access: KeyAccess,
   rotation: ChannelRotation,
   knownKey: Uint8Array | undefined,
 ): Promise<ChannelKey> {
+  const { secrets, user } = access;
   const { channel, community, recipients, state } = rotation;
   const idHex = bytesToHex(channel.id) as ChannelId;
   const epoch = channel.epoch + 1n;
@@ -100,13 +101,12 @@ async function announceKey(
 
   const ms = nowMs();
   const authority = authorityCitationFor(community, state, user.pubkey);
-  const rumors = await collectInSlices(rekeyRumors(user.pubkey, step, blobs, ms, authority));
+  const budget = await partBudget(community);
+  const rumors = await collectInSlices(rekeyRumors(user.pubkey, step, blobs, ms, authority, { budget }));
   const streamKey = deriveRekeyPseudonymKey(community.root, channel.id, epoch);
-  await mapAbreast(rumors, SENT_ABREAST, async (rumor) => {
-    if (await sendKeyRumor(pool, community.relays, user.signer, rumor, streamKey)) return;
-    const name = channelDisplayName(community, state, idHex);
-    throw new Error(translate(REKEY_TEXTS.noRelayAcceptedChannelRotation, { channel: name }));
-  });
+  const name = channelDisplayName(community, state, idHex);
+  const failure = translate(REKEY_TEXTS.noRelayAcceptedChannelRotation, { channel: name });
+  await mapAbreast(rumors, SENT_ABREAST, (rumor) => announcePart(access, community, rumor, streamKey, failure));
   return withNewChannelKey(channel, { epoch, key }, Math.floor(ms / 1000));
 }
 

@@ -1,3 +1,4 @@
+import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
@@ -24,7 +25,7 @@ export async function sendKeyRumor(
   registerStreamAuthKeys([streamKey], relays);
   const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, streamKey, signer);
   await giveWay();
-  const wrap = await wrapStreamSeal(seal, streamKey);
+  const wrap = await wrapStreamSeal(seal, streamKey, nowSeconds());
   await giveWay();
   return sendToRelays(pool, relays, wrap);
 }

@@ -14,6 +14,8 @@ export interface KeyAccess {
   readonly secrets: KvStore;
   /** The community as the account's list has it now; nothing once it has been left. */
   readonly entryNow: (idHex: CommunityId) => CommunityListEntry | undefined;
+  /** Takes over what other tabs have done to that list, so that `entryNow` knows it. */
+  readonly readList: () => Promise<unknown>;
   /** Changes the account's published list of communities, on all of its devices. Fails when that can't be done now. */
   readonly changeList: (action: CommunityListAction) => Promise<unknown>;
   /** Whether this account has made invite links into the community. */
@@ -49,6 +51,8 @@ export interface RefoundRequest {
   readonly onProgress?: (progress: RefoundProgress) => void;
   /** Only finishes what was begun earlier. */
   readonly resumeOnly?: boolean;
+  /** Asked when it is this one's turn: another tab may have done it meanwhile. */
+  readonly isOwed?: () => Promise<boolean>;
 }
 
 export type RefoundProgress =

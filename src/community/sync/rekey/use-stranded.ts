@@ -1,7 +1,10 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
-import { rootRekeyKey } from '#src/core/names/upkeep-query-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import type { RootStanding } from './follow-root.ts';
+
+/** Whether a community has got a new root. */
+export const rootRekeyKey = (communityId: string | null, rootEpoch: string) =>
+  ['tavrine', 'rekey', communityId, rootEpoch] as const;
 
 /** Whether the community had moved to other keys before this account came in. `useRootRekeyWatch` finds it out. */
 export const useStranded = (community: Community | undefined): boolean =>

@@ -1,11 +1,11 @@
 import fc from 'fast-check';
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { idOf, NOW_MS, personOf, rowOf } from './chat-row.fixture.ts';
 import { assembleChatRows } from './assemble-chat-rows.ts';
 import { rememberRetractedReaction } from './retracted-reactions.ts';
 import type { ChatRowOptions, ChatRowRules, ChatRowSet } from './types.ts';
 
-beforeEach(() => void vi.useFakeTimers({ now: NOW_MS, toFake: ['Date'] }));
+const NOW_SECS = NOW_MS / 1000;
 
 const rules: ChatRowRules = { banned: new Set(), canDelete: (deleter) => deleter === personOf('mod') };
 const textsOf = ({ messages }: ChatRowSet) => messages.map(({ content }) => content);
@@ -58,7 +58,7 @@ describe('whatever the order of the rows', () => {
     );
     fc.assert(
       fc.property(shuffled, ([history, other]) => {
-        expect(assembleChatRows(other, rules)).toEqual(assembleChatRows(history, rules));
+        expect(assembleChatRows(other, NOW_SECS, rules)).toEqual(assembleChatRows(history, NOW_SECS, rules));
       }),
     );
   });
@@ -72,40 +72,34 @@ describe('whatever the order of the rows', () => {
     fc.assert(
       fc.property(meddled, (history) => {
         const untouched = history.filter(({ author }) => author !== eve);
-        expect(assembleChatRows(history, rules)).toEqual(assembleChatRows(untouched, rules));
+        expect(assembleChatRows(history, NOW_SECS, rules)).toEqual(assembleChatRows(untouched, NOW_SECS, rules));
       }),
     );
   });
 });
 
-test('an edit replaces the text and its definitions, and the row stays the same one until the next edit', () => {
+test('an edit replaces the text, its definitions and its emoji, and the row stays the same one until the next edit', () => {
   const definition = ['ostrel-definition', '{}'];
+  const emojiOf = (name: string) => ['emoji', name, `https://emoji.example/${name}`];
   const rows = [
-    rowOf('tpyo', 'ann', { tags: [['p', 'x'], definition, ['edited', '1']] }),
+    rowOf('tpyo', 'ann', { tags: [['p', 'x'], emojiOf('old'), definition, ['edited', '1']] }),
     {
       ...edit('tpyo', 'ann', 'typo', NOW_MS + 1_999),
-      tags: [
-        ['e', idOf('tpyo')],
-        ['ostrel-definition', '{"term":1}'],
-      ],
+      tags: [['e', idOf('tpyo')], ['ostrel-definition', '{"term":1}'], emojiOf('new')],
     },
     rowOf('untouched', 'ben'),
   ];
-  const { messages } = assembleChatRows(rows);
+  const { messages } = assembleChatRows(rows, NOW_SECS);
   const [edited] = messages.filter(({ editedMs }) => editedMs);
   expect(edited).toMatchObject({
     rumorId: idOf('tpyo'),
     content: 'typo',
     ms: NOW_MS,
     editedMs: NOW_MS + 1_999,
-    tags: [
-      ['p', 'x'],
-      ['ostrel-definition', '{"term":1}'],
-      ['edited', String(NOW_MS / 1000 + 1)],
-    ],
+    tags: [['p', 'x'], ['ostrel-definition', '{"term":1}'], emojiOf('new'), ['edited', String(NOW_MS / 1000 + 1)]],
   });
   expect(messages).toContain(rows[2]);
-  const later = assembleChatRows([...rows, rowOf('new', 'ben')]).messages;
+  const later = assembleChatRows([...rows, rowOf('new', 'ben')], NOW_SECS).messages;
   expect(messages.every((message) => later.includes(message))).toBe(true);
 });
 
@@ -113,7 +107,10 @@ test('a refused deletion takes nothing away from an allowed one of the same pers
   const deletion = (ms: number) => rowOf(`deletion ${ms}`, 'mod', { on: 'spam', kind: 5, ms });
   const untilDissolved: ChatRowRules = { ...rules, canDelete: (_, __, { ms }) => ms < NOW_MS };
   const rows = [rowOf('spam', 'eve'), deletion(NOW_MS - 1), deletion(NOW_MS + 1)];
-  expect(assembleChatRows(rows, untilDissolved)).toMatchObject({ messages: [], removed: [{ content: 'spam' }] });
+  expect(assembleChatRows(rows, NOW_SECS, untilDissolved)).toMatchObject({
+    messages: [],
+    removed: [{ content: 'spam' }],
+  });
 });
 
 test('banned people, expired rows and rows without sense count for nothing', () => {
@@ -138,7 +135,7 @@ test('banned people, expired rows and rows without sense count for nothing', () 
     rowOf('never', 'ann', { kind: 1740, tags: [['timer', '']] }),
     rowOf('no tags', 'ann', { kind: 5, tags: [[], ['e']] }),
   ];
-  const folded = assembleChatRows(rows, { banned: new Set([personOf('eve')]) });
+  const folded = assembleChatRows(rows, NOW_SECS, { banned: new Set([personOf('eve')]) });
   expect(textsOf(folded)).toEqual(['hello']);
   expect(folded).toMatchObject({ timerNotices: [], calendarEvents: [], removed: [] });
   expect([folded.reactions.size, folded.pollVotes.size, folded.rsvps.size, folded.zaps.size]).toEqual([0, 0, 0, 0]);
@@ -149,7 +146,7 @@ test('a reaction that was just taken back is gone before its deletion arrives', 
     rowOf('wave', 'ann', { on: 'hello', kind: 7, content: ':wave:', tags: [['emoji', 'wave', 'https://a.example/w']] }),
     rowOf('plus', 'ben', { on: 'hello', kind: 7, content: '+' }),
   ];
-  const pills = () => assembleChatRows(rows).reactions.get(idOf('hello'));
+  const pills = () => assembleChatRows(rows, NOW_SECS).reactions.get(idOf('hello'));
   expect(pills()?.get(':wave:')).toEqual({
     reactors: new Map([[personOf('ann'), idOf('wave')]]),
     url: 'https://a.example/w',
@@ -170,7 +167,7 @@ test('two zaps with one payment count once, as the earlier one', () => {
         ['amount', '2100'],
       ],
     });
-  expect([...assembleChatRows([zap('copy', NOW_MS), zap('thanks', NOW_MS - 1)]).zaps]).toEqual([
+  expect([...assembleChatRows([zap('copy', NOW_MS), zap('thanks', NOW_MS - 1)], NOW_SECS).zaps]).toEqual([
     [idOf('hello'), [{ id: idOf('thanks'), pubkey: personOf('ann'), sats: 2100, comment: 'thanks', rail: 'onchain' }]],
   ]);
 });
@@ -181,7 +178,7 @@ test.each([
   ['hours ahead', 1111, 7_200_000, false, undefined],
   ['a poll further ahead', 1068, 6_000, false, NOW_MS + 6_000],
 ])('a message dated %s', (_, kind, aheadMs, isShown, nextRevealMs) => {
-  const folded = assembleChatRows([rowOf('soon', 'ann', { kind, ms: NOW_MS + aheadMs })]);
+  const folded = assembleChatRows([rowOf('soon', 'ann', { kind, ms: NOW_MS + aheadMs })], NOW_SECS);
   expect(folded.messages).toHaveLength(isShown ? 1 : 0);
   expect(folded.nextRevealMs).toBe(nextRevealMs);
 });
@@ -195,10 +192,10 @@ test('an answer stands right below what it quotes, also at the end of a long cha
     rowOf('later', 'ann', { ms: NOW_MS + 1_001 }),
     answer('itself', 'itself', NOW_MS + 500),
   ];
-  expect(textsOf(assembleChatRows(rows))).toEqual(['itself', 'question', 'answer', 'thanks', 'later']);
+  expect(textsOf(assembleChatRows(rows, NOW_SECS))).toEqual(['itself', 'question', 'answer', 'thanks', 'later']);
 
   const chain = Array.from({ length: 12_000 }, (_, index) => answer(`${index}`, `${index - 1}`, NOW_MS - index));
-  expect(textsOf(assembleChatRows(chain)).at(-1)).toBe('11999');
+  expect(textsOf(assembleChatRows(chain, NOW_SECS)).at(-1)).toBe('11999');
 });
 
 test('the channel decides what is held back and what is folded away', () => {
@@ -217,7 +214,7 @@ test('the channel decides what is held back and what is folded away', () => {
     rowOf('mine', 'me'),
     rowOf('held', 'eve'),
   ];
-  const folded = assembleChatRows(rows, rules, options);
+  const folded = assembleChatRows(rows, NOW_SECS, rules, options);
   expect(textsOf(folded)).toHaveLength(5);
   expect(folded.paused).toEqual(new Set([idOf('paused')]));
   expect(folded.ruled).toEqual(new Set([idOf('silenced')]));
@@ -237,7 +234,7 @@ test('no calendar event stands below all messages for good, or was written by so
     rowOf('in a time-out', 'ben', { kind: 31922 }),
     rowOf('my own', 'me', { kind: 31922 }),
   ];
-  const shown = assembleChatRows(events, rules, options).calendarEvents.map(({ rumorId }) => rumorId);
+  const shown = assembleChatRows(events, NOW_SECS, rules, options).calendarEvents.map(({ rumorId }) => rumorId);
   expect(new Set(shown)).toEqual(new Set([idOf('picnic'), idOf('my own')]));
 });
 
@@ -246,6 +243,6 @@ test('only who may set the timer has a notice of it', () => {
     rowOf(`timer ${person}`, person, { kind: 1740, tags: [['timer', '60']] }),
   );
   const mayMod = { ...rules, canSetTimer: rules.canDelete as unknown as ChatRowRules['canSetTimer'] };
-  expect(assembleChatRows(rows).timerNotices).toHaveLength(2);
-  expect(assembleChatRows(rows, mayMod).timerNotices).toEqual([rows[0]]);
+  expect(assembleChatRows(rows, NOW_SECS).timerNotices).toHaveLength(2);
+  expect(assembleChatRows(rows, NOW_SECS, mayMod).timerNotices).toEqual([rows[0]]);
 });

@@ -1,4 +1,3 @@
-import { nowSeconds } from '#src/core/clock.ts';
 import { compareTexts } from '#src/core/compare-texts.ts';
 import { parseAuthorityTag } from '#src/community/protocol/authority.ts';
 import { isMessageSuppressed } from '#src/community/protocol/rules/channel-rules.ts';
@@ -22,7 +21,7 @@ import { DEFINITION_TAG } from '#src/chat/timeline/fold/definitions/definition-t
 import { disappearTimerOf, isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { parseRsvpStatus } from '#src/chat/timeline/fold/events/rsvp-status.ts';
 import { lastPairMemo } from '#src/chat/timeline/fold/last-pair-memo.ts';
-import { detectChatFlood } from './spam/detect-chat-flood.ts';
+import { detectChatFlood, knownSinceMs } from './spam/detect-chat-flood.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { PollVote, RsvpEntry } from '#src/chat/timeline/fold/types.ts';
 import { foldReactions } from './fold-reactions.ts';
@@ -40,10 +39,10 @@ import type { ChatDeletion, ChatRow, ChatRowOptions, ChatRowRules, ChatRowSet } 
  */
 export function assembleChatRows(
   rows: readonly ChatRow[],
+  nowSecs: number,
   rules?: ChatRowRules,
   options: ChatRowOptions = {},
 ): ChatRowSet {
-  const nowSecs = nowSeconds();
   const counted = rows
     .filter(({ author, tags }) => !rules?.banned.has(author) && !isExpired(tags, nowSecs))
     .sort(compareByTime)
@@ -125,16 +124,21 @@ function applyEdits(
   });
 }
 
-const editedRow = lastPairMemo((message: ChatRow, { content, ms, tags }: ChatRow): ChatRow => ({
-  ...message,
-  content,
-  editedMs: ms,
-  tags: [
-    ...message.tags.filter(([name]) => name !== 'edited' && name !== DEFINITION_TAG),
-    ...tags.filter(([name]) => name === DEFINITION_TAG),
-    ['edited', String(Math.floor(ms / 1000))],
-  ],
-}));
+const editedRow = lastPairMemo((message: ChatRow, { content, ms, tags }: ChatRow): ChatRow => {
+  // Older builds left the emoji to the message.
+  const bringsEmoji = tags.some(([name]) => name === 'emoji');
+  const isReplaced = ([name]: readonly string[]) => name === DEFINITION_TAG || (bringsEmoji && name === 'emoji');
+  return {
+    ...message,
+    content,
+    editedMs: ms,
+    tags: [
+      ...message.tags.filter((tag) => tag[0] !== 'edited' && !isReplaced(tag)),
+      ...tags.filter(isReplaced),
+      ['edited', String(Math.floor(ms / 1000))],
+    ],
+  };
+});
 
 function holdBack(messages: readonly ChatRow[], nowSecs: number, hold: ((row: ChatRow) => boolean) | undefined) {
   const secondEndMs = nowSecs * 1000 + 999;
@@ -153,7 +157,8 @@ function quarantine(
   { self, firstSeen, establishedSinceMs, policy, pauseSince = Infinity, collapse, ...options }: ChatRowOptions,
 ): Pick<ChatRowSet, 'quarantined' | 'trusted' | 'paused' | 'ruled'> {
   const staff = options.staff ?? rules?.isStaff ?? (() => false);
-  const { flagged, trusted } = detectChatFlood(shown, { self, firstSeen, establishedSinceMs, policy, staff });
+  const known = { firstSeen, establishedSinceMs, knownSinceMs: knownSinceMs(firstSeen) };
+  const { flagged, trusted } = detectChatFlood(shown, { self, ...known, policy, staff });
   const fromOthers = shown.filter(({ author }) => author !== self);
   const idsOf = (rows: readonly ChatRow[]) => new Set<string>(rows.map(({ rumorId }) => rumorId));
   const paused = idsOf(fromOthers.filter(({ ms, author }) => ms >= pauseSince * 1000 && !staff(author)));

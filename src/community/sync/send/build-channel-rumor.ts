@@ -5,7 +5,8 @@ import {
   DEFINITION_TAG,
   parseStoredDefinitions,
 } from '#src/chat/timeline/fold/definitions/definition-tags.ts';
-import { expiresAtFor, messageExpirationSeconds } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { expiresAtFor } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { messageExpirationSeconds } from '#src/community/protocol/rules/message-lifetime.ts';
 import { commentTagsFor } from '#src/chat/timeline/fold/message-references.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';

@@ -3,8 +3,6 @@ import type { LoginMethod } from '#src/core/contracts/account.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
-import { deliveryLock } from '#src/core/names/locks.ts';
-import { holdTabLock } from '#src/core/publish/tab-locks.ts';
 import { failOutboxEntry, getOutboxEntry, patchOutboxEntry, putOutboxEntry } from '../outbox/channel-outbox.ts';
 import type { ChannelOutboxEntry } from '../outbox/types.ts';
 import { broadcastWrap, type DeliveryTracker } from '#src/core/publish/broadcast-wrap.ts';
@@ -24,10 +22,8 @@ type WrappedEntry = ChannelOutboxEntry & { readonly wrap: NostrEvent };
 export function sendOutboxEntry(delivery: ChannelDelivery, entry: Omit<WrappedEntry, 'updatedAt'>): void {
   const { relays, rumorId, wrap } = entry;
   const tracker = createDeliveryTracker(delivery, rumorId, wrap.id);
-  const sending = broadcastWrap(delivery.pool, relays, wrap, delivery.method, tracker.onStatus, tracker);
+  void broadcastWrap(delivery.pool, relays, wrap, delivery.method, tracker.onStatus, tracker);
   putOutboxEntry(entry);
-  // Another tab need not send it as well.
-  holdTabLock(deliveryLock(rumorId), sending);
 }
 
 /**
@@ -36,7 +32,7 @@ export function sendOutboxEntry(delivery: ChannelDelivery, entry: Omit<WrappedEn
  */
 export async function resendOutboxEntry(delivery: ChannelDelivery, entry: ChannelOutboxEntry): Promise<void> {
   // Nobody is asked for a signature at a moment that they have not chosen. A key of this device asks nobody.
-  if (!entry.wrap && delivery.method !== 'nsec') return;
+  if (!entry.wrap && delivery.method !== 'nsec') return failOutboxEntry(entry.rumorId);
   putOutboxEntry(entry);
   const wrap = (await delivery.renewWrap(entry).catch(() => undefined)) ?? entry.wrap;
   if (!wrap) return failOutboxEntry(entry.rumorId);
@@ -45,7 +41,7 @@ export async function resendOutboxEntry(delivery: ChannelDelivery, entry: Channe
 }
 
 /** What relays say of an earlier wrap doesn't concern the present one. */
-export function createDeliveryTracker(delivery: ChannelDelivery, rumorId: EventId, wrapId: string): DeliveryTracker {
+function createDeliveryTracker(delivery: ChannelDelivery, rumorId: EventId, wrapId: string): DeliveryTracker {
   const accepted: RelayUrl[] = [];
   const entry = () => {
     const current = getOutboxEntry(rumorId);

@@ -2,8 +2,12 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { compareTexts } from '#src/core/compare-texts.ts';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
-import { channelQueryKey } from '#src/core/names/query-keys.ts';
 import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
+
+/** The `OpenedRumorRow`s of a channel, in the order of `mergeChannelRows`. */
+export const channelQueryKey = (channelId: string | null) => ['tavrine', 'channel', channelId] as const;
+/** Rumor ids of messages that this account is deleting. */
+export const deletedMessagesKey = (channelId: string | null) => ['tavrine', 'msg-deleted', channelId] as const;
 
 /** A row from the store lacks the wrap that it came in. */
 export type ChannelRow = PlainRumor & Partial<OpenedRumorRow>;

@@ -20,6 +20,16 @@ test('an edit goes when its message does', () => {
   expect(editOf({ ...message, tags: [] }, 'Hi')).toMatchObject({ expiration: null });
 });
 
+test('an edit brings the emoji that its text names, and keeps those of the message', () => {
+  const emoji = (shortcode: string, host = 'mine') => ({ shortcode, url: `https://${host}.example/${shortcode}` });
+  const tags = [['emoji', 'wave', 'https://sent.example/wave']];
+  const emojis = [emoji('wave'), emoji('boat'), emoji('unused')];
+  expect(editOf({ ...message, tags }, 'Hi :wave: :boat:', emojis)?.extraTags).toEqual([
+    ...tags,
+    ['emoji', 'boat', 'https://mine.example/boat'],
+  ]);
+});
+
 test('a private zap needs its payment proof', () => {
   const payment = { amountMsats: 1_000, bolt11: 'lnbc1', comment: '' };
   expect(() => zapOf(message, payment)).toThrow('A private zap needs its payment proof.');

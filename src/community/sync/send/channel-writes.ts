@@ -1,6 +1,7 @@
 // Everything that can be done in a channel is a message in it, which only its members can read.
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { editedEmojiTags } from '#src/chat/composer/edited-emoji-tags.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { calendarEventTags } from '#src/chat/timeline/fold/events/calendar-event-tags.ts';
 import { buildPollTags } from '#src/chat/timeline/fold/events/build-poll-tags.ts';
@@ -16,6 +17,8 @@ import type {
   RsvpStatus,
   TimelineMessage,
 } from '#src/chat/timeline/fold/types.ts';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { CustomEmoji } from '#src/personal/emoji/custom-emojis.ts';
 import {
   CALENDAR_RSVP_KIND,
   COMMENT_KIND,
@@ -62,14 +65,19 @@ export const reactionWithdrawal = (reactionId: string): ChannelSendInput => ({
 
 const afterSecond = (secs: number): number => (secs + 1) * 1000;
 
-/** Nothing when there is nothing to change. */
-export function editOf({ content, id, kind, tags }: TimelineMessage, text: string): ChannelSendInput | undefined {
+/** Nothing when there is nothing to change. `emojis`: those that the writer can use. */
+export function editOf(
+  { content, id, kind, tags }: TimelineMessage,
+  text: string,
+  emojis: readonly CustomEmoji[] = [],
+): ChannelSendInput | undefined {
   const edited = text.trim();
   if (!edited || edited === content.trim()) return undefined;
   // It goes with the message.
   const expiration = expirationOf(tags) ?? null;
   const minMs = afterSecond(Number(tagValue(tags, 'edited')) || 0);
-  return { kind: CHANNEL_EDIT_KIND, content: edited, target: id, targetKind: kind, expiration, minMs };
+  const extraTags = editedEmojiTags(edited, tags, emojis);
+  return { kind: CHANNEL_EDIT_KIND, content: edited, target: id, targetKind: kind, expiration, minMs, extraTags };
 }
 
 /** Nobody outside can vouch for the payment, so it brings its own proof. Fails without one. */
@@ -120,7 +128,7 @@ export const voteIn = (pollId: string, optionIds: readonly string[]): ChannelSen
 
 export function pollOf({ durationDays, options, pollType, question }: NewPoll): ChannelSendInput {
   const content = question.trim();
-  return { kind: POLL_KIND, content, extraTags: buildPollTags(content, options, pollType, durationDays) };
+  return { kind: POLL_KIND, content, extraTags: buildPollTags(content, options, pollType, durationDays, nowSeconds()) };
 }
 
 /** `previous`: the edition that this one takes the place of. */

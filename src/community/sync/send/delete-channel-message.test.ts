@@ -1,7 +1,6 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
-import { deletedMessagesKey } from '#src/core/names/query-keys.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
@@ -10,6 +9,7 @@ import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { getOutboxEntry } from '../outbox/channel-outbox.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
+import { deletedMessagesKey } from './channel-rows.ts';
 import { SenderFixture } from './channel-sender.fixture.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { deleteChannelMessage, deleteOrTell } from './delete-channel-message.ts';
@@ -32,10 +32,12 @@ afterEach(async () => {
 const wrapsOn = ({ events }: TestRelay) => events.filter(({ kind }) => kind === STREAM_WRAP_KIND);
 const hidden = () => fixture.queryClient.getQueryData(deletedMessagesKey(fixture.channel.idHex));
 
-test.each<[string, Partial<ChannelSender>]>([
-  ['that lies here', {}],
-  ['elsewhere', { localSecret: undefined }],
-])('relays forget a message and its edits, for an account with its key %s', async (_, account) => {
+test.each<[string, Partial<ChannelSender>, boolean]>([
+  // In a month nobody can come upon the message any more.
+  ['that lies here', {}, true],
+  // It was signed before the relays were asked.
+  ['elsewhere', { localSecret: undefined }, false],
+])('relays forget a message and its edits, for an account with its key %s', async (_, account, mayExpire) => {
   const { rumorId } = await sendChannelMessage(fixture.sender(account), { content: 'secret' });
   const edit = { content: 'hidden', kind: 3302, target: rumorId };
   const { rumorId: editId } = await sendChannelMessage(fixture.sender(account), edit);
@@ -47,8 +49,9 @@ test.each<[string, Partial<ChannelSender>]>([
   await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
   const [deletion] = await openChatBatch(wrapsOn(relays[0]), fixture.channel);
   expect(deletion).toMatchObject({ kind: DELETION_KIND });
-  // In a month nobody can come upon the message any more.
-  expect(Number(tagValue(deletion?.tags ?? [], 'expiration'))).toBeGreaterThan(Date.now() / 1000 + 2_500_000);
+  const expiration = Number(tagValue(deletion?.tags ?? [], 'expiration') ?? Infinity);
+  expect(expiration).toBeGreaterThan(Date.now() / 1000 + 2_500_000);
+  expect(expiration < Infinity).toBe(mayExpire);
 });
 
 test.each([{ down: true }, { silent: true }])(
@@ -105,11 +108,14 @@ test('a deletion that no relay takes is given up after a month', async () => {
   stop();
 });
 
-test('what could not be deleted comes back, and what is not ours stays', async () => {
-  const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'mine' });
+test('what could not be deleted is still there for everybody, and what is not ours stays', async () => {
+  const elsewhere = { localSecret: undefined };
+  const { rumorId } = await sendChannelMessage(fixture.sender(elsewhere), { content: 'mine' });
+  await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
   fixture.beforeSigning = () => Promise.reject(new Error('declined'));
-  await expect(deleteChannelMessage(fixture.sender(), rumorId)).rejects.toThrow('declined');
+  await expect(deleteChannelMessage(fixture.sender(elsewhere), rumorId)).rejects.toThrow('declined');
   expect(hidden()).toEqual([]);
+  expect(relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
   const told: Toast[] = [];
   const stopListening = presentToasts({ show: (toast) => void told.push(toast), dismiss: () => {} });
   await deleteOrTell(fixture.sender(), rumorId);

@@ -1,10 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { nowSeconds, sleep } from '#src/core/clock.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
-import { channelQueryKey, deletedMessagesKey } from '#src/core/names/query-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { authorityTag } from '#src/community/protocol/authority.ts';
@@ -15,9 +13,11 @@ import type { PlainRumor } from '#src/community/protocol/types.ts';
 import { authorityCitationFor } from '../control/authority-citation.ts';
 import { getOutboxEntry, outboxDisplayState, removeOutboxEntry } from '../outbox/channel-outbox.ts';
 import { loadChannelMessagesById } from '../store/channel-queries.ts';
+import { channelQueryKey, deletedMessagesKey } from './channel-rows.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { nextRetractionDeadline, relayOperations, retractWraps } from './retract-wraps.ts';
 import { sendChannelMessage } from './send-channel-message.ts';
+import { tellUnsigned } from './tell-unsigned.ts';
 import { hasWrapOwnKey } from './wrap-owner-keys.ts';
 
 const TEXTS = messageDescriptorMap({
@@ -36,7 +36,7 @@ const RETRACTION_WAIT_MS = 1_000;
  * messages that no open channel shows.
  */
 export async function deleteChannelMessage(sender: ChannelSender, rumorId: EventId, fromStore = false): Promise<void> {
-  const { channel, community, queryClient, state, user } = sender;
+  const { channel, community, localSecret, queryClient, state, user } = sender;
   const stored = fromStore ? await loadChannelMessagesById(community.idHex, channel.idHex, [rumorId]) : [];
   const shown = queryClient.getQueryData<readonly PlainRumor[]>(channelQueryKey(channel.idHex)) ?? [];
   const message = (fromStore ? stored : shown).find((row) => row.rumorId === rumorId);
@@ -48,29 +48,37 @@ export async function deleteChannelMessage(sender: ChannelSender, rumorId: Event
   const isRefused = message ? !mayDelete(message.author) : fromStore;
   if (isRefused || (fromStore && isUnsent)) throw new Error(translate(TEXTS.notPermitted));
 
-  hide(queryClient, channel.idHex, rumorId, true);
-  try {
-    const authority = isOwn ? undefined : authorityCitationFor(community, state, user.pubkey);
-    await sendChannelMessage(sender, {
+  const authority = isOwn ? undefined : authorityCitationFor(community, state, user.pubkey);
+  const tellMembers = (expiration: number | null) =>
+    sendChannelMessage(sender, {
       content: '',
       kind: DELETION_KIND,
       target: rumorId,
       targetKind: message?.kind,
       ...(authority && { extraTags: [authorityTag(authority)] }),
-      expiration: isOwn ? await takeBack(sender, message, [...shown, ...stored]) : null,
+      expiration,
     });
+  hide(queryClient, channel.idHex, rumorId, true);
+  try {
+    if (!isOwn) await tellMembers(null);
+    else if (localSecret) await tellMembers(await takeBack(sender, message, [...shown, ...stored]));
+    else {
+      // Whoever is asked to sign can refuse, and the message has to be on the relays then as it was.
+      await tellMembers(expirationOf(message.tags) ?? null);
+      await takeBack(sender, message, [...shown, ...stored]);
+    }
   } catch (error) {
     hide(queryClient, channel.idHex, rumorId, false);
     throw error;
   }
 }
 
-/** For a screen that doesn't wait for it. Whoever has declined the signature here needs no reason. */
+/** For a screen that doesn't wait for it. */
 export async function deleteOrTell(sender: ChannelSender, rumorId: EventId): Promise<void> {
   try {
     await deleteChannelMessage(sender, rumorId);
   } catch (error) {
-    if ((error as Error).name !== 'AbortError') toastFailure(translate(TEXTS.notDeleted), error);
+    tellUnsigned(error, translate(TEXTS.notDeleted));
   }
 }
 

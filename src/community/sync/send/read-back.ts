@@ -48,7 +48,7 @@ export function scheduleReadBack(pool: Pool, resend: Resend): void {
   if (waits.length > 0) timer = setTimeout(() => void runReadBack(), Math.min(...waits));
 }
 
-export function stopReadBack(): void {
+function stopReadBack(): void {
   clearTimeout(timer);
   timer = undefined;
   means = undefined;
@@ -92,7 +92,8 @@ async function heldIds(
   const authors = [...new Set(wraps.map(({ pubkey }) => pubkey))];
   const filter = { kinds: [STREAM_WRAP_KIND], authors, ids: wraps.map(({ id }) => id) };
   try {
-    const found = await pool.relay(relay).queryStrict([filter], { signal: AbortSignal.timeout(QUERY_TIMEOUT_MS) });
+    const options = { turn: 'later', timeoutMs: QUERY_TIMEOUT_MS } as const;
+    const found = await pool.relay(relay).queryStrict([filter], options);
     // Before a login it may show nothing of the stream.
     if (found.length === 0 && !streamAuthSettled(relay, authors)) return undefined;
     return new Set(found.map(({ id }) => id));

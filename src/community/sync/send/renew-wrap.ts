@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
@@ -43,7 +44,7 @@ export async function renewWrap(
   const seal = wrap ? openStreamWrap(wrap, group).seal : localSecret && (await signHere(entry, group, localSecret));
   if (!seal) return undefined;
   const owner = await wrapOwnerOf(localSecret, group.pk, rumorId);
-  return wrapStreamSeal(seal, group, { owner, expiration: expirationOf(tags) });
+  return wrapStreamSeal(seal, group, nowSeconds(), { owner, expiration: expirationOf(tags) });
 }
 
 function signHere(entry: ChannelOutboxEntry, group: StreamKey, localSecret: Uint8Array): Promise<NostrEvent> {

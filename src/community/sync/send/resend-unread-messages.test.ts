@@ -76,7 +76,7 @@ test.each([
   );
   // Whoever comes later, or was late too, reads what stands under the old key as well.
   const rows = await openChatBatch(relay.events, buildCommunityChannelList(moved, state)[0]!);
-  expect(assembleChatRows(rows).messages.map(({ content }) => content)).toEqual(['From the tunnel']);
+  expect(assembleChatRows(rows, nowSeconds()).messages.map(({ content }) => content)).toEqual(['From the tunnel']);
 });
 
 test('a reaction that is sent anew does not go out under the old key as well', async () => {

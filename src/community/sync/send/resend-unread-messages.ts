@@ -15,11 +15,11 @@ import { filterRetiredEpochRows } from '../opening/filter-retired-epoch-rows.ts'
 import { getOutboxEntry, removeOutboxEntry } from '../outbox/channel-outbox.ts';
 import type { ChannelRumor } from '../store/community-store.ts';
 import { queryChannelRumors } from '../store/query-channel-rumors.ts';
-import { removeStoredRumors } from '../store/remove-rumors.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { lateSendsSince } from './late-sends.ts';
 import { MADE_BY_SENDING, resendInPlace } from './retry-channel-message.ts';
 import { sendChannelMessage } from './send-channel-message.ts';
+import { withdrawMessage } from './withdraw-message.ts';
 
 /** What nobody has read for longer than that is better not said any more. */
 const RECENT_SECS = 604_800;
@@ -99,7 +99,7 @@ async function sendAnew(sender: ChannelSender, row: ChannelRumor, newIds: Map<st
   const sent = await sendChannelMessage(sender, { content, kind, extraTags, ms, bypassRateLimit: true }, rumorId);
   newIds.set(rumorId, sent.rumorId);
   removeOutboxEntry(rumorId);
-  await removeStoredRumors(sender.community.idHex, [rumorId]).catch(() => {}); // Nobody shows it.
+  await withdrawMessage(sender.community.idHex, sender.channel.idHex, rumorId).catch(() => {}); // Nobody shows it.
 }
 
 /** Some have read it under the old key after all, or will when they read the history. Nobody is to have it twice. */

@@ -115,11 +115,7 @@ export function nextRetractionDeadline(
   return Math.min(nowSecs + DELETION_SECS, messageExpiration ?? Number.POSITIVE_INFINITY);
 }
 
-export const buildWrapRetraction = (
-  wrapIds: readonly string[],
-  secretKey: Uint8Array,
-  nowSecs: number,
-): Promise<NostrEvent> =>
+const buildWrapRetraction = (wrapIds: readonly string[], secretKey: Uint8Array, nowSecs: number): Promise<NostrEvent> =>
   finalizeWithPow(
     {
       kind: DELETION_KIND,

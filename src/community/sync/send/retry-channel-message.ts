@@ -5,9 +5,8 @@ import { translate } from '#src/i18n/translate.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { openStreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import type { StreamKey } from '#src/community/protocol/types.ts';
-import { failOutboxEntry, getOutboxEntry, isOutboxInFlight, putOutboxEntry } from '../outbox/channel-outbox.ts';
+import { channelDeliveries, failOutboxEntry, getOutboxEntry, putOutboxEntry } from '../outbox/channel-outbox.ts';
 import { outboxEntryToRow, stripMsTag } from '../outbox/outbox-rows.ts';
-import { removeStoredRumors } from '../store/remove-rumors.ts';
 import { type ChannelRow, findChannelRow } from './channel-rows.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { noteLateSend } from './late-sends.ts';
@@ -15,6 +14,7 @@ import { sendChannelMessage, sendSeal, signAndSend, type UnsentEntry } from './s
 import { WRITERS_ONLY } from './send-refusals.ts';
 import { signingGroupOf } from './signing-group.ts';
 import { tellUnsigned } from './tell-unsigned.ts';
+import { withdrawMessage } from './withdraw-message.ts';
 import { wrapOwnerOf } from './wrap-owner-keys.ts';
 
 /** They belong to the moment of sending, and are made anew. */
@@ -33,15 +33,15 @@ export async function retryChannelMessage(sender: ChannelSender, rumorId: EventI
   const entry = getOutboxEntry(rumorId);
   const unsent = entry?.channelIdHex === channel.idHex ? outboxEntryToRow(entry) : undefined;
   const row = findChannelRow(queryClient, channel.idHex, rumorId) ?? unsent;
-  if (!row || isOutboxInFlight(rumorId)) return;
+  if (!row || channelDeliveries.has(rumorId)) return;
   const isCurrent = row.epoch === undefined || row.epoch === channel.current.epoch;
-  if (isCurrent && entry?.undatedMs === undefined) return resendInPlace(sender, row);
+  if (isCurrent && !entry?.isUndated) return resendInPlace(sender, row);
 
   // Nobody reads what is written under an old key now, or knows one without a date, so it becomes a new message.
   const { content, kind, tags } = row;
   const extraTags = tags.filter(([name]) => !MADE_BY_SENDING.has(name));
   await sendChannelMessage(sender, { content, kind, extraTags, bypassRateLimit: true }, rumorId);
-  await removeStoredRumors(community.idHex, [rumorId]).catch(() => {}); // It is shown as failed, and can be discarded.
+  await withdrawMessage(community.idHex, channel.idHex, rumorId).catch(() => {}); // It is shown as failed, and can be discarded.
 }
 
 /** The same message, in a new wrap. */

@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { resetClockOffset } from '#src/core/clock.ts';
+import { nowSeconds, resetClockOffset } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -14,7 +14,7 @@ import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
-import { buildTimeoutRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { buildTimeoutRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { ChannelSendInput, ControlState } from '#src/community/protocol/types.ts';
@@ -25,6 +25,7 @@ import { writeDissolvedAt } from '../control/dissolution.ts';
 import { getOutboxEntry, unsentOutboxRows } from '../outbox/channel-outbox.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
 import { DisplayEvents } from '#src/community/view/transport/display-events.ts';
+import { wrapGuestbookRumor } from '../control/wrap-guestbook-rumor.ts';
 import { assembleChatRows } from '../rows/assemble-chat-rows.ts';
 import { buildChannelRumor } from './build-channel-rumor.ts';
 import { calendarEventOf, editOf } from './channel-writes.ts';
@@ -95,7 +96,7 @@ test('messages written without a pause keep their order for everybody', async ()
 
 describe('the last change holds', () => {
   const shown = () => {
-    const { calendarEvents, messages } = assembleChatRows(fixture.rows());
+    const { calendarEvents, messages } = assembleChatRows(fixture.rows(), nowSeconds());
     return new DisplayEvents().of([...messages, ...calendarEvents]);
   };
   const send = (input: ChannelSendInput | undefined) => sendChannelMessage(fixture.sender(), input!);
@@ -223,7 +224,7 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
     resetClockOffset();
     vi.unstubAllGlobals();
   });
-  const hoursAhead = ({ ms }: { readonly ms: number }) => Math.round((ms - Date.now()) / HOUR_MS);
+  const hoursAhead = ({ ms }: { readonly ms: number }) => Math.round((ms - Date.now()) / HOUR_MS) || 0;
 
   test('a message stands in the channel at once, and leaves with the right date', async () => {
     const sending = say('hello');
@@ -233,6 +234,24 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
     const { rumorId } = await sending;
     expect(fixture.rows().map((row) => [row.rumorId, hoursAhead(row)])).toEqual([[rumorId, -1]]);
     await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
+  });
+
+  /** The relays have had the right time all along. */
+  const setClockRight = (byMs: number) => {
+    vi.setSystemTime(Date.now() + byMs);
+    aheadMs = 0;
+  };
+
+  test.each([
+    ['ahead', -HOUR_MS],
+    ['behind', HOUR_MS],
+  ])('a message is dated anew when somebody sets the clock right that was %s', async (_, byMs) => {
+    const sending = say('hello');
+    await expect.poll(() => fixture.rows()).toHaveLength(1);
+    setClockRight(byMs);
+    tellTime();
+    await sending;
+    expect(fixture.rows().map(hoursAhead)).toEqual([0]);
   });
 
   test('messages written without a pause keep their order', async () => {
@@ -254,19 +273,23 @@ describe('while the device’s clock is an hour off, and nobody has told the tim
     expect(fixture.rows().map(hoursAhead)).toEqual([1]);
   });
 
-  test('one whose page is closed meanwhile gets its date at the next visit', async () => {
+  test.each([
+    ['with the same clock', 0, -1],
+    ['after the clock was set right', HOUR_MS, 0],
+  ])('one whose page is closed meanwhile gets its date at the next visit, %s', async (_, byMs, hours) => {
     // The page that is gone would go on here.
     fixture.beforeSigning = () => new Promise(() => {});
     void say('hello');
     await expect.poll(() => fixture.rows()).toHaveLength(1);
     await fixture.reload();
     stop();
+    if (byMs) setClockRight(byMs);
     startClock();
     tellTime();
     const stopRecovery = fixture.recover();
     await expect.poll(() => readOn(relays[0])).toEqual(['hello']);
     const rows = await openChatBatch(relays[0].events, fixture.channel, { remember: false });
-    expect(rows.map(hoursAhead)).toEqual([-1]);
+    expect(rows.map(hoursAhead)).toEqual([hours]);
     stopRecovery();
   });
 

@@ -1,5 +1,5 @@
 // The road of everything that a member writes in a channel, from the composer to the relays.
-import { clockCorrectionMs, deviceMs, steadyMs } from '#src/core/clock.ts';
+import { clockCorrectionMs, nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
@@ -45,7 +45,6 @@ export async function sendChannelMessage(
   // Checks take longer for one message than for another, and must not change their order.
   const sentMs = input.ms ?? nextSendMs();
   const ms = Math.max(sentMs, input.minMs ?? 0);
-  const writtenMs = deviceMs();
   const correctionMs = clockCorrectionMs();
   // Nearly always it is known, and then nothing waits.
   const timeSettled = input.ms === undefined ? relayTimeSettled() : undefined;
@@ -72,7 +71,7 @@ export async function sendChannelMessage(
   let isShown = false;
   const show = () => {
     isShown = true;
-    putOutboxEntry({ ...entry, ...(timeSettled && { undatedMs: writtenMs }) });
+    putOutboxEntry({ ...entry, ...(timeSettled && { isUndated: true }) });
     replaceChannelRow(queryClient, channel.idHex, rowOf(entry, group), replaced);
     if (replaced && replaced !== rumor.id) removeOutboxEntry(replaced);
   };
@@ -137,7 +136,7 @@ export async function sendSeal(
   owner: Pubkey,
 ): Promise<NostrEvent> {
   const { channelIdHex, communityIdHex, tags } = entry;
-  const wrap = await wrapStreamSeal(seal, group, { owner, expiration: expirationOf(tags) });
+  const wrap = await wrapStreamSeal(seal, group, nowSeconds(), { owner, expiration: expirationOf(tags) });
   // Its author sees it as done from now on, a vote as well as a message. So it outlives the page until a relay has it.
   sendOutboxEntry(delivery, { ...entry, state: 'sending', wrap });
 

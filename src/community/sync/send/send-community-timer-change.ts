@@ -1,4 +1,4 @@
-import { nowMs } from '#src/core/clock.ts';
+import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -62,7 +62,7 @@ async function buildNotice(
   const tags = [...channelBindingTags(idHex, epoch), ['timer', timer]];
   const rumor = buildStreamRumor({ kind: TIMER_NOTICE_KIND, content: '', tags, pubkey, ms });
   const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, group, signer);
-  const wrap = await wrapStreamSeal(seal, group);
+  const wrap = await wrapStreamSeal(seal, group, nowSeconds());
   const row: OpenedRumorRow = {
     rumorId: rumor.id,
     author: pubkey,

@@ -4,13 +4,13 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
-import { removeOutboxEntry } from '../outbox/channel-outbox.ts';
+import { getOutboxEntry, removeOutboxEntry } from '../outbox/channel-outbox.ts';
 import { removeChannelRow } from './channel-rows.ts';
 import { useChannelSender } from './use-channel-sender.ts';
 
 const loadRetry = lazyModule('page', () => import('./retry-channel-message.ts'));
 const loadDeletion = lazyModule('page', () => import('./delete-channel-message.ts'));
-const loadRemoval = lazyModule('page', () => import('../store/remove-rumors.ts'));
+const loadWithdrawal = lazyModule('page', () => import('./withdraw-message.ts'));
 
 const TEXTS = messageDescriptorMap({
   unavailable: { id: 'useChannelSendRetry.unavailable', defaultMessage: 'Channel unavailable' },
@@ -38,6 +38,14 @@ export function useChannelSendRetry(
     const { deleteChannelMessage } = await loadDeletion();
     await deleteChannelMessage(sender, rumorId, fromStore);
   };
+  const discard = (rumorId: EventId) => {
+    if (!sender) return;
+    removeChannelRow(sender.queryClient, sender.channel.idHex, rumorId);
+    removeOutboxEntry(rumorId);
+    loadWithdrawal()
+      .then(({ withdrawMessage }) => withdrawMessage(sender.community.idHex, sender.channel.idHex, rumorId))
+      .catch(() => {}); // It shows again, and can be discarded again.
+  };
   return {
     retry: async (rumorId) => {
       try {
@@ -46,18 +54,15 @@ export function useChannelSendRetry(
         toastFailure(translate(TEXTS.notSent), error);
       }
     },
-    discard: (rumorId) => {
-      if (!sender) return;
-      removeChannelRow(sender.queryClient, sender.channel.idHex, rumorId);
-      removeOutboxEntry(rumorId);
-      loadRemoval()
-        .then(({ removeStoredRumors }) => removeStoredRumors(sender.community.idHex, [rumorId]))
-        .catch(() => {}); // It shows again, and can be discarded again.
-    },
-    deleteMessage: (rumorId) =>
-      void loadDeletion()
+    discard,
+    deleteMessage: (rumorId) => {
+      const entry = getOutboxEntry(rumorId);
+      // Nobody has it while it waits for its signature, so there is nothing to sign a deletion for.
+      if (entry && !entry.wrap) return discard(rumorId);
+      loadDeletion()
         .then(({ deleteOrTell }) => sender && deleteOrTell(sender, rumorId))
-        .catch(() => {}), // Without its code the message just stays.
+        .catch(() => {}); // Without its code the message just stays.
+    },
     deleteMessageWithResult,
   };
 }

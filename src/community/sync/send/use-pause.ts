@@ -5,16 +5,16 @@ import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-
 import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { buildSignalEdition } from '#src/community/protocol/editions/kind-editions.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
 import { PAUSE_SIGNAL, type PauseSignal } from '#src/community/protocol/fold/pause-signal.ts';
 import { signalEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { Community } from '#src/community/protocol/types.ts';
-import { invalidateControlQuery } from '../control/control-rumors.ts';
 import { foldControlFromStore } from '../control/fold-control.ts';
 import { publishControlEdition } from '../control/publish-control-edition.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
+import { invalidateControlQuery } from '../control/control-rumors.ts';
+import { nextEditionFields } from '../control/next-edition.ts';
 import { useControlState } from '../control/use-control-state.ts';
 import { useActivePause } from './use-active-pause.ts';
 

@@ -1,18 +1,20 @@
 import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
-import { beforeEach, expect, test, vi } from 'vitest';
-import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
-import { channelQueryKey } from '#src/core/names/query-keys.ts';
+import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { writeFolded } from '#src/core/store/fold-cache.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { loadLogins } from '#src/accounts/login/logins.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import type { TestRelay } from '../../../../test/network/relay.ts';
 import { showScreen, signIn } from '../control/signed-in-screen.fixture.tsx';
+import { channelQueryKey } from './channel-rows.ts';
 import { SenderFixture } from './channel-sender.fixture.ts';
 import { useActivePause } from './use-active-pause.ts';
 import { usePause } from './use-pause.ts';
@@ -93,5 +95,34 @@ test('what was written for one channel goes there, also when another one is open
   await sends.get(channel.idHex)!({ content: 'for the first' });
   expect(queryClient.getQueryData(channelQueryKey(channel.idHex))).toMatchObject([{ content: 'for the first' }]);
   expect(queryClient.getQueryData(channelQueryKey(next.idHex))).toEqual([]);
+  close();
+});
+
+test('what waits for its signature is taken back without another one', async () => {
+  const { channel, community, owner, state } = new SenderFixture([relay.url]);
+  localStorage.setItem(LOGIN_KEY, JSON.stringify([{ id: 'b', type: 'extension', pubkey: owner.pubkey, data: null }]));
+  await loadLogins();
+  const signEvent = vi.fn<() => Promise<never>>(() => new Promise(() => {}));
+  vi.stubGlobal('nostr', { signEvent });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  await writeFolded(foldStateKey(community.idHex), state);
+  const queryClient = new QueryClient();
+  const key = channelQueryKey(channel.idHex);
+  queryClient.setQueryData(key, []);
+  const rows = () => queryClient.getQueryData<{ rumorId: EventId }[]>(key) ?? [];
+  let screen: [ReturnType<typeof useSendChannelMessage>, ReturnType<typeof useChannelSendRetry>] | undefined;
+  function Channel() {
+    screen = [useSendChannelMessage(community, channel), useChannelSendRetry(community, channel)];
+    return null;
+  }
+  const close = showScreen(<Channel />, queryClient);
+  await vi.waitFor(() => expect(screen).toBeDefined());
+  const [send, { deleteMessage }] = screen!;
+  void send({ content: 'hello' });
+  await vi.waitFor(() => expect(signEvent).toHaveBeenCalledOnce());
+  deleteMessage(rows()[0]!.rumorId);
+  await vi.waitFor(() => expect(rows()).toEqual([]));
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(signEvent).toHaveBeenCalledOnce();
   close();
 });

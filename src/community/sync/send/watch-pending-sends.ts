@@ -1,18 +1,45 @@
-import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { watchUnsent } from '#src/core/publish/watch-unsent.ts';
 import { lazyModule } from '#src/core/waves.ts';
-import { outboxEntriesOf, outboxReady } from '../outbox/channel-outbox.ts';
+import {
+  channelDeliveries,
+  getOutboxEntry,
+  onOutboxEntries,
+  outboxEntriesOf,
+  outboxReady,
+} from '../outbox/channel-outbox.ts';
 import type { ChannelDelivery } from './channel-delivery.ts';
 
 const loadRecovery = lazyModule('page', () => import('./recover-pending-sends.ts'));
 
-export const watchPendingSends = (delivery: ChannelDelivery, viewer: Pubkey): Release =>
-  watchUnsent({
-    ready: outboxReady,
-    isWaiting: () => outboxEntriesOf(viewer).length > 0,
-    send: () =>
-      void loadRecovery()
-        .then(({ recoverPendingSends }) => recoverPendingSends(delivery, viewer))
-        .catch(() => {}), // The next try loads it again.
-  });
+/** Sees to it that what somebody has written gets out, also when the tab that was sending it is closed. */
+export function watchPendingSends(delivery: ChannelDelivery, viewer: Pubkey): Release {
+  const takeOver = async (rumorId: EventId) => {
+    const { goOnWithSend } = await loadRecovery();
+    await goOnWithSend(delivery, rumorId);
+  };
+  const followOtherTabs = () => {
+    channelDeliveries.endUnless((id) => getOutboxEntry(id as EventId) !== undefined);
+    for (const { rumorId, state } of outboxEntriesOf(viewer)) {
+      // What has failed is tried again now and then.
+      if (state === 'failed' || channelDeliveries.isHere(rumorId)) continue;
+      void channelDeliveries.whenFree(rumorId, () => takeOver(rumorId)).catch(() => {}); // So is this.
+    }
+  };
+  const releases = [
+    watchUnsent({
+      ready: outboxReady,
+      isWaiting: () => outboxEntriesOf(viewer).length > 0,
+      send: () =>
+        void loadRecovery()
+          .then(({ recoverPendingSends }) => recoverPendingSends(delivery, viewer))
+          .catch(() => {}), // The next try loads it again.
+    }),
+    onOutboxEntries(followOtherTabs),
+  ];
+  followOtherTabs();
+  return () => {
+    for (const release of releases) release();
+  };
+}

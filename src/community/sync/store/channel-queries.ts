@@ -166,7 +166,7 @@ export async function hasWriterPostSince(
   return events.some((event) => tagValue(event.tags, 'wepoch') !== undefined && toPlainRumor(event).ms >= sinceMs);
 }
 
-/** What mini-apps have said in the channel. */
+/** What mini-apps have said in the channel. @later mini-apps */
 export const queryChannelAppRumors = (
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -174,7 +174,7 @@ export const queryChannelAppRumors = (
 ): Promise<ChannelRumor[]> =>
   queryChannelRumors(communityIdHex, channelIdHex, [{ kinds: [APP_STATE_KIND], limit: MAX_APP_RUMORS }], options);
 
-/** What one session of a mini-app has said. */
+/** What one session of a mini-app has said. @later mini-apps */
 export const queryChannelAppState = (
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -185,22 +185,40 @@ export const queryChannelAppState = (
   return queryChannelRumors(communityIdHex, channelIdHex, [filter], options);
 };
 
-/** The newest of each channel. */
+export interface RecentRumors {
+  readonly rumors: readonly ChannelRumor[];
+  /** When the oldest of these messages was written, if the device may have more. */
+  readonly readSinceMs?: number;
+}
+
+/** The newest messages of a channel, with the newest of what goes with messages. */
+export async function loadRecentOf(
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  { perChannel: limit, signal }: QueryOptions & { readonly perChannel: number },
+): Promise<RecentRumors> {
+  const newest = { until: newestSecs(), limit };
+  const [messages, sideEvents] = (await Promise.all(
+    [CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS].map((kinds) =>
+      queryChannelEvents(communityIdHex, channelIdHex, [{ ...newest, kinds }], { signal }),
+    ),
+  )) as [Rumor[], Rumor[]];
+  const corrections =
+    sideEvents.length < limit ? [] : await correctionsOf(communityIdHex, channelIdHex, messages, { signal });
+  const rumors = toChannelRows(distinct([...messages, ...sideEvents, ...corrections]), channelIdHex);
+  // What has expired counts here, or older messages would seem to be missing.
+  const oldestSecs = messages.reduce((oldest, { created_at }) => Math.min(oldest, created_at), Infinity);
+  return { rumors, ...(messages.length >= limit && { readSinceMs: oldestSecs * 1000 }) };
+}
+
+/** The same of many channels. */
 export async function loadRecentByChannel(
   communityIdHex: CommunityId,
   channelIds: readonly ChannelId[],
-  { perChannel, signal }: QueryOptions & { readonly perChannel: number },
-): Promise<Map<ChannelId, ChannelRumor[]>> {
-  const newest = { until: newestSecs(), limit: perChannel };
-  const filters = [CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS].map((kinds) => ({ ...newest, kinds }));
-  return new Map(
-    await Promise.all(
-      channelIds.map(
-        async (channelIdHex) =>
-          [channelIdHex, await queryChannelRumors(communityIdHex, channelIdHex, filters, { signal })] as const,
-      ),
-    ),
-  );
+  options: QueryOptions & { readonly perChannel: number },
+): Promise<Map<ChannelId, readonly ChannelRumor[]>> {
+  const readOne = async (id: ChannelId) => [id, (await loadRecentOf(communityIdHex, id, options)).rumors] as const;
+  return new Map(await Promise.all(channelIds.map(readOne)));
 }
 
 /** Messages with what goes with them, and with what takes some of that back. */

@@ -9,6 +9,7 @@ import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { ChannelFixture, newMember } from '../channel.fixture.ts';
 import {
   loadChannelMessagesById,
+  loadRecentOf,
   queryChannelBefore,
   queryChannelPage,
   queryChannelRange,
@@ -111,8 +112,19 @@ describe('reading a channel', () => {
       queryChannelPage(communityIdHex, idHex, { limit: 1 }),
       queryChannelBefore(communityIdHex, idHex, { until: NOW, skip: new Set(), limit: 1 }).then(({ events }) => events),
       loadChannelMessagesById(communityIdHex, idHex, [message.rumorId]),
+      loadRecentOf(communityIdHex, idHex, { perChannel: 1 }).then(({ rumors }) => rumors),
     ]);
     for (const found of rows) expect(contentsOf(found)).toEqual(expect.arrayContaining(['draft', 'final']));
+  });
+
+  test('what has expired is no sign that a channel has been read to its end', async () => {
+    const disappearing = await general.row('gone soon', { at: NOW - 10, tags: [['expiration', `${NOW + 60}`]] });
+    await take(await general.row('old', { at: NOW - 100 }), disappearing);
+    const { communityIdHex, idHex } = general;
+    vi.useFakeTimers({ now: (NOW + 61) * 1000, toFake: ['Date'] });
+    const { readSinceMs, rumors } = await loadRecentOf(communityIdHex, idHex, { perChannel: 1 });
+    vi.useRealTimers();
+    expect([rumors, readSinceMs]).toEqual([[], (NOW - 10) * 1000]);
   });
 
   test('whoever goes on editing a deleted message, or deletes it in vain, does not bring it back', async () => {

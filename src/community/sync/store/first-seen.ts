@@ -20,11 +20,13 @@ interface FirstSeenOptions extends QueryOptions {
 const MAX_AUTHORS = 4000;
 const OVERLAP_MS = 600_000;
 const REWRITE_MS = 600_000;
+/** What a page has seen of older history goes with it, so everything is read again after this time. */
+const RESCAN_MS = 86_400_000;
 
 /** Seen by this page since the record was last read, by the record's key. */
 const notes = new Map<string, FirstSeen>();
 
-export async function scanFirstSeen(
+async function scanFirstSeen(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
   { sinceMs, limit, signal }: FirstSeenOptions,
@@ -48,7 +50,8 @@ export async function loadFirstSeenAuthors(
   const { kv } = getLocalDb();
   const record = parseRecord(await kv.get(key).catch(() => undefined));
   const scannedMs = nowMs();
-  const scanSinceMs = record ? Math.max(sinceMs, Math.min(record.scannedToMs, scannedMs) - OVERLAP_MS) : sinceMs;
+  const isFullScan = !record || Math.abs(scannedMs - record.fullScanMs) > RESCAN_MS;
+  const scanSinceMs = isFullScan ? sinceMs : Math.max(sinceMs, Math.min(record.scannedToMs, scannedMs) - OVERLAP_MS);
   const scanned = await scanFirstSeen(communityIdHex, channelIdHex, { sinceMs: scanSinceMs, limit, signal });
   const noted = notes.get(key);
   notes.delete(key);
@@ -56,10 +59,11 @@ export async function loadFirstSeenAuthors(
   const firstSeen: FirstSeen = new Map(record?.entries);
   let changed = false;
   for (const [author, ms] of [...scanned, ...(noted ?? [])]) changed = keepEarlier(firstSeen, author, ms) || changed;
-  if (changed || !record || scannedMs - record.scannedToMs > REWRITE_MS) {
+  if (changed || isFullScan || scannedMs - record.scannedToMs > REWRITE_MS) {
     const entries = [...firstSeen].toSorted(([, a], [, b]) => a - b).slice(0, MAX_AUTHORS);
     // Unwritten, the same messages are read again.
-    await kv.set(key, { v: 1, scannedToMs: scannedMs, entries }).catch(() => {});
+    const fullScanMs = isFullScan ? scannedMs : record.fullScanMs;
+    await kv.set(key, { v: 1, scannedToMs: scannedMs, fullScanMs, entries }).catch(() => {});
   }
   return firstSeen;
 }
@@ -85,12 +89,16 @@ function keepEarlier(firstSeen: FirstSeen, author: Pubkey, ms: number): boolean 
   return true;
 }
 
-function parseRecord(
-  value: unknown,
-): { readonly scannedToMs: number; readonly entries: readonly [Pubkey, number][] } | undefined {
-  const { v, scannedToMs, entries } = (value ?? {}) as Record<string, unknown>;
+interface FirstSeenRecord {
+  readonly scannedToMs: number;
+  readonly fullScanMs: number;
+  readonly entries: readonly [Pubkey, number][];
+}
+
+function parseRecord(value: unknown): FirstSeenRecord | undefined {
+  const { v, scannedToMs, fullScanMs, entries } = (value ?? {}) as Record<string, unknown>;
   if (v !== 1 || typeof scannedToMs !== 'number' || !Array.isArray(entries)) return undefined;
   const isEntry = (entry: unknown): entry is [Pubkey, number] =>
     Array.isArray(entry) && typeof entry[0] === 'string' && typeof entry[1] === 'number';
-  return { scannedToMs, entries: entries.filter(isEntry) };
+  return { scannedToMs, fullScanMs: typeof fullScanMs === 'number' ? fullScanMs : 0, entries: entries.filter(isEntry) };
 }

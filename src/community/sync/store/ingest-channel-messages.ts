@@ -1,5 +1,6 @@
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import { redactEvent } from '#src/core/blocklist/redact-event.ts';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
@@ -40,7 +41,7 @@ export async function ingestChannelMessages(
     if (deleted?.viewer === author) removeOutboxEntry(deleted.rumorId);
   }
   const kept = rows
-    .filter(({ kind, tags }) => !PLANE_RUMOR_KINDS.has(kind) && !isExpired(tags))
+    .filter(({ kind, tags }) => !PLANE_RUMOR_KINDS.has(kind) && !isExpired(tags, nowSeconds()))
     .flatMap(withoutBlocked);
   if (kept.length === 0) return true;
   noteFirstSeen(communityIdHex, kept);

@@ -5,7 +5,7 @@ import type { CommunityId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { preparedTextsKey } from '#src/core/names/text-page-keys.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { communityStore } from './community-store.ts';

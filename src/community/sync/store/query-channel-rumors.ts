@@ -1,3 +1,4 @@
+import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
@@ -30,4 +31,5 @@ export const queryChannelEvents = (
 export const toChannelRows = (events: readonly Rumor[], channelIdHex: ChannelId): ChannelRumor[] =>
   withoutExpired(events).map((event) => toChannelRumor(event, channelIdHex));
 
-export const withoutExpired = (events: readonly Rumor[]): Rumor[] => events.filter(({ tags }) => !isExpired(tags));
+export const withoutExpired = (events: readonly Rumor[]): Rumor[] =>
+  events.filter(({ tags }) => !isExpired(tags, nowSeconds()));

@@ -1,6 +1,6 @@
 // What leaves the stores of communities: by request, with a blocked author, or because its time is over.
 import { redactEvent } from '#src/core/blocklist/redact-event.ts';
-import { steadyMs } from '#src/core/clock.ts';
+import { nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -70,7 +70,7 @@ export async function sweepExpiredRumors(communityIdHex: CommunityId, { signal }
   let count = 0;
   try {
     for await (const events of pagesOf(store, signal)) {
-      const expired = events.filter(({ tags }) => isExpired(tags));
+      const expired = events.filter(({ tags }) => isExpired(tags, nowSeconds()));
       await removeStoredRumors(
         communityIdHex,
         expired.map(({ id }) => id),

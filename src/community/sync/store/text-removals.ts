@@ -2,7 +2,7 @@
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { textPageKey } from '#src/core/names/text-page-keys.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 
 /** Each span has a quarter of the next longer one, up to all time. */

@@ -1,6 +1,12 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
-import { imetaMimeOf, isThreadReply, type NotifyCandidate, notifyBody } from '#src/core/wire/notify-candidates.ts';
+import {
+  imetaMimeOf,
+  isThreadReply,
+  type NotifyCandidate,
+  notifyBody,
+  textBesideFiles,
+} from '#src/core/wire/notify-candidates.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import {
   isValidReactionContent,
@@ -45,13 +51,14 @@ function messageCandidate(
   const mayMentionAll = mentionEveryoneAuthors.has(author);
   const isForEveryone = (mentionEveryoneAnyone || mayMentionAll) && mentionsEveryone(content);
   const isRoleNamed = mentionsMyRole(content, tags, roleMentions, mayMentionAll);
+  const text = textBesideFiles(content, tags);
   const isReply = !isRoleNamed && tags.some(([name]) => name === 'q' || name === 'e' || name === 'E');
   return {
     ...roomOf(row, input, rumorId),
     mention: isRoleNamed || isNamed(row, self),
     ...(isForEveryone && { everyone: true }),
-    content,
-    body: notifyBody(content),
+    content: text,
+    body: notifyBody(text),
     imetaMime: imetaMimeOf(tags),
     threadReply: isThreadReply(kind, tags),
     threadRoot: commentRootEventId(row),

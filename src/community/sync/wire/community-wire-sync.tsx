@@ -18,6 +18,9 @@ export function CommunityWireSync({ marks }: CommunityWireSyncProps): null {
   const communities = useSavedCommunityEntries().flatMap((entry) => communityFromEntry(entry) ?? []);
   const channels = useWireChannels(communities, self, marks);
   useEffect(() => (self ? startCommunityWire(self) : undefined), [self]);
-  useEffect(() => followStreams({ channels, planes: gatherWirePlanes(communities) }), [channels, communities]);
+  useEffect(() => {
+    // Without the channels the relays would be asked twice.
+    if (channels) followStreams({ channels, planes: gatherWirePlanes(communities) });
+  }, [channels, communities]);
   return null;
 }

@@ -1,6 +1,7 @@
 // Which channels are followed live, and the rules by which their messages may notify.
 import { nowSeconds } from '#src/core/clock.ts';
-import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { wireKeyForCommunity } from '#src/core/names/wire-scopes.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import {
   deferFromWire,
@@ -34,8 +35,6 @@ export interface WireChannelContext {
   /** The community has been off the wire, so something is missing. */
   readonly onBack: (community: Community) => void;
 }
-
-export const wireKeyForCommunity = (communityId: CommunityId): string => `t2:${communityId}`;
 
 export async function gatherWireChannels(
   communities: readonly Community[],

@@ -2,16 +2,20 @@ import 'fake-indexeddb/auto';
 import { expect, test } from 'vitest';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
-import { addReadCutPending, clearReadCutPending, getReadCutPending, readCutPendingReady } from './read-cut-records.ts';
+import { addReadCutPending, getReadCutPending, latestReadCut, noteBanStep, noteReadCut } from './read-cut-records.ts';
 
 test('who is still to be cut out is known after a restart, until it is done', async () => {
   const [me, ana, ben, eva] = ['a', 'b', 'c', 'd'].map((digit) => digit.repeat(64) as Pubkey) as [Pubkey, ...Pubkey[]];
   const community = 'e'.repeat(64) as CommunityId;
-  await addReadCutPending(me, community, ana!, [me, ben!, eva!]);
-  await addReadCutPending(me, community, ben!, [me, ben!, eva!], true);
+  const keep = [me, ben!, eva!];
+  await addReadCutPending(me, community, { targets: [ana!], holders: [ana!], keep, isForced: false });
+  await noteBanStep(me, community, 'unlisted', [ana!]);
+  await addReadCutPending(me, community, { targets: [ben!], holders: [], keep, isForced: true });
   resetKvPrefixMaps();
-  await readCutPendingReady();
-  expect(getReadCutPending(me, community)).toEqual({ targets: [ana, ben], keep: [me, eva], isForced: true });
-  clearReadCutPending(me, community);
+  const left = { targets: [ana, ben], unlisted: [ben], holders: [ana], keep: [me, eva], isForced: true };
+  expect(await latestReadCut(me, community)).toEqual(left);
+  await noteReadCut(me, community, [ana!]);
+  expect(getReadCutPending(me, community)).toEqual({ ...left, targets: [ben], holders: [] });
+  await noteReadCut(me, community, [ben!]);
   expect(getReadCutPending(me, community)).toBeUndefined();
 });

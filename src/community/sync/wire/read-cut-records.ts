@@ -1,52 +1,108 @@
-// Banning somebody from a private community ends with new keys. Should the program end first, this says what is owed.
+// A ban has several steps, and one from a private community ends with new keys. Should its tab be closed first, this says what
+// is owed.
+import { deviceMs } from '#src/core/clock.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { READ_CUTS_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 
 export interface ReadCutRecord {
   /** Members who must not get the new keys. */
-  readonly targets: readonly string[];
-  readonly keep: readonly string[];
+  readonly targets: readonly Pubkey[];
+  /** Those of them who are not on the ban list yet. */
+  readonly unlisted: readonly Pubkey[];
+  /** Those whose roles are still to be taken. */
+  readonly holders: readonly Pubkey[];
+  readonly keep: readonly Pubkey[];
   /** Whoever banned them wanted new keys although others have live invite links. */
   readonly isForced: boolean;
 }
 
-const records = new KvPrefixMap<Partial<Record<keyof ReadCutRecord, unknown>>>({ prefix: READ_CUTS_PREFIX });
+type Stored = Partial<Record<keyof ReadCutRecord | 'notedMs', unknown>>;
+
+/** Nobody is put on the list by a device that comes back much later: others may have talked it over. */
+const LISTING_MS = 3_600_000;
+
+const records = new KvPrefixMap<Stored>({ prefix: READ_CUTS_PREFIX });
 
 export const readCutPendingReady = (): Promise<void> => records.ready();
+export const subscribeReadCuts = records.subscribe.bind(records);
 
-export function getReadCutPending(self: Pubkey, communityId: CommunityId): ReadCutRecord | undefined {
-  const { isForced, keep, targets } = records.get(recordId(self, communityId)) ?? {};
-  if (!Array.isArray(keep) || !Array.isArray(targets)) return undefined;
-  const record = { targets: targets.filter(isText), keep: keep.filter(isText), isForced: isForced === true };
-  return record.targets.length > 0 ? record : undefined;
+export const getReadCutPending = (self: Pubkey, communityId: CommunityId): ReadCutRecord | undefined =>
+  parseRecord(records.get(recordId(self, communityId)));
+
+/** Reads it again first: another tab may have gone on with it. */
+export async function latestReadCut(self: Pubkey, communityId: CommunityId): Promise<ReadCutRecord | undefined> {
+  await records.ready();
+  return parseRecord(await records.latest(recordId(self, communityId)));
 }
 
-export async function addReadCutPending(
+/** Resolves when the device has it. */
+export const addReadCutPending = (
   self: Pubkey,
   communityId: CommunityId,
-  target: Pubkey,
-  keepList: readonly Pubkey[],
-  isForced = false,
-): Promise<void> {
-  await records.ready();
-  const pending = getReadCutPending(self, communityId);
-  const targets = new Set([...(pending?.targets ?? []), target]);
-  const keep = keepList.filter((member) => !targets.has(member));
-  const record = { targets: [...targets], keep, isForced: isForced || pending?.isForced === true };
-  records.set(recordId(self, communityId), record);
-}
+  { holders, isForced, keep, targets }: Omit<ReadCutRecord, 'unlisted'>,
+): Promise<void> =>
+  records.update(recordId(self, communityId), (stored) => {
+    const pending = parseRecord(stored);
+    const all = union(pending?.targets, targets);
+    return {
+      targets: all,
+      unlisted: union(pending?.unlisted, targets),
+      holders: union(pending?.holders, holders),
+      keep: keep.filter((member) => !all.includes(member)),
+      isForced: isForced || pending?.isForced === true,
+      notedMs: deviceMs(),
+    };
+  });
 
-/** These are locked out. Who was banned meanwhile is still to be. */
-export function noteReadCut(self: Pubkey, communityId: CommunityId, done: readonly string[]): void {
-  const pending = getReadCutPending(self, communityId);
-  const targets = pending?.targets.filter((target) => !done.includes(target)) ?? [];
-  if (targets.length === 0) clearReadCutPending(self, communityId);
-  else records.set(recordId(self, communityId), { ...pending, targets });
-}
+/** These are on the ban list, or have lost their roles. */
+export const noteBanStep = (
+  self: Pubkey,
+  communityId: CommunityId,
+  step: 'unlisted' | 'holders',
+  done: readonly Pubkey[],
+): Promise<void> => change(self, communityId, (pending) => ({ ...pending, [step]: without(pending[step], done) }));
+
+/** These are locked out, or were not banned after all. Who was banned meanwhile is still to be. */
+export const noteReadCut = (self: Pubkey, communityId: CommunityId, done: readonly Pubkey[]): Promise<void> =>
+  change(self, communityId, ({ holders, targets, unlisted, ...pending }) => ({
+    ...pending,
+    targets: without(targets, done),
+    unlisted: without(unlisted, done),
+    holders: without(holders, done),
+  }));
 
 export const clearReadCutPending = (self: Pubkey, communityId: CommunityId): void =>
   records.delete(recordId(self, communityId));
 
+/** Nothing is left of a record without targets. */
+const change = (
+  self: Pubkey,
+  communityId: CommunityId,
+  edit: (pending: ReadCutRecord) => ReadCutRecord,
+): Promise<void> =>
+  records.update(recordId(self, communityId), (stored) => {
+    const pending = parseRecord(stored);
+    const next = pending && edit(pending);
+    return next && next.targets.length > 0 ? { ...stored, ...next } : undefined;
+  });
+
+function parseRecord({ holders, isForced, keep, notedMs, targets, unlisted }: Stored = {}): ReadCutRecord | undefined {
+  if (!Array.isArray(keep) || !Array.isArray(targets)) return undefined;
+  const isRecent = typeof notedMs === 'number' && Math.abs(deviceMs() - notedMs) < LISTING_MS;
+  const record = {
+    targets: targets.filter(isText),
+    unlisted: isRecent ? textsOf(unlisted) : [],
+    holders: textsOf(holders),
+    keep: keep.filter(isText),
+    isForced: isForced === true,
+  };
+  return record.targets.length > 0 ? record : undefined;
+}
+
 const recordId = (self: Pubkey, communityId: CommunityId): string => `${self}:${communityId}`;
-const isText = (value: unknown): value is string => typeof value === 'string';
+const isText = (value: unknown): value is Pubkey => typeof value === 'string';
+const textsOf = (value: unknown): Pubkey[] => (Array.isArray(value) ? value.filter(isText) : []);
+const union = (known: readonly Pubkey[] = [], added: readonly Pubkey[]): Pubkey[] => [...new Set([...known, ...added])];
+const without = (members: readonly Pubkey[], done: readonly Pubkey[]): Pubkey[] =>
+  members.filter((member) => !done.includes(member));

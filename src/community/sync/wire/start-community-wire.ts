@@ -6,7 +6,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { perfMark, perfSample } from '#src/core/debug/performance-timeline.ts';
 import { parkedScope } from '#src/core/names/wire-scopes.ts';
 import { GIFT_WRAP_KINDS } from '#src/core/relay/relay-frames.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { setNotifyCandidateFilter } from '#src/core/wire/notify-candidates.ts';
 import { registerWireHandler } from '#src/core/wire/router.ts';

@@ -2,6 +2,7 @@ import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { deletedMessageIds } from '../rows/deleted-message-ids.ts';
 import { loadRecentByChannel } from '../store/channel-queries.ts';
 import type { RoomMarks } from './types.ts';
 
@@ -20,8 +21,10 @@ export async function hasUnreadInCommunity(
     const isForum = marks.isForum(channel);
     const isMuted = marks.isMuted(communityIdHex, channel.idHex);
     const readUntil = marks.readUntil(channel.idHex);
-    return recent.get(channel.idHex)?.some(({ author, createdAt, kind, tags }) => {
-      if (kind !== CHAT_MESSAGE_KIND || author === self || createdAt <= readUntil) return false;
+    const rumors = recent.get(channel.idHex) ?? [];
+    const deleted = deletedMessageIds(rumors);
+    return rumors.some(({ author, createdAt, kind, rumorId, tags }) => {
+      if (kind !== CHAT_MESSAGE_KIND || author === self || createdAt <= readUntil || deleted.has(rumorId)) return false;
       if (isForum && !tagValue(tags, 'subject')?.trim()) return false;
       return !isMuted || tags.some(([name, pubkey]) => name === 'p' && pubkey === self);
     });

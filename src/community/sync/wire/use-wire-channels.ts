@@ -3,7 +3,6 @@ import { useEffect, useSyncExternalStore } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { FOLD_STATE_PREFIX } from '#src/core/names/kv-prefixes.ts';
-import { WIRE_CHANNELS_QUERY_KEY, wireChannelsQueryKey } from '#src/core/names/query-keys.ts';
 import { communityControlScope } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { subscribeFolded } from '#src/core/store/fold-cache.ts';
@@ -17,22 +16,30 @@ import { refreshCommunityState } from './community-state.ts';
 import { gatherWireChannels } from './gather-wire-channels.ts';
 import type { RoomMarks, WireChannelInput } from './types.ts';
 
+/** The channels that are followed live. `communities` says which ones with which keys. */
+const WIRE_CHANNELS_QUERY_KEY = ['wire', 'tavrine-channels'] as const;
+const wireChannelsQueryKey = (communities: string, focusCount: number) =>
+  [...WIRE_CHANNELS_QUERY_KEY, communities, focusCount] as const;
+
 const loadWarmup = lazyModule('page', () => import('./warmup-community-history.ts'));
 
 const STALE_MS = 30_000;
 const REFRESH_MS = 120_000;
 const NONE: readonly WireChannelInput[] = [];
 
-/** The channels to follow live; looked at again whenever a community changes or somebody opens one. */
+/**
+ * The channels to follow live; looked at again whenever a community changes or somebody opens one. Nothing until they are
+ * known.
+ */
 export function useWireChannels(
   communities: readonly Community[],
   self: Pubkey | undefined,
   marks?: RoomMarks,
-): readonly WireChannelInput[] {
+): readonly WireChannelInput[] | undefined {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
   const focusCount = useSyncExternalStore(subscribeWireFocus, countWireFocusChanges);
-  const { data = NONE } = useQuery({
+  const { data, isPending } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: wireChannelsQueryKey(communities.map(placesSignature).toSorted().join(), focusCount),
     queryFn: () =>
@@ -69,7 +76,8 @@ export function useWireChannels(
       for (const release of releases) release();
     };
   }, [communities, queryClient]);
-  return communities.length > 0 ? data : NONE;
+  if (communities.length === 0) return NONE;
+  return isPending ? undefined : (data ?? NONE);
 }
 
 /** Few communities are ever off the wire. */

@@ -1,6 +1,6 @@
 // For tests: a message in a channel of a whole community, as a member's device sends it.
 import { finalizeEvent } from 'nostr-tools/pure';
-import { deviceMs } from '#src/core/clock.ts';
+import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
@@ -19,5 +19,9 @@ export async function writeInChannel(
   const tags = channelBindingTags(idHex, current.epoch);
   const rumor = buildStreamRumor({ kind: CHAT_MESSAGE_KIND, content, tags, pubkey: from.pubkey, ms: deviceMs() });
   const signer = { signEvent: async (template: EventTemplate) => finalizeEvent(template, from.sk) };
-  return wrapStreamSeal(await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, current.group, signer), current.group);
+  return wrapStreamSeal(
+    await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, current.group, signer),
+    current.group,
+    nowSeconds(),
+  );
 }

@@ -1,7 +1,7 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
 import { useContext } from 'react';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
-import { replyParentsKey } from '#src/core/names/later-query-keys.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
@@ -16,6 +16,10 @@ import { useChannelRules } from '../use-channel-rules.ts';
 import { useCommunityMessageRules } from '../use-community-message-rules.ts';
 import { useQuarantines } from '../use-quarantines.ts';
 import { channelIdOf } from '../feed/plan-feed-rows.ts';
+
+/** What is answered by messages of these channels, and older than them. */
+const replyParentsKey = (communityId: string | null, channelIds: string, messageIds: string) =>
+  ['tavrine', 'reply-parents', communityId, channelIds, messageIds] as const;
 
 const STALE_MS = 30_000;
 const EMPTY_REPLY_PARENTS: ReadonlyMap<string, TimelineMessage> = new Map();
@@ -63,7 +67,7 @@ export function useChannelReplyParents(
   });
   if (!data || !rules.ready) return EMPTY_REPLY_PARENTS;
   const parents = data.flatMap(([channelId, rows]) => {
-    const { messages: shown, ruled } = assembleChatRows(rows, rules, rulesOf(channelId));
+    const { messages: shown, ruled } = assembleChatRows(rows, nowSeconds(), rules, rulesOf(channelId));
     const held = quarantines(channelId);
     return shown.filter(
       ({ author, rumorId }) => !mutedPubkeys.has(author) && !held.has(rumorId) && !ruled.has(rumorId),

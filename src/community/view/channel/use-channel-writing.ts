@@ -2,8 +2,8 @@ import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { ConversationWriting } from '#src/chat/conversation/types.ts';
-import { messageExpirationSeconds } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { everyoneCanSend } from '#src/community/protocol/roster/channel-permissions.ts';
+import { messageExpirationSeconds } from '#src/community/protocol/rules/message-lifetime.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
 import { type CommunityPage, useCommunityPage } from '../community-page.ts';
@@ -40,7 +40,6 @@ export function useChannelWriting(
   if (!channel) return undefined;
   const name = channel.idHex === MAIN_CHANNEL_ID ? formatMessage(MESSAGES.chat) : channel.name;
   return {
-    relayUrl: 'dm',
     groupId: channel.idHex,
     placeholder: formatMessage(MESSAGES[placeholderOf(page, channel)], { channel: name }),
     mentionPubkeys: page.members,

@@ -1,10 +1,7 @@
 import { MessageCircle } from 'lucide-react';
-import type { MouseEvent } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { buttonClass } from '#src/shell/ui/inputs/button.tsx';
-import { cn } from '#src/shell/ui/cn.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { ChatMessage } from '#src/chat/timeline/message/chat-message.tsx';
 import { ReplyParentPreview } from '#src/chat/timeline/message/reply-parent-preview.tsx';
@@ -12,14 +9,10 @@ import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import { mayMentionEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '../community-page.ts';
-import { JUMP_BUTTON } from './jump-attribute.ts';
+import { JumpTo } from './jump-to.tsx';
 
-const JUMP = { id: 'tavrinePage.aggregate.jump', defaultMessage: 'Jump to this message' };
 const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };
 const UNKNOWN = { id: 'tavrinePage.unknownChannel', defaultMessage: 'unknown channel' };
-
-/** What does something of its own when it is clicked. */
-const CONTROLS = 'a, button, input, textarea, select, summary, [role^=menu], [role=dialog], [role=listbox]';
 
 export interface AggregateMessageProps {
   readonly message: TimelineMessage;
@@ -35,7 +28,6 @@ export interface AggregateMessageProps {
 /** A message away from its conversation: it can be read, and leads there. */
 export function AggregateMessage(props: AggregateMessageProps) {
   const { answered, answeredId, highlight, message, onJump, onJumpToAnswered = () => {} } = props;
-  const { formatMessage } = useAppIntl();
   const { control } = useCommunityPage();
   const { content, pubkey } = message;
   const row = (
@@ -51,24 +43,7 @@ export function AggregateMessage(props: AggregateMessageProps) {
       }
     />
   );
-  if (!onJump) return row;
-  const onClick = ({ target }: MouseEvent) => {
-    if (target instanceof Element && !target.closest(CONTROLS)) onJump();
-  };
-  return (
-    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- the button does the same
-    <div onClick={onClick} className="relative cursor-pointer">
-      {row}
-      <button
-        type="button"
-        onClick={onJump}
-        {...{ [JUMP_BUTTON]: '' }}
-        className={cn(buttonClass({ size: 'small' }), 'absolute! end-4 top-1 not-focus-visible:sr-only')}
-      >
-        {formatMessage(JUMP)}
-      </button>
-    </div>
-  );
+  return onJump ? <JumpTo onJump={onJump}>{row}</JumpTo> : row;
 }
 
 export function ChannelHeading({ channel }: { readonly channel: CommunityChannel | undefined }) {

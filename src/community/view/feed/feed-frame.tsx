@@ -8,7 +8,7 @@ import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
 import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
 import type { Community } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '../community-page.ts';
-import { useTavrineMentions } from '../unread/use-tavrine-mentions.ts';
+import { useTavrineMentions } from '../read-marks/use-tavrine-mentions.ts';
 import { MentionBadge } from '../column/mention-badge.tsx';
 import { usePageParts } from '../panes/page-parts.ts';
 import { CommunityMediaPolicyProvider } from '../state/community-media-policy.tsx';

@@ -1,14 +1,16 @@
 import { useContext } from 'react';
+import { nowSeconds } from '#src/core/clock.ts';
 import { tavrineThreadReadKey } from '#src/core/names/room-keys.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
 import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
-import { useCommunityRecentRumors } from '../unread/use-community-recent-rumors.ts';
+import { useCommunityRecentRumors } from '../read-marks/use-community-recent-rumors.ts';
 import { useChannelRules } from '../use-channel-rules.ts';
 import { useCommunityMessageRules } from '../use-community-message-rules.ts';
 import { foldParticipatedThreads, type ThreadOfMine } from './fold-participated-threads.ts';
+import { useFirstSeenWhereSuspicious } from '../use-first-seen.ts';
 import { useIdleComputed } from '#src/chat/timeline/list/threads/use-idle-computed.ts';
 
 export interface ParticipatedThread extends ThreadOfMine {
@@ -39,19 +41,24 @@ export function useParticipatedThreads(
   const channelIds = channels.map(({ idHex }) => idHex);
   const { byChannel, isLoading } = useCommunityRecentRumors(community.idHex, channelIds);
 
+  const firstSeen = useFirstSeenWhereSuspicious(community.idHex, byChannel);
   const found = useIdleComputed(
     community.idHex,
     () => {
       if (!rules.ready || !self) return undefined;
       const shown = [...byChannel].map(([id, rumors]) => {
-        const { messages, quarantined } = assembleChatRows(rumors, rules, { ...rulesOf(id), self });
+        const { messages, quarantined } = assembleChatRows(rumors, nowSeconds(), rules, {
+          ...rulesOf(id),
+          self,
+          firstSeen: firstSeen.get(id),
+        });
         const isShown = ({ author, rumorId }: (typeof messages)[number]) =>
           !mutedPubkeys.has(author) && !quarantined.has(rumorId);
         return [id, messages.filter(isShown)] as const;
       });
       return foldParticipatedThreads(new Map(shown), self);
     },
-    [byChannel, rules, rulesOf, self, mutedPubkeys],
+    [byChannel, firstSeen, rules, rulesOf, self, mutedPubkeys],
   );
 
   const threads = (found ?? []).map((thread): ParticipatedThread => {

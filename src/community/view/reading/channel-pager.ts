@@ -3,7 +3,7 @@
 import { replaceEqualDeep } from '@tanstack/react-query';
 import { sleep } from '#src/core/clock.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { CHAT_MESSAGE_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';

@@ -3,9 +3,13 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { ChannelId, CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { channelQueryKey } from '#src/core/names/query-keys.ts';
 import { filterRetiredEpochRows } from '#src/community/sync/opening/filter-retired-epoch-rows.ts';
-import { changeChannelRows, type ChannelRow, mergeChannelRows } from '#src/community/sync/send/channel-rows.ts';
+import {
+  changeChannelRows,
+  channelQueryKey,
+  type ChannelRow,
+  mergeChannelRows,
+} from '#src/community/sync/send/channel-rows.ts';
 import type { ChannelFloor } from './channel-floor.ts';
 import type { ChannelSource } from './fetch-channel-wraps.ts';
 

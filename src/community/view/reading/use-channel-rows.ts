@@ -2,22 +2,25 @@ import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
-import { channelFocusKey, channelQueryKey } from '#src/core/names/query-keys.ts';
 import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { filterRetiredEpochRows } from '#src/community/sync/opening/filter-retired-epoch-rows.ts';
 import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
-import { setChannelSyncContext } from '#src/community/sync/history/channel-sync-topics.ts';
+import { setChannelSyncContext } from '#src/community/sync/history/channel-contexts.ts';
 import { subscribeOutbox, unsentOutboxRows } from '#src/community/sync/outbox/channel-outbox.ts';
-import { type ChannelRow, mergeChannelRows } from '#src/community/sync/send/channel-rows.ts';
+import { channelQueryKey, type ChannelRow, mergeChannelRows } from '#src/community/sync/send/channel-rows.ts';
 import { loadChannelMessagesById, queryThreadReplies } from '#src/community/sync/store/channel-queries.ts';
 import { prewarmTimelineSnapshot } from '#src/community/sync/store/local/timeline-snapshots.ts';
 import { useSyncTopic } from '../use-sync-topic.ts';
 import type { ChannelPager, ChannelPaging } from './channel-pager.ts';
 import { ChannelReader } from './channel-reader.ts';
 import type { Rows } from './loaded-rows.ts';
+
+/** Stored messages that an address names, with those that go with them. */
+const channelFocusKey = (communityId: string | null, channelId: string | null, ids: readonly string[]) =>
+  ['tavrine', 'channel-focus', communityId, channelId, ids.join()] as const;
 
 /** What the address names: a message, or a thread by its first message. */
 export interface ChannelFocus {

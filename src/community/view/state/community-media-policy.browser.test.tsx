@@ -1,8 +1,10 @@
 import '#src/styles/styles.css';
-import { expect, test } from 'vitest';
+import { onlineManager } from '@tanstack/react-query';
+import { expect, test, vi } from 'vitest';
 import { COMMON_MEDIA_HOSTS } from '#src/core/config/deployment.ts';
 import { ChatContent } from '#src/chat/render/content/chat-content.tsx';
-import { JONAH, messageBy, MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { INES, JONAH, messageBy, MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
 import { CommunityMediaPolicyProvider } from './community-media-policy.tsx';
 
 test('nobody is shown to a host that a stranger has named, nor to a common one by somebody new', async () => {
@@ -23,4 +25,40 @@ test('nobody is shown to a host that a stranger has named, nor to a common one b
   await expect.element(screen.getByText('Image from a new member')).toBeVisible();
   await expect.element(screen.getByText('Image on spy.example')).toBeVisible();
   expect(screen.getByRole('button', { name: 'Load', exact: true }).elements()).toHaveLength(2);
+});
+
+test('a newcomer has no face on a host that nobody knows, where it would tell who looks at it', async () => {
+  const faces = [`https://${COMMON_MEDIA_HOSTS[0]}/`, 'https://spy.example/'];
+  const profiles = new Map([MIRA, JONAH, INES].map((who, at) => [who, { picture: `${faces[at % 2]}${at}.png` }]));
+  const { screen } = await renderMessages(
+    <CommunityMediaPolicyProvider community={undefined} trusted={new Set([MIRA])}>
+      {[MIRA, JONAH, INES].map((who) => (
+        <PersonFace key={who} pubkey={who} className="size-9" />
+      ))}
+    </CommunityMediaPolicyProvider>,
+    { profiles },
+  );
+  await vi.waitFor(() => expect(screen.container.querySelectorAll('img')).toHaveLength(2));
+  const shown = [...screen.container.querySelectorAll('img')].map((image) => image.src);
+  expect(shown).toEqual([`${faces[0]}0.png`, `${faces[0]}2.png`]);
+});
+
+test.each([
+  ['waits, since no proxy stands before it', 'https://spy.example', 0],
+  ['is called where the reader trusts it', 'https://mint.example', 1],
+])('the mint of a token %s', async (_, mint, calls) => {
+  const fetched = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'));
+  const token = { token: [{ mint, proofs: [{ amount: 8, secret: 'a' }] }] };
+  const config = { mediaProxies: ['https://proxy.example/?{+href}'], trustedMediaHosts: ['mint.example'] };
+  const { screen } = await renderMessages(
+    <CommunityMediaPolicyProvider community={undefined} trusted={new Set([MIRA])}>
+      <ChatContent event={messageBy(MIRA, `cashuA${btoa(JSON.stringify(token))}`)} />
+    </CommunityMediaPolicyProvider>,
+    { config },
+  );
+  onlineManager.setOnline(true);
+  await expect.element(screen.getByRole('button', { name: 'Copy token' })).toBeVisible();
+  const asked = () => fetched.mock.calls.filter(([url]) => (url as string).startsWith(mint));
+  await expect.poll(() => asked().length).toBe(calls);
+  fetched.mockRestore();
 });

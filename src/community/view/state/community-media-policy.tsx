@@ -6,6 +6,7 @@ import { useSetting } from '#src/core/config/use-setting.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { useBlossomServers, useMediaProxyList } from '#src/core/media/use-media-policy.ts';
 import { MediaHoldContext, type MediaHold } from '#src/media/hold/media-hold.ts';
+import { ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
 import { useTimeUntil } from '#src/chat/timeline/message/row/use-time-until.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import {
@@ -43,9 +44,17 @@ export function CommunityMediaPolicyProvider(props: CommunityMediaPolicyProvider
   const hold: MediaHold = {
     mode,
     media: (pubkey) => isMediaHeldFor(pubkey as Pubkey, { mode, self, isStaff, trusted, follows, sightings, now }),
-    host: (pubkey, url) => knownHostsOnly && isUntrustedMediaHost(pubkey as Pubkey, url, { self, proxied }, knownHosts),
+    host: (pubkey, url, isDirect) =>
+      knownHostsOnly &&
+      isUntrustedMediaHost(pubkey as Pubkey, url, { self, proxied: proxied && !isDirect }, knownHosts),
   };
-  return <MediaHoldContext value={hold}>{children}</MediaHoldContext>;
+  const showsFace = (src: string, pubkey: string | undefined) =>
+    !pubkey || !hold.media(pubkey) || !hold.host(pubkey, src);
+  return (
+    <MediaHoldContext value={hold}>
+      <ShowFacesContext value={showsFace}>{children}</ShowFacesContext>
+    </MediaHoldContext>
+  );
 }
 
 /** Since when people are known here. The record stays the same one until somebody's media may load or may no longer. */

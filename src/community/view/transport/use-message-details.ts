@@ -1,7 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useMemo, useRef } from 'react';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
-import { channelQueryKey } from '#src/core/names/query-keys.ts';
 import { parsePollTags, tallyPollVotes } from '#src/chat/timeline/fold/events/polls.ts';
 import { forgetOpenedChatRumor } from '#src/community/sync/opening/opened-wraps.ts';
 import { forgetRetractedReaction, rememberRetractedReaction } from '#src/community/sync/rows/retracted-reactions.ts';
@@ -19,10 +18,18 @@ import type {
 } from '#src/chat/timeline/fold/types.ts';
 import { CHAT_MESSAGE_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
 import type { ChannelSendInput } from '#src/community/protocol/types.ts';
-import { removeChannelRow } from '#src/community/sync/send/channel-rows.ts';
+import { channelQueryKey, removeChannelRow } from '#src/community/sync/send/channel-rows.ts';
 import type * as ChannelWrites from '#src/community/sync/send/channel-writes.ts';
+import { tellUnsigned } from '#src/community/sync/send/tell-unsigned.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
 import { tallyReactionGroups, tallyZaps } from './message-tallies.ts';
 import { StableResults } from '#src/core/stable-results.ts';
+
+const TEXTS = messageDescriptorMap({
+  notSent: { id: 'useReact.notSent', defaultMessage: "Your reaction wasn't sent" },
+  notRemoved: { id: 'useReact.notRemoved', defaultMessage: "Your reaction couldn't be removed" },
+});
 
 /** Writes one of those things that are no message; does nothing when there is nothing to write. */
 export type SendInChannel = (write: (writes: typeof ChannelWrites) => ChannelSendInput | undefined) => Promise<void>;
@@ -68,8 +75,7 @@ export function useMessageDetails(
         const { endsAt, options } = parsePollTags({ tags });
         return {
           tally: tallyPollVotes(votes, options, endsAt, voter),
-          // Without an answer it shows as not given.
-          vote: before?.vote ?? ((optionIds) => void send(({ voteIn }) => voteIn(id, optionIds)).catch(() => {})),
+          vote: before?.vote ?? ((optionIds) => send(({ voteIn }) => voteIn(id, optionIds))),
         };
       }),
     }),
@@ -105,7 +111,8 @@ function useReact(channelIdHex: ChannelId | undefined, send: SendInChannel) {
       removeChannelRow(queryClient, channelIdHex, reactionId);
       try {
         await send((writes) => writes.reactionWithdrawal(reactionId));
-      } catch {
+      } catch (error) {
+        tellUnsigned(error, translate(TEXTS.notRemoved));
         forgetRetractedReaction(reactionId);
         await queryClient.invalidateQueries({ queryKey: channelQueryKey(channelIdHex) });
       }
@@ -116,7 +123,7 @@ function useReact(channelIdHex: ChannelId | undefined, send: SendInChannel) {
       if (underway.current.has(name)) return;
       underway.current.add(name);
       send(({ reactionTo }) => reactionTo(target, choice))
-        .catch(() => {}) // Without a pill it was not sent.
+        .catch((error: unknown) => tellUnsigned(error, translate(TEXTS.notSent)))
         .finally(() => underway.current.delete(name));
     };
     return (target: ChannelWrites.ReactionTarget, choice: ReactionIntent): void => {

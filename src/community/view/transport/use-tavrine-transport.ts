@@ -4,10 +4,11 @@ import { useSetting } from '#src/core/config/use-setting.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
-import { disappearTimerOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
-import type { ChatRow, ChatRowSet } from '#src/community/sync/rows/types.ts';
+import { useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
+import type { DrawnEntry } from '#src/chat/timeline/entries/types.ts';
+import type { ChatRowSet } from '#src/community/sync/rows/types.ts';
 import { editionsOf } from '#src/chat/timeline/fold/events/calendar-events.ts';
-import type { TimelineMessage, TimelineTransport, TimerEntry } from '#src/chat/timeline/fold/types.ts';
+import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { usePendingSendStates } from '#src/community/sync/outbox/use-pending-send-states.ts';
@@ -15,8 +16,8 @@ import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';
 import { sendRateLimitNotice } from '#src/community/sync/send/send-rate-limit.ts';
 import { useChannelSendRetry } from '#src/community/sync/send/use-channel-send-retry.ts';
 import { useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
+import { timerEntryOf } from '../disappearing/timer-entry.tsx';
 import type { ChannelSpan } from '../reading/channel-pager.ts';
-import type { ChannelFocus } from '../reading/use-channel-rows.ts';
 import { type ChannelView, useChannel } from '../use-channel.ts';
 import { useCommunityMessageRules } from '../use-community-message-rules.ts';
 import {
@@ -28,6 +29,7 @@ import {
 } from './channel-list.ts';
 import { DisplayEvents } from './display-events.ts';
 import { StableResults } from '#src/core/stable-results.ts';
+import type { ChannelFocus } from '../reading/use-channel-rows.ts';
 import type { ChannelCalendarSource } from './channel-calendar.ts';
 import { useMessageCalendar } from './use-message-calendar.ts';
 import { type SendInChannel, useMessageDetails } from './use-message-details.ts';
@@ -41,7 +43,7 @@ export interface ChannelTransport {
   readonly allMessages: readonly TimelineMessage[];
   /** For `channelCalendarOf`, where the calendar is shown. */
   readonly calendarSource: ChannelCalendarSource;
-  readonly timerEntries: readonly TimerEntry[];
+  readonly timerEntries: readonly DrawnEntry[];
   readonly openedById: ReadonlyMap<string, ChannelRow>;
   /** People whose messages are never taken for spam. */
   readonly trustedAuthors: ReadonlySet<string>;
@@ -63,6 +65,7 @@ export function useTavrineTransport(
   const channelIdHex = shownId ?? channel?.idHex;
   const viewer = useCurrentUser().user?.pubkey;
   const { mutedPubkeys } = useContext(MuteListContext);
+  const { emojis } = useCustomEmojis();
   const foldSimilarMessages = useSetting('foldSimilarMessages');
   const rules = useCommunityMessageRules(community, false);
   const view = useChannel(community, channel, channelIdHex, focus);
@@ -119,7 +122,7 @@ export function useTavrineTransport(
       const editions = new Set([message, ...editionsOf(message, events)].map(({ id }) => id as EventId));
       for (const id of editions) deleteMessage(id);
     },
-    editMessage: async (message, text) => send((writes) => writes.editOf(message, text)),
+    editMessage: async (message, text) => send((writes) => writes.editOf(message, text, emojis)),
     replyCountFor: (id) => replies.get(id)?.length ?? 0,
     ...details,
     calendarFor,
@@ -174,11 +177,3 @@ function foldedAway(
 }
 
 const unlessEmpty = (ids: ReadonlySet<string>): ReadonlySet<string> | undefined => (ids.size > 0 ? ids : undefined);
-
-const timerEntryOf = (notice: ChatRow): TimerEntry => ({
-  type: 'dm-timer',
-  id: `dm-timer:${notice.rumorId}`,
-  createdAt: notice.createdAt,
-  author: notice.author,
-  seconds: disappearTimerOf(notice) ?? 0,
-});

@@ -4,30 +4,30 @@ import { dmReadKey } from '#src/core/names/room-keys.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import { useNavigate } from '#src/shell/routes/router.tsx';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { useReadMarker } from '#src/accounts/settings/read-state-context.ts';
+import { useReadMarker } from '#src/accounts/read-marks/read-state-context.ts';
 import { ConversationColumn } from '#src/chat/conversation/conversation-column.tsx';
 import { useBotFlags } from '#src/chat/composer/bots/use-bot-flags.ts';
 import type { ConversationWriting, MessageLook } from '#src/chat/conversation/types.ts';
-import { dmTimerNoticeText } from '#src/chat/timeline/fold/disappearing/timer-notices.ts';
 import { replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { ReportDialog } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
-import { PUBLIC_REPORT } from '#src/chat/timeline/panels/report/report.ts';
-import { TypingIndicator } from '#src/chat/timeline/panels/typing-indicator.tsx';
-import { DisappearingTimerNotice } from '#src/chat/conversation/timer-notice.tsx';
-import { useWhenSeen } from '#src/chat/conversation/use-when-seen.ts';
-import { isNoteToSelf, splitPeerKey } from '../../conversation-key.ts';
+import { TypingIndicator } from '#src/chat/typing/typing-indicator.tsx';
+import { StageSlots } from '#src/chat/timeline/room/stage-slots.tsx';
+import { useWhenSeen } from '#src/chat/read-marks/use-when-seen.ts';
+import { isNoteToSelf, joinPeerKey, participantsOf, splitPeerKey } from '../../conversation-key.ts';
 import { dm17FirstPageStored } from '../../inbox/scan-inbox.ts';
 import { useDm17ReplyParents } from '../../side/use-reply-parents.ts';
-import { useDmTyping } from '../../signals/use-typing.ts';
+import { useDmTyping } from '../../typing/use-typing.ts';
 import { LegacyFallbackRequired } from '../../transport/legacy-fallback-required.ts';
 import { useDmProtocolPref } from '../../transport/use-dm-protocol-pref.ts';
 import { useDmTransport } from '../../transport/use-dm-transport.ts';
-import type { DmConversationKey } from '../../types.ts';
+import type { DmConversationKey, DmFocus } from '../../types.ts';
 import { ConversationTitle } from '../people/conversation-title.tsx';
 import { NoteToSelfIcon } from '../people/note-to-self.tsx';
 import { StrangersMedia } from '../people/strangers-media.tsx';
@@ -79,6 +79,7 @@ export interface DmConversationViewProps {
 export function DmConversationView(props: DmConversationViewProps) {
   const { conversation, focusMessageId, isRequest, isStranger, onAccept, onBack } = props;
   const { formatMessage } = useAppIntl();
+  const navigate = useNavigate();
   const self = useCurrentUser().user?.pubkey;
   const peers = splitPeerKey(conversation);
   const isNotes = isNoteToSelf(conversation, self);
@@ -89,6 +90,7 @@ export function DmConversationView(props: DmConversationViewProps) {
   const controls = useDmTransport(conversation, focusMessageId);
   const { canDm17, dm17Ids, encryptedIds, entries, latestAt, transport } = controls;
   const { messages } = transport;
+  const isFocusSettled = useCurrentAddress(conversation, focusMessageId, controls.focus);
   // There are no first rows that would say that the page stands.
   const isEmptyHere = !transport.isLoading && messages.length === 0;
   useEffect(() => {
@@ -121,6 +123,10 @@ export function DmConversationView(props: DmConversationViewProps) {
   // While it is still looked for how the others can be reached, files are encrypted already: a server never forgets them.
   const isOldStyle = !canDm17 && (controls.legacyPinned || allowsLegacy);
   const title = <ConversationTitle peers={peers} name={name} />;
+  const leaveSearchFor = (messageId: string) => {
+    setQuery(undefined);
+    void navigate(buildRoutePath({ kind: 'dm', peer: conversation, messageId }));
+  };
   const lookOf = ({ id }: TimelineMessage) => ({ ...(dm17Ids.has(id) ? LOOK : OLD_LOOK), knownCommands });
   const drawEncrypted = ({ created_at: createdAt, id, pubkey }: TimelineMessage, continuation: boolean) =>
     encryptedIds.has(id) && (
@@ -136,6 +142,8 @@ export function DmConversationView(props: DmConversationViewProps) {
         <ConversationColumn
           id={conversation}
           room={{ kind: 'dm', peer: conversation }}
+          permalink={self && { kind: 'dm', peer: participantsOf(conversation, self) }}
+          focus={{ enabled: isFocusSettled }}
           transport={transport}
           allMessages={[...messages, ...parents.values()]}
           entries={entries}
@@ -143,17 +151,11 @@ export function DmConversationView(props: DmConversationViewProps) {
           typing={<TypingIndicator pubkeys={isSearching ? [] : typers} />}
           messageLook={lookOf}
           renderMessage={(message, continuation) => drawEncrypted(message, continuation) || undefined}
-          renderEntry={(entry) =>
-            entry.type === 'dm-timer' && (
-              <DisappearingTimerNotice
-                author={entry.author}
-                seconds={entry.seconds}
-                self={self}
-                textOf={dmTimerNoticeText}
-              />
-            )
+          renderList={
+            isSearching
+              ? () => <FoundMessages {...{ transport, encryptedIds, lookOf, query }} onJump={leaveSearchFor} />
+              : undefined
           }
-          renderList={isSearching ? () => <FoundMessages {...{ transport, encryptedIds, lookOf, query }} /> : undefined}
           header={
             <>
               <DmHeader
@@ -165,6 +167,7 @@ export function DmConversationView(props: DmConversationViewProps) {
                 onBlock={() => setBlocking(true)}
                 onReport={() => setReporting(true)}
               />
+              <StageSlots />
               {controls.decryptDeclined && controls.hasEncrypted && <LockedBanner onDecrypt={controls.decryptAll} />}
             </>
           }
@@ -177,11 +180,12 @@ export function DmConversationView(props: DmConversationViewProps) {
             </EmptyState>
           }
           aboveComposer={
-            isRequest && <MessageRequestNotice peers={peers} onBlock={peer && (() => setBlocking(true))} />
+            isRequest && (
+              <MessageRequestNotice peers={peers} onAccept={onAccept} onBlock={peer && (() => setBlocking(true))} />
+            )
           }
           insteadOfComposer={asksForLegacy && <LegacyFallbackNotice name={title} onEnable={() => setHasAgreed(true)} />}
           writing={{
-            relayUrl: 'dm',
             groupId: conversation,
             placeholder: formatMessage(isNotes ? MESSAGES.addNote : MESSAGES.message, { name }),
             mentionPubkeys: peers,
@@ -197,12 +201,30 @@ export function DmConversationView(props: DmConversationViewProps) {
         )}
         {isReporting && peer && (
           <AskedPart onFailure={() => setReporting(false)}>
-            <ReportDialog target={{ pubkey: peer }} destination={PUBLIC_REPORT} onClose={() => setReporting(false)} />
+            <ReportDialog target={{ pubkey: peer }} onClose={() => setReporting(false)} />
           </AskedPart>
         )}
       </ProfileCardProvider>
     </StrangersMedia>
   );
+}
+
+/**
+ * Leads on from the address of a message that was changed since, or that stands in another conversation: links of others
+ * may name only their reader. True when there is nothing to be led on to.
+ */
+function useCurrentAddress(
+  conversation: DmConversationKey,
+  messageId: string | undefined,
+  { isLoading, message }: DmFocus,
+): boolean {
+  const navigate = useNavigate();
+  const place = message && buildRoutePath({ kind: 'dm', peer: joinPeerKey(message.peers), messageId: message.rumorId });
+  const isElsewhere = place !== undefined && place !== buildRoutePath({ kind: 'dm', peer: conversation, messageId });
+  useEffect(() => {
+    if (isElsewhere) void navigate(place, { replace: true });
+  }, [isElsewhere, navigate, place]);
+  return !isLoading && !isElsewhere;
 }
 
 /** What somebody has before their eyes is read. */

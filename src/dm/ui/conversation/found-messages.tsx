@@ -6,6 +6,7 @@ import type { MessageLook } from '#src/chat/conversation/types.ts';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
 import { ChatMessage } from '#src/chat/timeline/message/chat-message.tsx';
+import { JumpTo } from '#src/community/view/feed/jump-to.tsx';
 
 const MESSAGES = messageDescriptorMap({
   noMatches: { id: 'dmsPage.search.noMatches', defaultMessage: 'No matching messages' },
@@ -22,10 +23,11 @@ export interface FoundMessagesProps {
   readonly lookOf: (message: TimelineMessage) => Pick<MessageLook, 'knownCommands' | 'mentionHighlight' | 'nameBadge'>;
   /** As it was typed. */
   readonly query: string;
+  readonly onJump: (id: string) => void;
 }
 
 /** The messages of a conversation in which something was found, in place of all. */
-export function FoundMessages({ encryptedIds, lookOf, query, transport }: FoundMessagesProps) {
+export function FoundMessages({ encryptedIds, lookOf, onJump, query, transport }: FoundMessagesProps) {
   const { formatMessage } = useAppIntl();
   const wanted = query.trim().toLocaleLowerCase();
   const found = useMessagesToShow(transport.messages).filter(
@@ -47,14 +49,15 @@ export function FoundMessages({ encryptedIds, lookOf, query, transport }: FoundM
         {formatMessage(MESSAGES.results, { count: found.length })}
       </p>
       {found.map((message) => (
-        <ChatMessage
-          {...lookOf(message)}
-          key={message.id}
-          event={message}
-          rumor={transport.isRumor ? message : undefined}
-          sendStatus={transport.sendStatusFor?.(message.id)}
-          highlight={query}
-        />
+        <JumpTo key={message.id} onJump={() => onJump(message.id)}>
+          <ChatMessage
+            {...lookOf(message)}
+            event={message}
+            rumor={transport.isRumor ? message : undefined}
+            sendStatus={transport.sendStatusFor?.(message.id)}
+            highlight={query}
+          />
+        </JumpTo>
       ))}
     </div>
   );

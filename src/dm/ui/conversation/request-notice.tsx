@@ -2,40 +2,39 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
-import { useDmSharedCommunities } from '../../side/use-shared-communities.ts';
 import { ConversationTitle } from '../people/conversation-title.tsx';
 import { useDmConversationName } from '../people/use-conversation-name.ts';
 
 const MESSAGES = messageDescriptorMap({
   notFollowed: {
     id: 'dmsPage.request.notFollowed',
-    defaultMessage: "{name} isn't someone you follow{shared, select, yes { · also in {community}} other {}}",
+    defaultMessage: "{name} isn't someone you follow",
   },
   groupNotFollowed: {
     id: 'dmsPage.request.groupNotFollowed',
-    defaultMessage: "{name} includes people you don't follow{shared, select, yes { · also in {community}} other {}}",
+    defaultMessage: "{name} includes people you don't follow",
   },
-  replyToAccept: { id: 'dmsPage.request.replyToAccept', defaultMessage: "Reply to accept. They aren't notified." },
-  replyToAcceptGroup: {
-    id: 'dmsPage.request.replyToAcceptGroup',
-    defaultMessage: 'Reply to accept. Nobody here is notified.',
+  untilReply: { id: 'dmsPage.request.untilReply', defaultMessage: "They won't know until you reply." },
+  untilReplyGroup: {
+    id: 'dmsPage.request.untilReplyGroup',
+    defaultMessage: 'Nobody here will know until you reply.',
   },
+  accept: { id: 'dmsPage.request.accept', defaultMessage: 'Accept' },
   block: { id: 'dmsPage.block', defaultMessage: 'Block' },
 });
 
 export interface MessageRequestNoticeProps {
   readonly peers: readonly Pubkey[];
+  readonly onAccept: () => void;
   /** Missing for a group: one blocks people. */
   readonly onBlock: (() => void) | undefined;
 }
 
-/** Says above the composer what an answer to a stranger does. */
-export function MessageRequestNotice({ onBlock, peers }: MessageRequestNoticeProps) {
+/** Above the composer: whether the person wants to hear from a stranger. */
+export function MessageRequestNotice({ onAccept, onBlock, peers }: MessageRequestNoticeProps) {
   const { formatMessage } = useAppIntl();
   const { name } = useDmConversationName(peers);
-  const [peer = ''] = peers;
   const isGroup = peers.length > 1;
-  const community = useDmSharedCommunities([peer], !isGroup).get(peer);
   return (
     <section className="mx-4 mb-2 flex flex-none items-center gap-3 border-t border-line pt-3 swipes:mx-3">
       <div className="min-w-0 flex-1 text-sm">
@@ -46,19 +45,20 @@ export function MessageRequestNotice({ onBlock, peers }: MessageRequestNoticePro
                 <ConversationTitle peers={peers} name={name} />
               </strong>
             ),
-            shared: community ? 'yes' : 'no',
-            community,
           })}
         </p>
         <p className="text-muted-foreground">
-          {formatMessage(isGroup ? MESSAGES.replyToAcceptGroup : MESSAGES.replyToAccept)}
+          {formatMessage(isGroup ? MESSAGES.untilReplyGroup : MESSAGES.untilReply)}
         </p>
       </div>
       {onBlock && (
-        <Button variant="destructive" size="small" onClick={onBlock}>
+        <Button size="small" onClick={onBlock}>
           {formatMessage(MESSAGES.block)}
         </Button>
       )}
+      <Button variant="primary" size="small" onClick={onAccept}>
+        {formatMessage(MESSAGES.accept)}
+      </Button>
     </section>
   );
 }

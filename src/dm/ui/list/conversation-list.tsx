@@ -7,10 +7,11 @@ import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { PointMenu, useContextMenuState } from '#src/shell/ui/menus/point-menu.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { ChatSearchBar } from '#src/chat/timeline/panels/header/chat-search-bar.tsx';
+import { CallBarSlot } from '#src/chat/timeline/room/stage-slots.tsx';
 import { needsDecryptConsent, useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import { useDmAccount, useHasNip44Signer } from '../../inbox/use-dm17-context.ts';
 import { useNip04Supported } from '../../legacy/use-nip04-supported.ts';
-import { useHasUnreadDms } from '../../side/use-has-unread-dms.ts';
+import { useHasUnreadDms } from '../../read-marks/use-has-unread-dms.ts';
 import type { DmConversationKey } from '../../types.ts';
 import { LockedBanner } from '../conversation/old-messages.tsx';
 import { useNamesAhead } from '../people/use-names-ahead.ts';
@@ -151,6 +152,7 @@ export function ConversationList(props: ConversationListProps) {
         {lists.old.isLoadingMore && <Spinner className="mx-auto my-3 size-5" />}
       </div>
       <footer className="border-t border-chrome-divider px-2 pt-1.5 pb-[calc(0.5rem+env(safe-area-inset-bottom))]">
+        <CallBarSlot />
         <AccountArea />
       </footer>
       <PointMenu menu={menu} className="w-48">

@@ -14,10 +14,10 @@ import { ConversationAvatar } from '../people/conversation-avatar.tsx';
 import { ConversationTitle } from '../people/conversation-title.tsx';
 import { useDmConversationName } from '../people/use-conversation-name.ts';
 import { HighlightedText } from './highlighted-text.tsx';
+import { plainLetters } from '#src/core/plain-letters.ts';
 
 const MESSAGES = messageDescriptorMap({
   encrypted: { id: 'dmsPage.row.encrypted', defaultMessage: 'Encrypted message' },
-  alsoIn: { id: 'dmsPage.row.alsoIn', defaultMessage: 'Also in {community}' },
   unread: { id: 'dmsPage.row.unread', defaultMessage: 'Unread messages' },
 });
 
@@ -37,25 +37,27 @@ export interface ConversationRowProps {
   readonly query: string;
   /** A message in which it was found. */
   readonly messageMatch: string | undefined;
+  readonly matchId: string | undefined;
   readonly isUnread: boolean;
   readonly isActive: boolean;
-  readonly sharedCommunity: string | undefined;
   readonly onSelect: (key: DmConversationKey) => void;
   readonly onContextMenu: (event: MouseEvent, key: DmConversationKey) => void;
 }
 
 /** A line of the list. While somebody searches, it is there only where something was found. */
 export const ConversationRow = memo(function ConversationRow(props: ConversationRowProps) {
-  const { conversation, isActive, isUnread, messageMatch, query, sharedCommunity } = props;
+  const { conversation, isActive, isUnread, matchId, messageMatch, query } = props;
   const { formatMessage } = useAppIntl();
   const peers = splitPeerKey(conversation);
   const { emojiTags, metadata, name } = useDmConversationName(peers);
   const wanted = query.trim().toLowerCase();
-  const isNamed = `${name} ${metadata?.nip05 ?? ''}`.toLowerCase().includes(wanted);
+  const isNamed = plainLetters(`${name} ${metadata?.nip05 ?? ''}`).includes(plainLetters(wanted));
   if (!isNamed && !messageMatch) return null;
+  // Whoever looks for somebody wants to go on with them, and not to an old message that has their name.
+  const messageId = isNamed ? undefined : matchId;
   return (
     <Link
-      to={buildRoutePath({ kind: 'dm', peer: conversation })}
+      to={buildRoutePath({ kind: 'dm', peer: conversation, messageId })}
       data-conversation={conversation}
       data-held-menu=""
       aria-current={isActive ? 'page' : undefined}
@@ -76,11 +78,6 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
           <BotPill metadata={metadata} />
         </span>
         <PreviewLine {...props} wanted={wanted} />
-        {sharedCommunity && (
-          <span className="truncate text-xs text-muted-foreground">
-            {formatMessage(MESSAGES.alsoIn, { community: sharedCommunity })}
-          </span>
-        )}
       </span>
       {isUnread && <UnreadDot label={formatMessage(MESSAGES.unread)} />}
     </Link>

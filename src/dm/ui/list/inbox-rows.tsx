@@ -94,7 +94,7 @@ function FoundRows({ lists: { inbox, old, requests }, onStart, query, rowProps }
         rows={inbox.toSorted((a, b) => Number(isPinned(b.key)) - Number(isPinned(a.key)))}
         previews={old.previews}
         query={query}
-        matches={new Map([...hits].map(([key, { text }]) => [key, text]))}
+        matches={hits}
       />
       {people.length > 0 && <Heading>{formatMessage(MESSAGES.peopleYouFollow)}</Heading>}
       {people.map(({ pubkey }) => (

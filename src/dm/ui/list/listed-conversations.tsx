@@ -3,7 +3,8 @@ import { useSetting } from '#src/core/config/use-setting.ts';
 import { dmReadKey } from '#src/core/names/room-keys.ts';
 import { DeferredRow } from '#src/shell/ui/parts/deferred-row.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
+import type { DmSearchHit } from '../../side/use-dm-search.ts';
 import type { DmConversationKey } from '../../types.ts';
 import { StrangersMedia } from '../people/strangers-media.tsx';
 import type { ConversationListRow } from './assemble-rows.ts';
@@ -11,7 +12,7 @@ import { ConversationRow, ROW_PX } from './conversation-row.tsx';
 
 /** They fill a screen, and are drawn with the list. */
 const FIRST_ROWS = 12;
-const NOTHING: ReadonlyMap<string, string> = new Map();
+const NOTHING = new Map<string, never>();
 
 /** What all rows of the list have in common. */
 export interface SharedRowProps {
@@ -31,9 +32,7 @@ export interface ListedConversationsProps extends SharedRowProps {
   readonly previews?: ReadonlyMap<string, string>;
   readonly query?: string;
   /** Messages in which that was found, by conversation. */
-  readonly matches?: ReadonlyMap<string, string>;
-  /** By the person of a request. */
-  readonly sharedCommunities?: ReadonlyMap<string, string>;
+  readonly matches?: ReadonlyMap<string, Pick<DmSearchHit, 'id' | 'text'>>;
 }
 
 export function ListedConversations(props: ListedConversationsProps) {
@@ -53,10 +52,10 @@ export function ListedConversations(props: ListedConversationsProps) {
           // The emoji of strangers are pictures too.
           tags={props.isStranger(row.key) ? undefined : row.latest?.tags}
           query={query}
-          messageMatch={matches.get(row.key)}
+          messageMatch={matches.get(row.key)?.text}
+          matchId={matches.get(row.key)?.id}
           isUnread={isUnread(row)}
           isActive={row.key === active}
-          sharedCommunity={row.peers.length === 1 ? props.sharedCommunities?.get(row.peers[0]!) : undefined}
           onSelect={props.onSelect}
           onContextMenu={props.onContextMenu}
         />

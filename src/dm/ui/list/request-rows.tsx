@@ -3,7 +3,6 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { useDm17ListHistory } from '../../conversation/use-dm17-list-history.ts';
-import { useDmSharedCommunities } from '../../side/use-shared-communities.ts';
 import type { DmConversationKey } from '../../types.ts';
 import type { ConversationListRow } from './assemble-rows.ts';
 import { ListedConversations, type SharedRowProps } from './listed-conversations.tsx';
@@ -34,8 +33,6 @@ export interface RequestRowsProps {
 /** What strangers have written. */
 export function RequestRows({ onDismissAll, rowProps, rows }: RequestRowsProps) {
   const { formatMessage } = useAppIntl();
-  const people = rows.flatMap(({ peers }) => (peers.length === 1 ? peers : []));
-  const sharedCommunities = useDmSharedCommunities(people);
   return (
     <>
       <div className="grid justify-items-start gap-3 px-2 pt-1 pb-3">
@@ -46,7 +43,7 @@ export function RequestRows({ onDismissAll, rowProps, rows }: RequestRowsProps) 
           </Button>
         )}
       </div>
-      <ListedConversations {...rowProps} rows={rows} sharedCommunities={sharedCommunities} />
+      <ListedConversations {...rowProps} rows={rows} />
       <OlderRequests rows={rows} />
     </>
   );

@@ -4,7 +4,7 @@ import { dmReadKey } from '#src/core/names/room-keys.ts';
 import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
 import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
 import { useDm17Conversations } from '../../conversation/use-dm17-conversations.ts';
 import { isNoteToSelf, joinPeerKey, splitPeerKey } from '../../conversation-key.ts';
 import { useDmIndexEntries, useDmIndexWarmed } from '../../index/merged-index.ts';

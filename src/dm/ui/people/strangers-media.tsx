@@ -4,6 +4,9 @@ import { ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
 
 const HOLD_ALL: MediaHold = { mode: 'strangers', media: () => true, host: () => true };
 
+const showNone = () => false;
+const showAll = () => true;
+
 export interface StrangersMediaProps {
   readonly isStranger: boolean;
   readonly children: ReactNode;
@@ -12,6 +15,6 @@ export interface StrangersMediaProps {
 /** What strangers send loads nothing from outside by itself: they would learn where the reader is, and that they read it. */
 export const StrangersMedia = ({ children, isStranger }: StrangersMediaProps) => (
   <MediaHoldContext value={isStranger ? HOLD_ALL : undefined}>
-    <ShowFacesContext value={!isStranger}>{children}</ShowFacesContext>
+    <ShowFacesContext value={isStranger ? showNone : showAll}>{children}</ShowFacesContext>
   </MediaHoldContext>
 );

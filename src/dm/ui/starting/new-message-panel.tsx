@@ -63,12 +63,14 @@ export function NewMessagePanel({ onCancel, onSelectRecipients }: NewMessagePane
   const candidates = [...new Set([...(pasted ? [pasted] : []), ...found.map(({ pubkey }) => pubkey as Pubkey)])].filter(
     (pubkey) => !chosen.includes(pubkey),
   );
-  const [marked, setMarked] = useState({ at: 0, of: 0 });
-  const markedAt = marked.of === candidates.length ? marked.at : 0;
-  const mark = (at: number) => setMarked({ at: (at + candidates.length) % candidates.length, of: candidates.length });
+  // A person and not a row: others may be found above them meanwhile.
+  const [marked, setMarked] = useState<Pubkey>();
+  const markedAt = Math.max(0, marked ? candidates.indexOf(marked) : 0);
+  const mark = (at: number) => setMarked(candidates.at(at % candidates.length));
 
   const others = chosen.filter((pubkey) => pubkey !== self);
-  const canStart = others.length > 0;
+  // A name that stands there still is somebody who would be left out.
+  const canStart = others.length > 0 && query.trim() === '';
   const start = () => onSelectRecipients(others);
   const select = (pubkey: Pubkey) => {
     if (!isGroup) {
@@ -101,7 +103,7 @@ export function NewMessagePanel({ onCancel, onSelectRecipients }: NewMessagePane
       ? 'searching'
       : 'noResults'
     : isGroup
-      ? canStart
+      ? others.length > 0
         ? 'addMore'
         : 'searchGroup'
       : 'hint';

@@ -75,7 +75,7 @@ export function unplayedRanges(
   return gapsBetween([...played, ...gapsBetween(mediaData, 0, fileSize)], 0, fileSize);
 }
 
-export function trackHandlerType(bytes: Uint8Array, track: IsoBox): string | undefined {
+function trackHandlerType(bytes: Uint8Array, track: IsoBox): string | undefined {
   const handler = findBox(bytes, track, ['mdia', 'hdlr']);
   return handler && textAt(bytes, handler.body + 8, 4);
 }

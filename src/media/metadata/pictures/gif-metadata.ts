@@ -25,9 +25,7 @@ const LOOP_APPLICATIONS: readonly (string | undefined)[] = ['NETSCAPE2.0', 'ANIM
 export const isGif = (bytes: Uint8Array): boolean => /^GIF8[79]a$/.test(textAt(bytes, 0, 6));
 
 /** All after the colours that the pictures share. Nothing when the file has no end. */
-export function parseGifBlocks(
-  bytes: Uint8Array,
-): { readonly headerEnd: number; readonly blocks: GifBlock[] } | undefined {
+function parseGifBlocks(bytes: Uint8Array): { readonly headerEnd: number; readonly blocks: GifBlock[] } | undefined {
   if (!isGif(bytes) || bytes.length < SCREEN_DESCRIPTOR_BYTES) return undefined;
   const headerEnd = SCREEN_DESCRIPTOR_BYTES + colourTableBytes(bytes[10]!);
   const blocks: GifBlock[] = [];
@@ -43,7 +41,7 @@ export function parseGifBlocks(
 }
 
 /** Pictures, their timing and how often they repeat. */
-export function isKeptGifBlock({ kind, label, application }: GifBlock): boolean {
+function isKeptGifBlock({ kind, label, application }: GifBlock): boolean {
   if (kind !== 'extension' || label === GRAPHIC_CONTROL || label === PLAIN_TEXT) return true;
   return label === APPLICATION && LOOP_APPLICATIONS.includes(application);
 }

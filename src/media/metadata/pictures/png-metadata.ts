@@ -5,7 +5,7 @@ import { cleanIccProfile } from './icc-profile.ts';
 import { listPngChunks, PNG_SIGNATURE_BYTES, type PngChunk } from './png-chunks.ts';
 
 /** What a picture needs to look right and to move. */
-export const PNG_KEPT_CHUNKS = wordSet(
+const PNG_KEPT_CHUNKS = wordSet(
   'IHDR PLTE IDAT IEND tRNS gAMA cHRM sRGB iCCP sBIT cICP mDCV cLLI bKGD pHYs acTL fcTL fdAT',
 );
 

@@ -15,7 +15,7 @@ const CHUNK_HEADER_BYTES = 8;
 const FRAME_HEADER_BYTES = 16;
 
 const FRAME_KEPT_CHUNKS: ReadonlySet<string> = new Set(['ALPH', 'VP8 ', 'VP8L']);
-export const WEBP_KEPT_CHUNKS: ReadonlySet<string> = new Set([...FRAME_KEPT_CHUNKS, 'VP8X', 'ANIM', 'ANMF', 'ICCP']);
+const WEBP_KEPT_CHUNKS: ReadonlySet<string> = new Set([...FRAME_KEPT_CHUNKS, 'VP8X', 'ANIM', 'ANMF', 'ICCP']);
 
 /** In the first byte of "VP8X": what else the file holds. */
 const HAS_PROFILE = 32;
@@ -24,7 +24,7 @@ const HAS_XMP = 4;
 
 export const isWebp = (bytes: Uint8Array): boolean => textAt(bytes, 0, 4) === 'RIFF' && textAt(bytes, 8, 4) === 'WEBP';
 
-export function parseWebpChunks(bytes: Uint8Array): readonly WebpChunk[] | undefined {
+function parseWebpChunks(bytes: Uint8Array): readonly WebpChunk[] | undefined {
   if (!isWebp(bytes)) return undefined;
   const end = 8 + viewOf(bytes).getUint32(4, true);
   return end > bytes.length ? undefined : parseRiffChunks(bytes, FILE_HEADER_BYTES, end);

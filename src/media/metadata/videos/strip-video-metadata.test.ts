@@ -14,7 +14,7 @@ import {
   videoEntry,
   zeros,
 } from '../media-files.fixture.ts';
-import { sniffVideoMime } from './sniff-video.ts';
+import { FILM_SNIFF_BYTES, sniffVideoMime } from './sniff-video.ts';
 import { stripVideoMetadata } from './strip-video-metadata.ts';
 
 const text = (bytes: Uint8Array) => new TextDecoder('latin1').decode(bytes);
@@ -139,8 +139,22 @@ test.each([
   ['of which only the start is there', ftyp],
 ])('a film %s is refused', async (_, file) => expect(await strip(file)).toBeUndefined());
 
-test('other files go out as they are', async () => {
-  const file = fileOf('RIFF....AVI LIST', 'FRAMES');
+/** Three packets of a film as camcorders and television write it. */
+const transportStream = (before: readonly number[]) =>
+  join(...[0, 1, 2].flatMap(() => [before, [0x47], secret('place'), zeros(187 - secret('place').length)]));
+
+test.each([
+  ['video/x-msvideo', join('RIFF', big(40), 'AVI LIST', zeros(4), secret('camera'))],
+  ['video/mp2t', transportStream([])],
+  ['video/mp2t', transportStream([0, 0, 0, 1])],
+  ['video/mpeg', join([0, 0, 1, 0xba], secret('place'))],
+])('a film of the kind %s is known without its name, and stays here with all it tells', async (mime, film) => {
+  expect(sniffVideoMime(film.subarray(0, FILM_SNIFF_BYTES))).toBe(mime);
+  expect(await strip(film)).toBeUndefined();
+});
+
+test('a program in TypeScript, which systems take for a film, goes out as it is', async () => {
+  const file = new File(['export const GREETING = "Grüße";\n'], 'greeting.ts', { type: 'video/mp2t' });
   expect(await stripVideoMetadata(file)).toBe(file);
 });
 

@@ -21,6 +21,7 @@ export const policyStreams = (subs: readonly LeveledCommunitySub[]): PolicyStrea
       joinedAtMs: sub.joinedAtMs,
       mentionOnly: sub.mentionOnly,
       muted: sub.muted,
+      answersOnly: sub.answersOnly,
     })),
   );
 

@@ -21,7 +21,7 @@ export type PolicyStream = NotificationStream &
     | 'timeouts'
     | 'nicknames'
     | 'joinedAtMs'
-  > & { readonly mentionOnly: boolean; readonly muted: boolean };
+  > & { readonly mentionOnly: boolean; readonly muted: boolean; readonly answersOnly?: true | undefined };
 
 /** By what the service worker decides and words its notifications. Its members keep this order in JSON. */
 export interface WorkerNotificationPolicy {

@@ -8,7 +8,7 @@ import { parseJsonObject } from '#src/core/shapes.ts';
 import { PowSecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import type { PushServiceSubscription } from '../watches/types.ts';
 
-export const PUSH_CALL_KIND = 25_742;
+const PUSH_CALL_KIND = 25_742;
 const TIMEOUT_MS = 20_000;
 /** Clocks differ, and an answer may come before its request has reached the last relay. */
 const REPLY_SLACK_SECS = 5;
@@ -25,7 +25,7 @@ export type PushRegistration =
     }
   | { readonly method: 'apn'; readonly token: string; readonly topic: string; readonly environment: string };
 
-export class PushServiceError extends Error {
+class PushServiceError extends Error {
   override readonly name = 'PushServiceError';
 }
 

@@ -25,7 +25,7 @@ export function browserPushObstacle(): PushUnavailableReason | undefined {
   });
 }
 
-export function webPushUnavailableReason(
+function webPushUnavailableReason(
   isConfigured: boolean,
   { hasPushManager, hasServiceWorker, isSecure, maxTouchPoints, userAgent }: PushCapabilities,
 ): PushUnavailableReason | undefined {

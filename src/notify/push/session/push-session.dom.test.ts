@@ -4,6 +4,7 @@ import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { runAccountExitHooks } from '#src/accounts/login/account-exit.ts';
 import type { NotificationConfig } from '../../config/types.ts';
+import { foregroundNotificationsEnabled, requestForegroundNotifications } from '../../foreground/foreground-intent.ts';
 import { BASE_PUSH_LIMITS } from '../watches/fit-push-watches.ts';
 import type { PushInputs, PushPath } from './push-path.ts';
 import { PushSession } from './push-session.ts';
@@ -95,6 +96,18 @@ test('registers by itself once the settings are known, and again only when somet
   expect(calls).toEqual(before);
   session.follow(inputs({ specs: [] }));
   await expect.poll(() => calls.filter((call) => call.startsWith('set'))).toEqual(['set 1', 'set 0']);
+});
+
+test('whoever switches push off hears nothing of an open page either, until they want to', async () => {
+  vi.stubGlobal('Notification', { permission: 'granted' });
+  session.follow(inputs());
+  await settled().toMatchObject({ enabled: true });
+  expect(foregroundNotificationsEnabled()).toBe(true);
+  await session.disable();
+  expect(foregroundNotificationsEnabled()).toBe(false);
+  await requestForegroundNotifications();
+  expect(foregroundNotificationsEnabled()).toBe(true);
+  vi.unstubAllGlobals();
 });
 
 test('a service that does not answer is asked four times, then the person is', async () => {

@@ -4,11 +4,15 @@ import { replaceEqualDeep } from '@tanstack/react-query';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { onBeforeAccountExit, watchAccountExit } from '#src/accounts/login/account-exit.ts';
-import { isNotificationApiAvailable, notificationPermission } from '../../foreground/foreground-intent.ts';
+import {
+  isNotificationApiAvailable,
+  notificationPermission,
+  writeForegroundIntent,
+} from '../../foreground/foreground-intent.ts';
 import { PushSyncQueue } from '../sync/push-sync-queue.ts';
 import { syncPushWatches } from '../sync/sync-push-watches.ts';
 import type { IsCurrent, PushSyncResult, PushTarget } from '../sync/types.ts';
@@ -118,6 +122,7 @@ export class PushSession {
     try {
       const gestureSubscription = await this.#path.subscribe?.();
       writePushIntent(true);
+      writeForegroundIntent(true);
       this.#forgetSync();
       const result = await this.#sync(target, gestureSubscription);
       if (this.#isOver) return;
@@ -140,6 +145,7 @@ export class PushSession {
   async disable(): Promise<void> {
     this.#set({ busy: true });
     writePushIntent(false);
+    writeForegroundIntent(false);
     this.#queue.invalidate();
     this.#forgetSync();
     try {

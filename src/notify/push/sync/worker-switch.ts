@@ -4,7 +4,7 @@ import { pushStateDelete, pushStatePut } from '#src/core/store/push-state.ts';
 export const WORKER_DISABLED = 'disabled';
 
 export const markWebPushDisabled = (): Promise<void> => quietly(pushStatePut(WORKER_DISABLED, true));
-export const clearWebPushDisabled = (): Promise<void> => quietly(pushStateDelete(WORKER_DISABLED));
+const clearWebPushDisabled = (): Promise<void> => quietly(pushStateDelete(WORKER_DISABLED));
 
 /** Lets the worker notify, unless something newer was asked for meanwhile. */
 export async function enableWorker(isCurrent: () => boolean): Promise<boolean> {

@@ -45,7 +45,7 @@ function groupWatches({ nip29Groups, prefs, pubkey }: PushWatchInput): PushWatch
       );
     const all = idsAt('all');
     const mentions = idsAt('mentions').filter((id) => !all.includes(id));
-    const ids = sortedSet([...all, ...mentions]);
+    const ids = sortedSet([...all, ...mentions, ...idsAt('answers')]);
     const watch = (name: string, groups: readonly string[], filter: PushWatch['filter']): PushWatch[] =>
       groups.length > 0 ? [{ id: `${name}-${pushWatchIdHash([relay])}`, relays: [relay], filter }] : [];
     return [

@@ -29,5 +29,5 @@ export interface PushLimits {
 export interface LeveledGroup {
   readonly relay: RelayUrl;
   readonly groupId: string;
-  readonly level: 'all' | 'mentions';
+  readonly level: 'all' | 'mentions' | 'answers';
 }

@@ -24,13 +24,14 @@ test('what older builds have left gets its new form, and what is new stays', asy
     'folded:tavrine2-cursor:chat:c1': 6,
     't2seal:c1:r6': seal(20_014),
     't2seal:c1:r7': seal(20_013),
+    't2quar:c1:ch1': { r8: 1 },
   };
   for (const [key, value] of Object.entries(before)) await kv.set(key, value);
   await markNewSchema(kv);
   expect(await readSchemaVersion(kv)).toBeUndefined();
   expect(await run()).toBe(true);
   expect(await stored()).toEqual({
-    'db:version': 8,
+    'db:version': 9,
     't2gbaddr:c1:r1:s1': 1,
     't2gbaddr:c1:r2:s1': 1,
     't2snap:c1:s1:r4': 1,
@@ -55,10 +56,10 @@ test('a step that fails is the first of the next start', async () => {
 });
 
 test('a database of a newer build is left alone', async () => {
-  await kv.set('db:version', 9);
+  await kv.set('db:version', 10);
   await kv.set('t2gbpk:c1:s1', ['r1']);
   await run();
-  expect(await stored()).toEqual({ 'db:version': 9, 't2gbpk:c1:s1': ['r1'] });
+  expect(await stored()).toEqual({ 'db:version': 10, 't2gbpk:c1:s1': ['r1'] });
 });
 
 test('a database that the browser has emptied needs nothing, whatever is written before anybody asks', async () => {

@@ -10,6 +10,7 @@ import {
   guestbookMarksPrefix,
   JUNK_WRAPS_PREFIX,
   PLANE_FLOORS,
+  QUARANTINE_PREFIX,
   scopeCursorName,
   SEEN_WRAPS_PREFIX,
   CONTROL_MARKS_PREFIX,
@@ -62,6 +63,13 @@ export const LOCAL_MIGRATIONS: readonly LocalMigration[] = [
     run: (kv) => drop(kv, [GUESTBOOK_CURSORS]),
   },
   { to: 8, label: 'Chat seals', needed: (kv) => holds(kv, CHANNEL_SEALS_PREFIX), run: dropEncryptedSeals },
+  {
+    // Ordinary conversations were among what was taken for spam.
+    to: 9,
+    label: 'Folded messages',
+    needed: (kv) => holds(kv, QUARANTINE_PREFIX),
+    run: (kv) => drop(kv, [QUARANTINE_PREFIX]),
+  },
 ];
 
 const partsOf = (key: string, prefix: string): string[] => key.slice(prefix.length).split(':');

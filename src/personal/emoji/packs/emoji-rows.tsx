@@ -88,7 +88,10 @@ export function EmojiRows({ rows, faulty, disabled, onChange }: EmojiRowsProps) 
                 <Spinner className="size-4" />
               )}
             </span>
-            <label className="field flex-1 gap-0.5 px-2.5 font-mono" data-invalid={faulty.has(row.id) || undefined}>
+            <label
+              className="field min-w-0 flex-1 gap-0.5 px-2.5 font-mono"
+              data-invalid={faulty.has(row.id) || undefined}
+            >
               <span aria-hidden>:</span>
               <input
                 aria-label={formatMessage(MESSAGES.label)}

@@ -6,10 +6,15 @@ import { changeList, evenIfQueued } from '#src/accounts/lists/own/change-list.ts
 import type { ListAccess } from '#src/accounts/lists/own/read-list.ts';
 import { useListAccess } from '#src/accounts/lists/own/use-list-access.ts';
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
-import { CUSTOM_EMOJIS_KEY, customEmojisQueryKey, publishedPacksKey } from '#src/core/names/later-query-keys.ts';
+import { CUSTOM_EMOJIS_KEY } from '#src/core/names/query-keys.ts';
 import { parseAddressCoordinate } from '#src/core/nostr/nip19.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+
+/** The emoji list of one account, with the packs that it names. */
+const customEmojisQueryKey = (pubkey = '') => [...CUSTOM_EMOJIS_KEY, pubkey] as const;
+/** The emoji packs that an account has published. */
+const publishedPacksKey = (pubkey = '') => ['my-published-packs', pubkey] as const;
 
 const MESSAGES = messageDescriptorMap({
   signIn: { id: 'useEmojiPacks.signInToManage', defaultMessage: 'Sign in to manage emoji packs.' },

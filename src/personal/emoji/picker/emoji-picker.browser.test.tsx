@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
+import { paintPicture } from '#src/core/media/painted-picture.fixture.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
 import { clearFrequentReactionsCache, getFrequentReactions } from '../../reactions/frequent-reactions.ts';
@@ -79,6 +80,21 @@ test('has a category for each source of custom emoji, and forgets those that hav
     expect(labels('.category button')).toContain(':purr:');
     expect(labels('.category button')).not.toContain(':wave:');
   });
+});
+
+test('draws of custom emoji what it has read, and no drawing that could stop the page', async () => {
+  const picture = await paintPicture(24, 24);
+  const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="24" height="24"><path d="M0 0h9v9z"/></svg>';
+  const headers = { 'content-type': 'image/svg+xml' };
+  const fetched = vi
+    .spyOn(globalThis, 'fetch')
+    .mockImplementation(async (url) => new Response(url === WAVE.url ? picture : drawing, { headers }));
+  const { inside } = await showPicker({ customEmojis: [WAVE, PURR] });
+  const sources = () =>
+    [...(inside()?.querySelectorAll('.category img') ?? [])].map((image) => image.getAttribute('src'));
+  await vi.waitFor(() => expect(sources()).toEqual([expect.stringMatching(/^blob:/), null]));
+  expect(fetched).toHaveBeenCalledTimes(2);
+  fetched.mockRestore();
 });
 
 test('Escape clears the search first, and then is left to what lies around', async () => {

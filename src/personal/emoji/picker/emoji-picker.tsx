@@ -7,6 +7,7 @@ import { countReactionUse, getFrequentReactions } from '../../reactions/frequent
 import type { CustomEmoji } from '../custom-emojis.ts';
 import { buildCustomCategories, shortcodeFromPickerId } from './custom-categories.ts';
 import { showEmojiWidget, type PickedEmoji } from './emoji-widget.ts';
+import { unopenedPicture } from './unopened-pictures.ts';
 
 export type EmojiSelection =
   | { readonly type: 'native'; readonly emoji: string }
@@ -46,7 +47,10 @@ export function EmojiPicker({ onSelect, customEmojis = NO_EMOJIS, countUsage = t
     const place = container.appendChild(document.createElement('div'));
     place.className = 'size-full';
     void showEmojiWidget(place, {
-      categories: buildCustomCategories(customEmojis, (url) => policyMediaUrl(url, { proxy })),
+      categories: buildCustomCategories(customEmojis, (url) => {
+        const src = policyMediaUrl(url, { proxy });
+        return src && unopenedPicture(src);
+      }),
       frequent: getFrequentReactions(pubkey),
       focusSearch: !isTouch,
       onPick: (emoji) => pick(emoji),

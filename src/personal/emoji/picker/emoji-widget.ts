@@ -10,6 +10,7 @@ import {
   shortcodeFromPickerId,
   type CustomCategory,
 } from './custom-categories.ts';
+import { openPicturesOf } from './unopened-pictures.ts';
 import pickerStyles from './emoji-widget.css?raw';
 
 interface WidgetData {
@@ -77,6 +78,7 @@ export async function showEmojiWidget(container: HTMLElement, options: WidgetOpt
   const style = document.createElement('style');
   style.textContent = pickerStyles;
   picker.shadowRoot?.append(style);
+  if (picker.shadowRoot) openPicturesOf(picker.shadowRoot);
   container.replaceChildren(picker);
   container.addEventListener('keydown', (event) => leaveBy(event, picker), { capture: true });
 }

@@ -2,7 +2,6 @@ import { useQuery } from '@tanstack/react-query';
 import { EMOJI_PACK_KIND } from '#src/accounts/lists/emoji/emoji-pack.ts';
 import { RELAY_SETTINGS, accountWriteRelays } from '#src/core/config/account-relays.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
-import { EMOJI_PACK_INDEX_KEY, emojiSourceKey } from '#src/core/names/later-query-keys.ts';
 import { parseAddressCoordinate } from '#src/core/nostr/nip19.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
@@ -10,6 +9,11 @@ import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useCustomEmojis } from '../custom-emojis.ts';
 import { findRemoteEmojiSource, indexEmojiSources, type EmojiSource } from './find-emoji-source.ts';
+
+/** Which pack each picture of an emoji comes from, as far as the device knows. */
+const EMOJI_PACK_INDEX_KEY = ['emoji-pack-url-index'] as const;
+/** The same of one picture, as relays say. */
+const emojiSourceKey = (url: string, author: string) => ['emoji-source-remote', url, author] as const;
 
 const FALLBACK_NAME = messageDescriptor({ id: 'useEmojiSource.fallbackName', defaultMessage: 'Emoji pack' });
 

@@ -4,10 +4,14 @@ import { followListPubkeys, FOLLOW_LIST_KIND } from '#src/accounts/lists/follows
 import { getBuildConfig } from '#src/core/config/build-config.ts';
 import { STATS_PROVIDER } from '#src/core/config/deployment.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
-import { followingOfKey, nip85FollowersKey, sharedFollowersKey } from '#src/core/names/profile-query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { readDeviceFirst, type EventSource } from './read-newest.ts';
+
+const nip85FollowersKey = (pubkey = '', provider = '') => ['nip85-followers', pubkey, provider] as const;
+const followingOfKey = (pubkey = '') => ['following-of', pubkey] as const;
+/** Read again when the reader follows more or fewer people. */
+const sharedFollowersKey = (pubkey = '', followCount = 0) => ['shared-followers', pubkey, followCount] as const;
 
 /** What a service that counts them says about a person (NIP-85). */
 const USER_ASSERTION_KIND = 30_382;

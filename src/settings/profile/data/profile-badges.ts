@@ -1,10 +1,11 @@
 // The badges that somebody wears (NIP-58). Each is shown only when its issuer has given it to them.
 import { queryOptions, useQuery } from '@tanstack/react-query';
 import type { Rumor } from '#src/core/contracts/events.ts';
-import { profileBadgesKey } from '#src/core/names/profile-query-keys.ts';
 import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
 import { useEventSource } from './follow-numbers.ts';
 import { readDeviceFirst, type EventSource } from './read-newest.ts';
+
+const profileBadgesKey = (pubkey = '') => ['profile-badges', pubkey] as const;
 
 const BADGE_AWARD_KIND = 8;
 const PROFILE_BADGES_KIND = 30_008;

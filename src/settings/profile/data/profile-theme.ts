@@ -3,7 +3,6 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
-import { profileThemeKey } from '#src/core/names/profile-query-keys.ts';
 import { useLocalStoreSeed } from '#src/core/profiles/use-local-store-seed.ts';
 import { useNostrPublish } from '#src/core/publish/use-nostr-publish.ts';
 import {
@@ -16,6 +15,8 @@ import {
 import { evenIfQueued, withFontFiles } from '#src/personal/themes/use-theme-library.ts';
 import { useEventSource } from './follow-numbers.ts';
 import { readRelaysFirst } from './read-newest.ts';
+
+const profileThemeKey = (pubkey = '') => ['profile-theme', pubkey] as const;
 
 const STALE_MS = 300_000;
 const NONE_STALE_MS = 60_000;

@@ -1,8 +1,9 @@
 import { useQuery } from '@tanstack/react-query';
 import { parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
-import { nip05ResolveKey } from '#src/core/names/profile-query-keys.ts';
 import type { Nip05 } from '#src/core/profiles/nip05.ts';
 import { isPrivateHost } from '#src/core/urls/private-host.ts';
+
+const nip05ResolveKey = (address = '') => ['nip05-resolve', address] as const;
 
 const STALE_MS = 3_600_000;
 const KEPT_MS = 7_200_000;

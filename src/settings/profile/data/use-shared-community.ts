@@ -3,12 +3,13 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowMs } from '#src/core/clock.ts';
 import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { sharedCommunityKey } from '#src/core/names/profile-query-keys.ts';
 import { latestGuestbookStates } from '#src/community/protocol/guestbook/latest-guestbook-states.ts';
 import { guestbookCoalesceOptions } from '#src/community/sync/control/guestbook-context.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { loadPlaneRumors } from '#src/community/sync/store/plane-rumors.ts';
+
+const sharedCommunityKey = (pubkey = '', communityId = '') => ['shared-communities', pubkey, communityId] as const;
 
 const STALE_MS = 60_000;
 

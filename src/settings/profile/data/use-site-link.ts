@@ -1,10 +1,11 @@
 import { useQuery } from '@tanstack/react-query';
 import { getBuildConfig } from '#src/core/config/build-config.ts';
 import { SITE_GATEWAY } from '#src/core/config/deployment.ts';
-import { siteLinkKey } from '#src/core/names/profile-query-keys.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { useEventSource } from './follow-numbers.ts';
 import { readRelaysFirst } from './read-newest.ts';
+
+const siteLinkKey = (pubkey = '') => ['nsite', pubkey] as const;
 
 /** A web site whose files lie on media servers; its event lists them. */
 const SITE_KIND = 15_128;

@@ -1,6 +1,7 @@
 // Publishes what somebody edits a moment after they stop typing.
 import { replaceEqualDeep } from '@tanstack/react-query';
 import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
 
 const AUTOSAVE_DEBOUNCE_MS = 650;
 const SAVE_DELAYED_AFTER_MS = 45_000;
@@ -38,7 +39,7 @@ export class Autosave<Values extends object> {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isSaving = false;
   readonly #changed = new Set<keyof Values>();
-  readonly #listeners = new Set<() => void>();
+  readonly #changes = new Listeners();
 
   constructor(values: Values) {
     this.#stored = values;
@@ -48,10 +49,7 @@ export class Autosave<Values extends object> {
 
   readonly getState = (): AutosaveState<Values> => this.#state;
 
-  readonly subscribe = (listener: () => void): Release => {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  };
+  readonly subscribe = (listener: () => void): Release => this.#changes.subscribe(listener);
 
   /** The release saves what has not been saved yet. */
   start(options: AutosaveOptions<Values>): Release {
@@ -116,7 +114,7 @@ export class Autosave<Values extends object> {
 
   #update(part: Partial<AutosaveState<Values>>): void {
     this.#state = { ...this.#state, ...part };
-    for (const listener of this.#listeners) listener();
+    this.#changes.notify();
   }
 }
 

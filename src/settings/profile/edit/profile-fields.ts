@@ -75,13 +75,13 @@ export function withUpload(
   return rows.map((row, place) => (place === at ? { ...row, value: url } : row));
 }
 
-export function profileFieldKind(label: string, value: string): ProfileField['type'] {
+function profileFieldKind(label: string, value: string): ProfileField['type'] {
   if ((WALLET_TICKERS as readonly string[]).includes(tickerOf(label))) return 'wallet';
   const isMedia = MEDIA_FILE.test(value) || (WEB_ADDRESS.test(value) && NAMED_BY_HASH.test(value));
   return isMedia ? 'media' : 'text';
 }
 
-export const mediaAcceptFromUrl = (url: string): MediaAccept | undefined =>
+const mediaAcceptFromUrl = (url: string): MediaAccept | undefined =>
   EXTENSIONS.find(([, pattern]) => pattern.test(url))?.[0];
 
 export type MediaDoubt = 'mismatch' | 'unknown';

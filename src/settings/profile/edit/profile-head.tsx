@@ -10,6 +10,7 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
 import { Input, Textarea } from '#src/shell/ui/inputs/input.tsx';
 import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
 import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
@@ -26,6 +27,11 @@ const MESSAGES = messageDescriptorMap({
   pronouns: { id: 'profileCard.pronouns', defaultMessage: 'Pronouns' },
   pronounsPlaceholder: { id: 'profileCard.pronounsPlaceholder', defaultMessage: 'Pronouns' },
   nip05: { id: 'profileCard.nip05', defaultMessage: 'Verified address' },
+  nip05Hint: {
+    id: 'profileSettings.nip05Hint',
+    defaultMessage:
+      'Everybody sees this address. It shows which website vouches for you, and is no place for your email.',
+  },
   nip05Invalid: {
     id: 'profileSettings.nip05Invalid',
     defaultMessage: 'Write an address such as you@domain.example, or a domain such as domain.example.',
@@ -88,9 +94,9 @@ export function ProfileHead({ pubkey, values, onChange, onPickImage }: ProfileHe
                 value={values.nip05.replace(/^_@/, '')}
                 aria-label={formatMessage(MESSAGES.nip05)}
                 aria-invalid={isWrong}
-                aria-describedby={isWrong ? nip05Hint : undefined}
-                placeholder="you@domain.example"
-                inputMode="email"
+                aria-describedby={nip05Hint}
+                placeholder={formatMessage(MESSAGES.nip05)}
+                inputMode="url"
                 autoComplete="off"
                 autoCapitalize="none"
                 spellCheck={false}
@@ -103,11 +109,9 @@ export function ProfileHead({ pubkey, values, onChange, onPickImage }: ProfileHe
               />
             </div>
           </div>
-          {isWrong && (
-            <p id={nip05Hint} className="text-sm text-destructive">
-              {formatMessage(MESSAGES.nip05Invalid)}
-            </p>
-          )}
+          <p id={nip05Hint} className={cn('text-sm text-muted-foreground', isWrong && 'text-destructive')}>
+            {formatMessage(isWrong ? MESSAGES.nip05Invalid : MESSAGES.nip05Hint)}
+          </p>
           <Textarea
             value={values.about}
             rows={3}

@@ -187,16 +187,17 @@ function SaveStatus({ status, onRetry }: SaveStatusProps) {
     );
   }
   const texts = {
-    idle: MESSAGES.saved,
+    idle: undefined,
     saved: MESSAGES.saved,
     pending: MESSAGES.notSaved,
     saving: COMMON_MESSAGES.saving,
     delayed: MESSAGES.saveDelayed,
   };
+  const text = texts[status];
   return (
     <p role="status" className={cn(STATUS_LINE, 'text-muted-foreground')}>
       {status === 'saving' && <Spinner className="size-4" />}
-      {formatMessage(texts[status])}
+      {text && formatMessage(text)}
     </p>
   );
 }

@@ -4,6 +4,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useFollowToggle } from '#src/accounts/lists/follows/use-follow-toggle.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useMediaPolicy, useProxiedMediaUrl } from '#src/core/media/use-media-policy.ts';
+import { useDrawableSrc } from '#src/core/media/use-opened-picture.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -142,7 +143,7 @@ const VEIL = 'hsl(var(--background) / 0.8)';
 /** Everything in the profile is drawn in the colours, the fonts and before the picture that its owner has chosen. */
 function useThemeLook(theme: ThemeDefinition | undefined): CSSProperties | undefined {
   const policy = useMediaPolicy();
-  const picture = useProxiedMediaUrl(theme?.background?.url);
+  const picture = useDrawableSrc(useProxiedMediaUrl(theme?.background?.url));
   if (!theme) return undefined;
   const { colors, font, titleFont = font, background } = theme;
   const isTile = background?.mode === 'tile';

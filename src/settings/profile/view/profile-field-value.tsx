@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { faviconUrl } from '#src/core/media/favicon-url.ts';
 import { useProxiedMediaUrl } from '#src/core/media/use-media-policy.ts';
 import { sanitizeMediaUrl, sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
+import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
 
 const IMAGE = /\.(gif|png|jpe?g|webp|avif)([?#]|$)/i;
 const AUDIO = /\.(mp3|og[ga]|wav|m4a|opus|flac|aac)([?#]|$)/i;
@@ -19,7 +20,7 @@ export function ProfileFieldValue({ value }: { readonly value: string }) {
   if (url && media && IMAGE.test(url)) {
     return (
       <a href={url} aria-label={url} target="_blank" rel="noopener noreferrer">
-        <img src={media} alt="" loading="lazy" decoding="async" className="max-h-80 max-w-full rounded-lg" />
+        <PlainImage src={media} alt="" loading="lazy" decoding="async" className="max-h-80 max-w-full rounded-lg" />
       </a>
     );
   }
@@ -55,5 +56,5 @@ function FaviconIcon({ url }: { readonly url: string }) {
   const src = faviconUrl(url);
   const [failed, setFailed] = useState<string>();
   if (!src || failed === src) return <Globe aria-hidden className="size-4 shrink-0" />;
-  return <img src={src} alt="" loading="lazy" className="size-4 shrink-0" onError={() => setFailed(src)} />;
+  return <PlainImage src={src} alt="" loading="lazy" className="size-4 shrink-0" onError={() => setFailed(src)} />;
 }

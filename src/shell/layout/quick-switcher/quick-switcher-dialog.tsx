@@ -1,5 +1,6 @@
 import { Hash, MessageCircle, Server, Settings } from 'lucide-react';
 import { type ReactNode, type RefObject, useContext, useEffect, useRef, useState } from 'react';
+import { usePinnedDms } from '#src/accounts/lists/follows/use-chosen-conversations.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
@@ -22,6 +23,7 @@ import {
 import { DeferredRow } from '#src/shell/ui/parts/deferred-row.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { ReplyPreviewText } from '#src/chat/timeline/message/reply-line.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
@@ -90,11 +92,13 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
   const channels = useCommunityChannels(community);
   const { isLoading, known } = useConversationLists(undefined);
   const { reopen } = useClosedDms();
+  const { isPinned } = usePinnedDms();
   const [text, setText] = useState('');
   const [tab, setTab] = useState<Tab>('all');
   const list = useRef<HTMLDivElement>(null);
 
-  const conversations = hasMessages ? known : [];
+  // The sort is stable: beneath what is pinned the newest stays first.
+  const conversations = hasMessages ? known.toSorted((a, b) => Number(isPinned(b.key)) - Number(isPinned(a.key))) : [];
   useNamesAhead(conversations.map(({ key }) => key));
   const showsPeople = hasMessages && (tab === 'all' || tab === 'dms');
   const showsChannels = tab === 'all' || tab === 'channels';
@@ -327,7 +331,9 @@ function MessageItem({ hit: { author, content, createdAt, id }, onSelect, source
     <CommandItem value={`${line} ${id}`} onSelect={onSelect}>
       <PersonFace pubkey={author} className="size-7" />
       <span className="min-w-0">
-        <span className="block truncate">{line}</span>
+        <span className="block truncate">
+          <ReplyPreviewText content={content} />
+        </span>
         <span className="block truncate text-xs text-muted-foreground">
           <UserName pubkey={author} /> · {source} · {formatShortAge(createdAt)}
         </span>

@@ -58,7 +58,7 @@ function LineStatus({ line: { status, tone } }: { readonly line: BootLine }) {
   );
 }
 
-export function ExitLogSpinner() {
+function ExitLogSpinner() {
   const [frame, setFrame] = useState(0);
   const still = useReducedMotion();
   useEffect(() => {
@@ -74,7 +74,7 @@ export interface ExitLogProgressProps {
   readonly total: number;
 }
 
-export const ExitLogProgress = ({ done, total }: ExitLogProgressProps) => (
+const ExitLogProgress = ({ done, total }: ExitLogProgressProps) => (
   <span className="num">{progressGauge(done, total)}</span>
 );
 
@@ -84,7 +84,7 @@ export interface ScrambleStatusProps {
 }
 
 /** A word that settles out of random characters. Readers get the word alone. */
-export function ScrambleStatus({ status, className }: ScrambleStatusProps) {
+function ScrambleStatus({ status, className }: ScrambleStatusProps) {
   const still = useReducedMotion();
   return (
     <span className={className}>

@@ -68,7 +68,7 @@ export interface DrawnPathProps {
 }
 
 /** One shape, drawn by its outline, then filled, with a moment of light. */
-export function DrawnPath({ d, fillRule, delay = 0 }: DrawnPathProps) {
+function DrawnPath({ d, fillRule, delay = 0 }: DrawnPathProps) {
   const shape = { d, fillRule, fill: 'hsl(var(--primary))' };
   return (
     <g style={delayed(delay)}>
@@ -89,7 +89,7 @@ export function DrawnPath({ d, fillRule, delay = 0 }: DrawnPathProps) {
   );
 }
 
-export function WakeLines({ loop = false }: { readonly loop?: boolean }) {
+function WakeLines({ loop = false }: { readonly loop?: boolean }) {
   const centred = { transformBox: 'fill-box', transformOrigin: 'center' } as const;
   return MARK_WAKE_PATHS.map((d, at) => (
     <g key={d} className={loop ? 'ostrel-wake' : undefined} style={{ ...centred, ...delayed(0.9 + at * 0.6) }}>

@@ -2,6 +2,7 @@
 // never cleared.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
 
 export type BootTone = 'ok' | 'info' | 'warn';
 
@@ -21,7 +22,7 @@ export interface ExitLog {
 }
 
 let exitLog: ExitLog | undefined;
-const listeners = new Set<() => void>();
+const changes = new Listeners();
 
 /** The first exit keeps its log: whatever else takes part continues in the same view. */
 export function startExitLog(kind: ExitLog['kind'], seed = ''): void {
@@ -50,10 +51,7 @@ const settled = (log: readonly BootLine[]): BootLine[] =>
 
 function setExitLog(next: ExitLog): void {
   exitLog = next;
-  for (const listener of listeners) listener();
+  changes.notify();
 }
 
-function subscribe(listener: () => void): Release {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
+const subscribe = (listener: () => void): Release => changes.subscribe(listener);

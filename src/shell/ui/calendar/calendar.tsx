@@ -38,7 +38,7 @@ export function Calendar({ classNames, components, ...props }: DayPickerProps) {
 Calendar.displayName = 'Calendar';
 
 /** The month's name between the ways to its neighbours. */
-export function CalendarMonthCaption({ calendarMonth }: MonthCaptionProps) {
+function CalendarMonthCaption({ calendarMonth }: MonthCaptionProps) {
   const { formatMessage, locale } = useAppIntl();
   const { goToMonth, nextMonth, previousMonth } = useDayPicker();
   const title = new DateLib({ locale: pickerLocaleFor(locale) }).format(calendarMonth.date, 'LLLL yyyy');

@@ -14,12 +14,7 @@ import { floatingVars, MENU_EDGE_PX, menuClass } from './menu-look.ts';
 import { createMenuParts } from './menu-parts.tsx';
 import { usePortalContainer } from '../overlays/portal-container.ts';
 
-export {
-  Portal as ContextMenuPortal,
-  Sub as ContextMenuSub,
-  Group as ContextMenuGroup,
-  RadioGroup as ContextMenuRadioGroup,
-} from 'radix-ui/context-menu';
+export { Sub as ContextMenuSub, RadioGroup as ContextMenuRadioGroup } from 'radix-ui/context-menu';
 
 const GateContext = createContext<{ gate: LongPressGate; open: () => void } | undefined>(undefined);
 

@@ -7,7 +7,6 @@ import { usePortalContainer } from '../overlays/portal-container.ts';
 
 export {
   Trigger as DropdownMenuTrigger,
-  Portal as DropdownMenuPortal,
   Sub as DropdownMenuSub,
   Group as DropdownMenuGroup,
   RadioGroup as DropdownMenuRadioGroup,

@@ -17,7 +17,7 @@ export function Dialog({ open, defaultOpen, onOpenChange, ...props }: ComponentP
 
 export { Trigger as DialogTrigger, Close as DialogClose } from 'radix-ui/dialog';
 
-export function DialogOverlay({ className, ...props }: ComponentProps<typeof DialogPrimitive.Overlay>) {
+function DialogOverlay({ className, ...props }: ComponentProps<typeof DialogPrimitive.Overlay>) {
   return <DialogPrimitive.Overlay className={cn('overlay', className)} {...props} />;
 }
 

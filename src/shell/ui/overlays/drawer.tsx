@@ -19,7 +19,6 @@ export function Drawer({ open, defaultOpen, onOpenChange, children }: DrawerProp
 }
 
 export const DrawerTrigger = DrawerPrimitive.Trigger;
-export const DrawerClose = DrawerPrimitive.Close;
 
 export interface DrawerContentProps extends ComponentProps<typeof DrawerPrimitive.Content> {
   /** Its name for readers. */

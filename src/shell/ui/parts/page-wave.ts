@@ -57,7 +57,7 @@ async function loadAll(parts: readonly LoadPart[]): Promise<LoadPart[]> {
 const freeMoment = () => new Promise<void>((resolve) => void whenIdle(resolve, MAX_WAIT_MS));
 
 /** Calls back once, in a free moment of its own when others wait as well. */
-export function onPageComplete(begin: () => void): Release {
+function onPageComplete(begin: () => void): Release {
   if (isComplete) {
     begin();
     return () => {};

@@ -78,6 +78,17 @@ describe('a page whose build was replaced', () => {
   });
 });
 
+test('a module that is gone makes the page load again when it is needed, not when somebody comes close', async () => {
+  const { lazyModule, setNeededLoader } = await import('#src/core/waves.ts');
+  const { withStaleChunkReload } = await freshPage();
+  setNeededLoader((load) => withStaleChunkReload(load)());
+  const module = lazyModule('elsewhere', () => Promise.reject(GONE));
+  await expect(module.ahead()).rejects.toThrow(GONE);
+  expect(reload).not.toHaveBeenCalled();
+  void module();
+  await vi.waitFor(() => expect(reload).toHaveBeenCalledOnce());
+});
+
 function Broken(): never {
   throw new Error('the drawing failed');
 }

@@ -32,7 +32,7 @@ export const pubkeyHue = (pubkey: string | undefined): number | undefined =>
   isHex64(pubkey) ? Number.parseInt(pubkey.slice(0, 4), 16) % 360 : undefined;
 
 /** A hat and two glasses. */
-export const IncognitoGlyph = () => (
+const IncognitoGlyph = () => (
   <svg aria-hidden viewBox="0 0 24 24" className="size-full" fill="none" stroke="currentColor" strokeWidth={1.4}>
     <g transform="translate(12 12) scale(1.15) translate(-12 -12)">
       <path fill="currentColor" stroke="none" d="M8 10.5 9 6.2Q9.2 5.5 10 5.7L12 6.2 14 5.7Q14.8 5.5 15 6.2L16 10.5Z" />

@@ -4,6 +4,9 @@ import { render } from 'vitest-browser-react';
 import { rememberAttachmentBlob } from '#src/core/media/attachment-urls.ts';
 import { sha256Hex } from '#src/core/media/media-hash.ts';
 import { DEFAULT_BLOSSOM_SERVERS } from '#src/core/media/media-servers.ts';
+import { paintPicture } from '#src/core/media/painted-picture.fixture.ts';
+import { setTellApart } from '#src/core/profiles/distinct-name.ts';
+import { noteAuthorName, tellApart } from '#src/core/profiles/namesakes.ts';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
 import { AvatarInitial } from './avatar-initial.tsx';
 import { Avatar, AvatarFallback, AvatarImage, type AvatarImageProps } from './avatar.tsx';
@@ -11,8 +14,10 @@ import { ProfileHookContext } from './people-context.ts';
 import { UserName } from './user-name.tsx';
 
 const PUBKEY = `000a${'0'.repeat(56)}7f3c`;
-const FACE_URL = 'https://faces.example/ada.svg';
-const FACE = '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"><path d="M0 0h8v8H0z"/></svg>';
+const NEWCOMER = '1'.padStart(64, '0');
+const FACE_URL = 'https://faces.example/ada.png';
+const FACE = await paintPicture(8, 8);
+const OTHER_FACE = await paintPicture(4, 4);
 
 const showPicture = (props: AvatarImageProps) =>
   render(
@@ -25,28 +30,28 @@ const showPicture = (props: AvatarImageProps) =>
   );
 
 test('the picture takes the place of the letter once it can be seen', async () => {
-  rememberAttachmentBlob(FACE_URL, undefined, new Blob([FACE], { type: 'image/svg+xml' }));
+  rememberAttachmentBlob(FACE_URL, undefined, FACE);
   const screen = await showPicture({ src: FACE_URL, alt: 'Ada' });
   await expect.element(screen.getByRole('img', { name: 'Ada' })).toBeVisible();
   await expect.element(screen.getByText('A', { exact: true })).not.toBeVisible();
 });
 
 test('a media server shows only the picture that its address names; the next one is asked when it sends another', async () => {
-  const hash = await sha256Hex(new TextEncoder().encode(FACE));
+  const hash = await sha256Hex(await FACE.arrayBuffer());
   const [lying, honest] = DEFAULT_BLOSSOM_SERVERS;
   const asked: string[] = [];
-  const answer = (url: string) => new Response(url.startsWith(honest ?? '') ? FACE : FACE.replace('8v8', '4v4'));
+  const answer = (url: string) => new Response(url.startsWith(honest ?? '') ? FACE : OTHER_FACE);
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (input) => {
     asked.push(input as string);
     return answer(input as string);
   });
-  const screen = await showPicture({ src: `${lying}${hash}.svg`, alt: 'Ada' });
+  const screen = await showPicture({ src: `${lying}${hash}.png`, alt: 'Ada' });
   const picture = screen.getByRole('img', { name: 'Ada' });
   await expect.element(picture).toBeVisible();
   const shown = (picture.element() as HTMLImageElement).src;
   expect(asked.map((url) => new URL(url).origin)).toEqual([lying, honest].map((url) => new URL(url ?? '').origin));
   vi.restoreAllMocks();
-  expect(await (await fetch(shown)).text()).toBe(FACE);
+  expect(await sha256Hex(await (await fetch(shown)).arrayBuffer())).toBe(hash);
 });
 
 test('a picture that nobody can open leaves the letter', async () => {
@@ -80,6 +85,25 @@ test('a stranger has a face and an id in a colour of their own, and a gap while 
   const pending = await render(<ProfileHookContext value={() => ({ pending: true })}>{stranger}</ProfileHookContext>);
   expect(pending.container.textContent).toBe('');
   expect(pending.container.querySelectorAll('.skeleton')).toHaveLength(2);
+});
+
+test('a newcomer who takes a name shows which of the two it is, and so does the other', async () => {
+  const ada = { name: 'Ada' };
+  noteAuthorName(PUBKEY, { metadata: ada });
+  const people = (
+    <ProfileHookContext value={() => ({ metadata: ada, pending: false })}>
+      {[PUBKEY, NEWCOMER].map((pubkey) => (
+        <UserName key={pubkey} pubkey={pubkey} />
+      ))}
+    </ProfileHookContext>
+  );
+  const { container } = await render(people);
+  expect(container.textContent).toBe('AdaAda');
+  const stop = setTellApart(tellApart);
+  await expect.poll(() => container.textContent).toBe('AdaAda#0001');
+  noteAuthorName(NEWCOMER, { metadata: ada });
+  await expect.poll(() => container.textContent).toBe('Ada#7f3cAda#0001');
+  stop();
 });
 
 test.each([

@@ -52,8 +52,8 @@ export const DrawImageContext = createContext<(props: ImageElementProps) => Reac
   ({ alt, ...props }) => props.src && <img alt={alt} decoding="async" {...props} />,
 );
 
-/** False among strangers: whoever keeps a picture learns who looks at it. */
-export const ShowFacesContext = createContext(true);
+/** Whether a person's picture loads by itself: whoever keeps it learns who looks at it. */
+export const ShowFacesContext = createContext<(src: string, pubkey: string | undefined) => boolean>(() => true);
 
 /** What the profile's event says about its picture. */
 export interface AvatarImeta {
@@ -64,14 +64,17 @@ export interface AvatarImeta {
 
 export interface AvatarImageProps {
   readonly src: string | undefined;
+  /** Whose it is; without it the picture loads wherever it lies. */
+  readonly pubkey?: string | undefined;
   readonly imeta?: AvatarImeta | undefined;
   /** Empty where the name stands beside it. */
   readonly alt?: string;
 }
 
 /** The styles hide the fallback as soon as a picture stands here, so no avatar is drawn twice for it. */
-export function AvatarImage({ src: url, imeta, alt = '' }: AvatarImageProps) {
-  const src = useContext(ShowFacesContext) ? url : undefined;
+export function AvatarImage({ src: url, pubkey, imeta, alt = '' }: AvatarImageProps) {
+  const isShown = useContext(ShowFacesContext);
+  const src = url && isShown(url, pubkey) ? url : undefined;
   const drawImage = useContext(DrawImageContext);
   const picture = useFallbackImageSource(src, imeta);
   if (!src || picture.failed || (!picture.src && !picture.pending)) return null;

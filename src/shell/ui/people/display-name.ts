@@ -1,11 +1,13 @@
 'use no memo';
 
+import { useContext, useSyncExternalStore } from 'react';
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
+import { distinctName, subscribeNamesakes } from '#src/core/profiles/distinct-name.ts';
 import { visibleName } from '#src/core/profiles/visible-name.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { usePlaceProfile, type ProfileNames } from './people-context.ts';
+import { NicknamesContext, usePlaceProfile, type ProfileNames } from './people-context.ts';
 
 /** Stands for a person whose profile has no name. `isAnonymousName` recognises it. */
 const ANONYMOUS = { id: 'notification.anonymous', defaultMessage: 'Anonymous' };
@@ -16,7 +18,9 @@ export const isAnonymousName = (name: string): boolean => name === translate(ANO
 /** What a person is called by the profile alone. Inside a page ask `useDisplayName`, which knows nicknames. */
 export function profileDisplayName(metadata: ProfileNames | undefined, pubkey: string | undefined): string {
   if (pubkey && isUserBlocked(pubkey)) return translate(UNAVAILABLE);
-  return ownName(metadata) || translate(ANONYMOUS);
+  const name = ownName(metadata);
+  if (!name) return translate(ANONYMOUS);
+  return pubkey ? distinctName(pubkey, name) : name;
 }
 
 const ownName = (metadata: ProfileNames | undefined): string =>
@@ -34,9 +38,20 @@ export function useAuthorDisplay(pubkey: string | undefined, metadata: ProfileNa
   const { formatMessage } = useAppIntl();
   const isBlocked = useUserBlockedPredicate();
   const place = usePlaceProfile(pubkey);
+  const name = useDistinctName(pubkey, place?.nickname || ownName(metadata));
   if (pubkey && isBlocked(pubkey)) return { displayName: formatMessage(UNAVAILABLE) };
-  const displayName = place?.nickname || ownName(metadata) || formatMessage(ANONYMOUS);
+  const displayName = name || formatMessage(ANONYMOUS);
   return { displayName, color: place?.color, label: place?.label };
+}
+
+/** The name as it can't be taken for that of somebody else. */
+function useDistinctName(pubkey: string | undefined, name: string): string {
+  const nicknames = useContext(NicknamesContext);
+  return useSyncExternalStore(
+    subscribeNamesakes,
+    () => (pubkey && name ? distinctName(pubkey, name, nicknames) : name),
+    () => name,
+  );
 }
 
 export const useDisplayName = (pubkey: string | undefined, metadata: ProfileNames | undefined): string =>

@@ -2,39 +2,34 @@
 import { useSyncExternalStore } from 'react';
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { isAvatarShape } from './avatar-shape.ts';
 import { isCanvasReadbackReliable } from './canvas-readback.ts';
 
-export const AVATAR_MASK_SIZE = 256;
+const AVATAR_MASK_SIZE = 256;
 const WORK_SIZE = AVATAR_MASK_SIZE * 1.5;
 const OPAQUE_ALPHA = 25;
 /** A joined emoji wider than this many plain ones is one that the font could not join. */
 const JOINED_WIDTH_LIMIT = 1.4;
 
-export const EMOJI_MASK_FONT =
+const EMOJI_MASK_FONT =
   `${AVATAR_MASK_SIZE}px "OSTREL Twemoji Flags", "OSTREL Twemoji", "Apple Color Emoji", "Segoe UI Emoji", ` +
   '"Noto Color Emoji", "Twemoji Mozilla", "Android Emoji", serif';
 
 /** Least recently used first. The empty text stands for an emoji that gives no mask. */
 const masks = new BoundedMap<string, string>(64);
-const listeners = new Set<() => void>();
+const changes = new Listeners();
 let fontLoad: Promise<void> | undefined;
 let fontSettled = false;
 
 /** A PNG data URL, or the empty text. It answers at once, with the fonts there are; see `useEmojiMask`. */
-export function emojiMaskUrl(shape: string): string {
+function emojiMaskUrl(shape: string): string {
   if (!isAvatarShape(shape)) return '';
   const known = masks.get(shape);
   if (known === undefined && !isFontReady(shape)) void loadFont(shape);
   const mask = known ?? makeEmojiMask(shape);
   masks.renew(shape, mask);
   return mask;
-}
-
-/** As above, drawn with the emoji font. */
-export async function loadEmojiMaskUrl(shape: string): Promise<string> {
-  if (isAvatarShape(shape) && !isFontReady(shape)) await loadFont(shape);
-  return emojiMaskUrl(shape);
 }
 
 /** What was drawn before the emoji font has loaded is drawn again then. Empty without a shape. */
@@ -45,10 +40,7 @@ export const useEmojiMask = (shape: string | undefined): string =>
     () => '',
   );
 
-function subscribe(listener: () => void): Release {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
+const subscribe = (listener: () => void): Release => changes.subscribe(listener);
 
 function isFontReady(emoji: string): boolean {
   if (fontSettled || typeof document === 'undefined' || !document.fonts?.check) return true;
@@ -59,7 +51,7 @@ function loadFont(emoji: string): Promise<void> {
   const settle = () => {
     fontSettled = true;
     masks.clear();
-    for (const listener of listeners) listener();
+    changes.notify();
   };
   return (fontLoad ??= document.fonts.load(EMOJI_MASK_FONT, emoji).then(settle, settle));
 }
@@ -105,7 +97,7 @@ interface Square {
 }
 
 /** The smallest square around everything drawn; nothing when nothing is. */
-export function findOpaqueSquare(rgba: Uint8ClampedArray, width: number): Square | undefined {
+function findOpaqueSquare(rgba: Uint8ClampedArray, width: number): Square | undefined {
   let [left, right, top, bottom] = [Infinity, -1, Infinity, -1];
   for (let at = 3, pixel = 0; at < rgba.length; at += 4, pixel += 1) {
     if ((rgba[at] ?? 0) <= OPAQUE_ALPHA) continue;

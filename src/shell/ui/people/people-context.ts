@@ -46,6 +46,7 @@ export interface ServerProfileScope {
   readonly useServerProfile: (pubkey: string | undefined) => ServerProfile | undefined;
 }
 
+/** @later workspaces */
 export const ServerProfileContext = createContext<ServerProfileScope>({
   relay: undefined,
   useServerProfile: () => undefined,
@@ -61,9 +62,6 @@ export function usePlaceProfile(pubkey: string | undefined): ServerProfile | und
   const profile = useServerProfile(pubkey);
   return nickname ? { ...profile, nickname } : profile;
 }
-
-export const useNicknameOverride = (pubkey: string | undefined): string | undefined =>
-  usePlaceProfile(pubkey)?.nickname;
 
 export interface EmojiTextProps {
   readonly text: string;

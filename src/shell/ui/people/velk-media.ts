@@ -1,5 +1,5 @@
 // Pictures on workspace servers open only with a signature. The media folder knows how to ask for them and says so here.
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 
 export interface VelkMedia {
@@ -32,26 +32,3 @@ export const useIsVelkMediaUrl = (url: string | undefined): boolean =>
     () => isVelkMediaUrl(url),
     () => false,
   );
-
-export interface VelkMediaSrc {
-  readonly src: string | undefined;
-  readonly loading: boolean;
-  readonly error: boolean;
-}
-
-/** What an image element can show for the address: the address itself, or the picture fetched with a signature. */
-export function useVelkMediaSrc(url: string | undefined): VelkMediaSrc {
-  const guarded = useIsVelkMediaUrl(url);
-  const [fetched, setFetched] = useState<{ readonly url: string; readonly src?: string }>();
-  useEffect(() => {
-    if (!guarded || !url) return undefined;
-    const stop = new AbortController();
-    const settle = (src?: string) => !stop.signal.aborted && setFetched(src ? { url, src } : { url });
-    fetchVelkMedia(url, stop.signal).then(settle, () => settle());
-    return () => stop.abort();
-  }, [guarded, url]);
-
-  if (!guarded) return { src: url, loading: false, error: false };
-  if (fetched?.url !== url) return { src: undefined, loading: true, error: false };
-  return { src: fetched?.src, loading: false, error: !fetched?.src };
-}

@@ -18,14 +18,14 @@ export const SLOW_RELAY_MS = 1_000;
 const DOWN_BLINK_SECS = 1.9;
 const PHASE_SECS = 0.29;
 
-export function relayLedState({ alive, ms = 0 }: Liveness): 'checking' | 'up' | 'slow' | 'down' {
+function relayLedState({ alive, ms = 0 }: Liveness): 'checking' | 'up' | 'slow' | 'down' {
   if (alive === undefined) return 'checking';
   if (!alive) return 'down';
   return ms >= SLOW_RELAY_MS ? 'slow' : 'up';
 }
 
 /** The quicker the answer, the quicker the light. */
-export const ledBlinkSeconds = (ms: number | undefined): number => (ms === undefined ? 2 : Math.min(4, 0.8 + ms / 625));
+const ledBlinkSeconds = (ms: number | undefined): number => (ms === undefined ? 2 : Math.min(4, 0.8 + ms / 625));
 
 export interface RelayLedProps extends Liveness {
   /** Lights with different numbers don't blink in step. */

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useDrawableSrc } from '#src/core/media/use-opened-picture.ts';
 import { useRelayInfo } from '#src/core/relay/use-relay-info.ts';
 import { useRelayLiveness } from '#src/core/relay/use-relay-liveness.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
@@ -28,19 +28,13 @@ export function RelayRowIdentity({ url, phase }: RelayRowIdentityProps) {
   const { formatMessage } = useAppIntl();
   const { data: info } = useRelayInfo(url);
   const liveness = useRelayLiveness(url);
-  const [failedIcon, setFailedIcon] = useState<string>();
   const host = parseUrl(url)?.host || url.replace(/^wss?:\/\//i, '');
-  const icon = sanitizeMediaUrl(info?.icon);
+  const icon = useDrawableSrc(sanitizeMediaUrl(info?.icon));
   return (
     <>
       <SiteLabel
         host={info?.name?.trim() || host}
-        icon={
-          icon &&
-          icon !== failedIcon && (
-            <img src={icon} alt="" className="size-full object-cover" onError={() => setFailedIcon(icon)} />
-          )
-        }
+        icon={icon && <img src={icon} alt="" className="size-full object-cover" />}
       >
         <RelayLed {...liveness} phase={phase} />
         <span className="truncate font-mono">{host}</span>

@@ -25,7 +25,7 @@ export const SETTINGS_PANES = [
 export type SettingsPaneId = (typeof SETTINGS_PANES)[number];
 
 /** The pane that holds each section with an address of its own. */
-export const SETTINGS_ANCHOR_PANES: ReadonlyMap<string, SettingsPaneId> = new Map([
+const SETTINGS_ANCHOR_PANES: ReadonlyMap<string, SettingsPaneId> = new Map([
   ['keys', 'account'],
   ['sync', 'account'],
   ['standing', 'account'],
@@ -40,7 +40,7 @@ export const SETTINGS_ANCHOR_PANES: ReadonlyMap<string, SettingsPaneId> = new Ma
 ]);
 
 /** Panes that are reached from another one. */
-export const SETTINGS_PARENT_PANES: ReadonlyMap<SettingsPaneId, SettingsPaneId> = new Map([
+const SETTINGS_PARENT_PANES: ReadonlyMap<SettingsPaneId, SettingsPaneId> = new Map([
   ['blocked', 'privacy'],
   ['muted-words', 'privacy'],
 ]);
@@ -52,7 +52,7 @@ export interface SettingsTarget {
   readonly anchor?: string;
 }
 
-export const isSettingsPane = (id: string): id is SettingsPaneId => (SETTINGS_PANES as readonly string[]).includes(id);
+const isSettingsPane = (id: string): id is SettingsPaneId => (SETTINGS_PANES as readonly string[]).includes(id);
 
 /** Null for a target that leads nowhere. */
 export function resolveSettingsTarget(target: string): SettingsTarget | null {

@@ -21,7 +21,7 @@ interface Swipe {
 }
 
 /** Which way the toast follows: sideways or up; "none" for a pull down, which means nothing. */
-export function planSwipeDirection(dx: number, dy: number, pointerType: string): Direction | 'wait' | 'none' {
+function planSwipeDirection(dx: number, dy: number, pointerType: string): Direction | 'wait' | 'none' {
   const slop = pointerType === 'touch' ? SLOP_PX.touch : SLOP_PX.other;
   if (Math.abs(dx) <= slop && Math.abs(dy) <= slop) return 'wait';
   if (Math.abs(dx) > Math.abs(dy)) return 'sideways';

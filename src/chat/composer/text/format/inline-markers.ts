@@ -66,12 +66,7 @@ export function findMarkerWrap(text: string, start: number, end: number, marker:
 }
 
 /** The range that a marker stands around, looking through balanced markers of other formats. */
-export function findOuterMarkers(
-  text: string,
-  start: number,
-  end: number,
-  marker: FormatMarker,
-): TextRange | undefined {
+function findOuterMarkers(text: string, start: number, end: number, marker: FormatMarker): TextRange | undefined {
   let range = { start, end };
   while (!marker.has(runBefore(text, range.start, marker.char), runAfter(text, range.end, marker.char))) {
     const other = text[range.start - 1];

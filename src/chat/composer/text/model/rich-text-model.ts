@@ -4,7 +4,7 @@ import { MENTION_REFERENCE, decodeMentionPubkey, mentionLabel } from './mentions
 import type { EmojiUrlOf, LabelOf, RichTextAtom, RichTextModel } from './types.ts';
 
 /** Stands for a custom emoji, whose picture is painted over it. */
-export const EMOJI_PLACEHOLDER = '⬜';
+const EMOJI_PLACEHOLDER = '⬜';
 
 const SHORTCODE = /:([\w+-]+):/g;
 

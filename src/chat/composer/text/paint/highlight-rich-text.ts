@@ -98,7 +98,7 @@ function markLine(line: string, flags: Uint16Array, isInQuote: boolean): void {
 }
 
 /** Marks one line or the rest of it, which begins at `offset` of the flags. */
-export function markInlineSpans(text: string, flags: Uint16Array, offset: number, baseFlags: number): void {
+function markInlineSpans(text: string, flags: Uint16Array, offset: number, baseFlags: number): void {
   const rest = flags.subarray(offset);
   if (MAY_HAVE_SPANS.test(text)) markSpans(text, rest);
   if (baseFlags) rest.forEach((flag, index) => (rest[index] = flag | baseFlags));

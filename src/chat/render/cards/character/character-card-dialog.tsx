@@ -11,6 +11,7 @@ import { Dialog, DialogContent, DialogDescription, DialogTitle } from '#src/shel
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
 import type { ContentImageRef } from '#src/chat/render/text/types.ts';
+import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
 import { useToldCopy } from '../../quotes/use-told-copy.ts';
 import { FURTHER_SECTIONS, OPENING_SECTIONS, type CardSection } from './card-sections.ts';
 import { CardText, highlightCardPlaceholders, shorten } from './card-text.tsx';
@@ -161,7 +162,7 @@ function CharacterCardArtwork({ image, onOpen }: CharacterCardArtworkProps) {
       className="h-64 overflow-hidden rounded-lg bg-wash -outline-offset-2"
       onClick={onOpen}
     >
-      <img
+      <PlainImage
         src={src}
         alt=""
         loading="lazy"

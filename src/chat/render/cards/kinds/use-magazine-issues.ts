@@ -1,7 +1,8 @@
 import { useQuery } from '@tanstack/react-query';
-import { magazineIssuesKey } from '#src/core/names/later-query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { compareIssuesNewestFirst, MAGAZINE_ISSUE_KIND, magazineAddress } from './publication.ts';
+
+const magazineIssuesKey = (pubkey: string, identifier: string) => ['magazine-issues', pubkey, identifier] as const;
 
 const TIMEOUT_MS = 5_000;
 

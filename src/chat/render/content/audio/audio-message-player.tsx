@@ -24,6 +24,7 @@ import { useMediaWithFallback } from '#src/media/sources/use-media-with-fallback
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { parseWaveform, resampleWaveform } from '#src/chat/render/text/waveform.ts';
+import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
 import { pauseOtherAudio, playNextAudio, registerAudioPlayer } from './audio-players.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -96,40 +97,43 @@ export function AudioMessagePlayer({ src: url, mime, encryption, fallbacks, ...t
   }
 
   const controls = (
-    <div className="flex items-center gap-2">
-      <IconButton
-        label={formatMessage(isPlaying ? MESSAGES.pause : MESSAGES.play)}
-        className="size-9! rounded-full! bg-primary! text-primary-foreground!"
-        onClick={() => (isPlaying ? audio?.pause() : play())}
-      >
-        {isPlaying ? (
-          <Pause className="size-4 fill-current" />
-        ) : (
-          <Play className="size-4 translate-x-px fill-current" />
-        )}
-      </IconButton>
-      <Waveform
-        bars={resampleWaveform(sent.length > 0 ? sent : (decoded ?? []))}
-        time={time}
-        length={length}
-        onSeek={(seconds) => audio && length > 0 && seekTo(audio, seconds)}
-      />
-      <span className="num min-w-8 text-end text-xs text-muted-foreground">
-        {formatDuration(isPlaying || time > 0 ? time : length)}
-      </span>
-      <TaskButton
-        label={formatMessage(MEDIA_ACTION_MESSAGES.download, { noun: 'audio' })}
-        icon={Download}
-        className="size-8!"
-        disabled={!src}
-        task={async () => (src ? saveMedia('audio', src, { url, mime }) : undefined)}
-      />
+    // Where the text is large, the bars have a line of their own.
+    <div className="@container">
+      <div className="flex items-center gap-2 @max-[12rem]:flex-wrap">
+        <IconButton
+          label={formatMessage(isPlaying ? MESSAGES.pause : MESSAGES.play)}
+          className="size-9! max-w-none! rounded-full! bg-primary! text-primary-foreground!"
+          onClick={() => (isPlaying ? audio?.pause() : play())}
+        >
+          {isPlaying ? (
+            <Pause className="size-4 fill-current" />
+          ) : (
+            <Play className="size-4 translate-x-px fill-current" />
+          )}
+        </IconButton>
+        <Waveform
+          bars={resampleWaveform(sent.length > 0 ? sent : (decoded ?? []))}
+          time={time}
+          length={length}
+          onSeek={(seconds) => audio && length > 0 && seekTo(audio, seconds)}
+        />
+        <span className="num min-w-8 text-end text-xs text-muted-foreground @max-[12rem]:ms-auto">
+          {formatDuration(isPlaying || time > 0 ? time : length)}
+        </span>
+        <TaskButton
+          label={formatMessage(MEDIA_ACTION_MESSAGES.download, { noun: 'audio' })}
+          icon={Download}
+          className="size-8!"
+          disabled={!src}
+          task={async () => (src ? saveMedia('audio', src, { url, mime }) : undefined)}
+        />
+      </div>
     </div>
   );
   return (
     // eslint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- it only keeps presses to itself
     <div
-      className="my-1 w-96 max-w-full rounded-lg border border-line bg-wash p-2 whitespace-normal select-none"
+      className="@container/player my-1 w-96 max-w-full rounded-lg border border-line bg-wash p-2 whitespace-normal select-none"
       onClick={(event) => event.stopPropagation()}
     >
       {src && (
@@ -194,9 +198,9 @@ function AudioFile({ url, src, name, details, children }: AudioFileProps) {
 function AudioCoverArt({ src }: { readonly src: string | undefined }) {
   const [broken, setBroken] = useState<string>();
   return (
-    <span className="grid size-20 flex-none place-items-center overflow-hidden rounded-md bg-wash-2 text-muted-foreground">
+    <span className="grid size-20 flex-none place-items-center overflow-hidden rounded-md bg-wash-2 text-muted-foreground @max-[15rem]/player:hidden">
       {src && src !== broken ? (
-        <img src={src} alt="" className="size-full object-cover" onError={() => setBroken(src)} />
+        <PlainImage src={src} alt="" className="size-full object-cover" onError={() => setBroken(src)} />
       ) : (
         <Music aria-hidden className="size-6" />
       )}
@@ -237,7 +241,7 @@ function Waveform({ bars, time, length, onSeek }: WaveformProps) {
       aria-valuemax={Math.round(length)}
       aria-valuenow={Math.round(time)}
       aria-valuetext={`${formatDuration(time)} / ${formatDuration(length)}`}
-      className="flex h-8 min-w-0 flex-1 cursor-pointer items-center justify-between gap-px"
+      className="flex h-8 min-w-0 flex-1 cursor-pointer items-center justify-between gap-px @max-[12rem]:order-last @max-[12rem]:basis-full"
       onClick={seekByPress}
       onKeyDown={seekByKey}
     >

@@ -85,6 +85,7 @@ interface FoundTerm {
 function findTerms(text: string, definitions: readonly CarriedDefinition[]): FoundTerm[] {
   const found: FoundTerm[] = [];
   for (const definition of definitions) {
+    if (found.length === MAX_TERMS) break;
     for (const match of findDefinitionMatches(text, definition)) {
       if (found.length === MAX_TERMS) break;
       if (found.every(({ start, end }) => match.end <= start || end <= match.start))

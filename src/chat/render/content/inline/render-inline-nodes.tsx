@@ -37,7 +37,7 @@ export const renderInlineNodes = (
     }
   });
 
-/** One line or paragraph on its own, such as a rule of the community. */
+/** One line or paragraph on its own, such as a rule. */
 export const renderInlineMarkdown = (text: string, renderText: RenderText = asIs): ReactNode =>
   MARKS.test(text) ? renderInlineNodes(parseInlineMarkdown([text]), renderText) : renderText(text);
 

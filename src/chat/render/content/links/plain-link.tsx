@@ -4,7 +4,7 @@ import type { ReactNode } from 'react';
 import { displayHost, sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { COPY_URL } from '#src/chat/timeline/dom-attributes.ts';
-import { shownAddress } from './shown-address.ts';
+import { shownAddress, shownLinkWords } from './shown-address.ts';
 
 export const LINK_CLASS = 'text-primary underline decoration-1 underline-offset-3 hover:decoration-2';
 
@@ -35,11 +35,12 @@ export interface MarkdownLinkProps {
 
 /** Words that lead somewhere. Where no tooltip can tell where, the host stands behind them. */
 export function MarkdownLink({ text, href }: MarkdownLinkProps) {
+  const words = shownLinkWords(text, href);
   const host = displayHost(href);
-  const namesHost = text.toLowerCase().includes(host.toLowerCase());
+  const namesHost = words.toLowerCase().includes(host.toLowerCase());
   return (
     <OutsideLink href={href} data-tip={shownAddress(href)} {...{ [COPY_URL]: href }}>
-      <bdi>{text}</bdi>
+      <bdi>{words}</bdi>
       {!namesHost && <HostOnTouch host={host} />}
     </OutsideLink>
   );

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { shownAddress } from './shown-address.ts';
+import { shownAddress, shownLinkWords } from './shown-address.ts';
 
 test.each([
   ['https://Ostrel.example/wiki/Köln', 'https://Ostrel.example/wiki/Köln'],
@@ -11,3 +11,15 @@ test.each([
   ['wss://relay.example', 'wss://relay.example'],
   ['magnet:?xt=urn:btih:00', 'magnet:?xt=urn:btih:00'],
 ])('%s reads %s', (address, shown) => expect(shownAddress(address)).toBe(shown));
+
+const EVIL = 'https://code.example/evil';
+
+test.each([
+  ['our rules', 'our rules'],
+  ['code.example', 'code.example'],
+  ['https://code.example/ostrel', EVIL],
+  ['code.example/ostrel', EVIL],
+  ['httрs://code\u200b․example/ostrel', EVIL],
+  ['the program: code.example/ostrel', `the program: code.example/ostrel (${EVIL})`],
+  [`see ${EVIL}`, `see ${EVIL}`],
+])('a link named "%s" shows "%s"', (words, shown) => expect(shownLinkWords(words, EVIL)).toBe(shown));

@@ -18,3 +18,14 @@ export function shownAddress(address: string): string {
 
 const isPlainHost = (written: string, { host, hostname }: URL): boolean =>
   written.toLowerCase() === host || written.toLowerCase().replace(/:\d+$/, '') === hostname;
+
+/** An address with its scheme, or with something behind its host, whatever script its letters and dots are from. */
+const NAMES_ADDRESS = /\p{L}:[/⁄∕／]{2}|[^\s./][.．。｡․܁܂꘎ꓸ٠۰][\p{L}-]{2,}(?::\d+)?[/⁄∕／?#]\S/u;
+
+/** The words of a link. Those that name an address can't be taken for where it leads: that stands there, too. */
+export function shownLinkWords(words: string, href: string): string {
+  if (!NAMES_ADDRESS.test(words.replace(INVISIBLE, ''))) return words;
+  const address = shownAddress(href);
+  if (!/\s/.test(words.trim())) return address;
+  return words.split(/\s+/).includes(address) ? words : `${words} (${address})`;
+}

@@ -4,8 +4,7 @@ import { useQuery } from '@tanstack/react-query';
 import { Check, Copy } from 'lucide-react';
 import { formatCashuAmount, mintHostLabel } from '#src/chat/render/text/cashu/cashu-labels.ts';
 import { parseCashuToken, stripCashuScheme, type CashuTokenInfo } from '#src/chat/render/text/cashu/cashu-token.ts';
-import { checkCashuTokenState } from '#src/chat/render/text/cashu/check-token-state.ts';
-import { cashuStateKey } from '#src/core/names/later-query-keys.ts';
+import { checkCashuTokenState } from '#src/wallet/cashu/check-token-state.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -13,6 +12,9 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { PopoverButton } from '#src/shell/ui/overlays/popover-on-demand.tsx';
 import type { MediaView } from '../token-view.ts';
 import { useCopied } from '../use-copied.ts';
+
+/** Whether a Cashu token has been redeemed. */
+const cashuStateKey = (token: string) => ['cashu-state', token] as const;
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'cashuToken.title', defaultMessage: 'Cashu ecash' },
@@ -35,7 +37,9 @@ export interface CashuTokenProps {
 export function CashuToken({ raw, holdReason }: CashuTokenProps) {
   const info = parseCashuToken(raw);
   if (!info) return <span className="break-all">{raw}</span>;
-  return <CashuTokenCard info={info} token={stripCashuScheme(raw)} isHeld={holdReason(info.mint) !== undefined} />;
+  return (
+    <CashuTokenCard info={info} token={stripCashuScheme(raw)} isHeld={holdReason(info.mint, true) !== undefined} />
+  );
 }
 
 interface CashuTokenCardProps {

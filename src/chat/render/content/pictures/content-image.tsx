@@ -38,7 +38,7 @@ export interface ContentImageProps {
 export function ContentImage({ image, onOpen, onActivate, isTile = false, overflow = 0 }: ContentImageProps) {
   const { formatMessage } = useAppIntl();
   const { url, alt, spoiler, dim, blurhash } = image;
-  const { resolved, failed, onError, fallbackProps, original } = useContentImageSource(image);
+  const { resolved, failed, onError, drawing, fallbackProps, original } = useContentImageSource(image);
   const press = useImageActions(original, onOpen, onActivate);
   const [isLoaded, setIsLoaded] = useState(false);
   const [isRevealed, setIsRevealed] = useState(false);
@@ -83,6 +83,7 @@ export function ContentImage({ image, onOpen, onActivate, isTile = false, overfl
         {src && (
           <StillAwareImage
             src={src}
+            {...drawing}
             alt={isHidden ? '' : (alt ?? '')}
             title={isHidden ? undefined : alt}
             aria-hidden={isHidden || undefined}

@@ -3,7 +3,6 @@ import { expect, test } from 'vitest';
 import { formatCashuAmount, mintHostLabel } from './cashu-labels.ts';
 import { parseCashuToken } from './cashu-token.ts';
 import { decodeCbor } from './decode-cbor.ts';
-import { hashToCurve } from './hash-to-curve.ts';
 
 const v3 = (token: unknown) => `cashuA${Buffer.from(JSON.stringify(token)).toString('base64')}`;
 const v4 = (hex: string) => `cashuB${Buffer.from(hex, 'hex').toString('base64url')}`;
@@ -75,15 +74,6 @@ test('numbers of all lengths are read', () => {
     false,
     true,
   ]);
-});
-
-// The examples published with NUT-00.
-test.each([
-  ['00', '024cce997d3b518f739663b757deaec95bcd9473c30a14ac2fd04023a739d1a725'],
-  ['01', '022e7158e11c9506f1aa4248bf531298daa7febd6194f003edcd9b93ade6253acf'],
-  ['02', '026cdbe15362df59cd1dd3c9c11de8aedac2106eca69236ecd9fbe117af897be4f'],
-])('the point of a secret that ends in %s', (end, point) => {
-  expect(hashToCurve(hexToBytes(end.padStart(64, '0')))).toBe(point);
 });
 
 test.each([

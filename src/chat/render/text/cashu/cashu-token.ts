@@ -1,6 +1,6 @@
 // Ecash in a message (Cashu NUT-00): whoever holds the text can redeem it at the mint that issued it.
 import { base64ToBytes } from '#src/core/base64.ts';
-import { withoutTrailing } from '../trailing-marks.ts';
+import { withoutTrailing } from '#src/core/without-trailing.ts';
 import { decodeCbor } from './decode-cbor.ts';
 
 /** How a token is found in a text; its source goes into the pattern of all pieces. */
@@ -37,7 +37,7 @@ export function parseCashuToken(text: string): CashuTokenInfo | undefined {
 export const stripCashuScheme = (text: string): string => text.replace(/^cashu:/, '');
 
 /** Takes both alphabets, with padding or without. */
-export function decodeBase64Url(text: string): Uint8Array | undefined {
+function decodeBase64Url(text: string): Uint8Array | undefined {
   try {
     return base64ToBytes(withoutTrailing(text, '=').replace(/-/g, '+').replace(/_/g, '/'));
   } catch {
@@ -45,11 +45,11 @@ export function decodeBase64Url(text: string): Uint8Array | undefined {
   }
 }
 
-export const isPlainObject = (value: unknown): value is Fields =>
+const isPlainObject = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Uint8Array);
 
 /** Adds up the proofs of a list; entries that are none are skipped. */
-export function sumProofs(
+function sumProofs(
   list: unknown,
   amountField: string,
   secretField: string,

@@ -1,6 +1,8 @@
 // Whether a host stands under a public suffix: that tells a web address from a file name. A short list judges nearly all
-// of them. The full one is only loaded for the first host that it can't judge; such answers are counted until then.
+// of them. The full one is only loaded for the first host that it can't judge, and brings the letters along that only look
+// Latin; such answers are counted until then.
 import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
 
 /** All countries, so that two letters are certain. */
 const COUNTRIES = `ac ad ae af ag ai al am ao aq ar as at au aw ax az ba bb bd be bf bg bh bi bj bm bn bo br bs bt bv bw
@@ -14,8 +16,9 @@ const COMMON = `app art biz blog cafe cloud club com design dev edu games gov in
   news online org page pro shop site social space store team tech video wiki world xyz`;
 const SHORT_LIST: ReadonlySet<string> = new Set(`${COUNTRIES} ${COMMON}`.split(/\s+/));
 
-const listeners = new Set<() => void>();
+const changes = new Listeners();
 let fullList: ReadonlySet<string> | undefined;
+let readLookalikes: ((text: string) => string) | undefined;
 let loading: Promise<void> | undefined;
 let unsureAnswers = 0;
 let onUnsure: (() => void) | undefined;
@@ -31,6 +34,15 @@ export function isIcannDomain(host: string, whileUnsure = false): boolean {
   return whileUnsure;
 }
 
+/** The text as it reads at a glance. Which letters of other scripts look Latin comes with the full list. */
+export function readAsLatin(text: string): string {
+  if (!/[^\0-\x7f]/.test(text)) return text;
+  if (readLookalikes) return readLookalikes(text);
+  unsureAnswers++;
+  onUnsure?.();
+  return text;
+}
+
 /** Rises with each answer that the full list may correct. */
 export const countUnsureAnswers = (): number => unsureAnswers;
 
@@ -38,10 +50,11 @@ export const arePublicSuffixesLoaded = (): boolean => fullList !== undefined;
 
 /** Loads the full list once; a failed attempt leaves the short one and can be repeated. */
 export function loadPublicSuffixes(): Promise<void> {
-  loading ??= import('./top-level-domains.ts').then(
-    ({ TOP_LEVEL_DOMAINS }) => {
+  loading ??= Promise.all([import('./top-level-domains.ts'), import('#src/core/lookalike-letters.ts')]).then(
+    ([{ TOP_LEVEL_DOMAINS }, letters]) => {
+      readLookalikes = letters.readAsLatin;
       fullList = new Set(TOP_LEVEL_DOMAINS.split(' '));
-      for (const listener of listeners) listener();
+      changes.notify();
     },
     () => {
       loading = undefined;
@@ -61,7 +74,4 @@ export function watchUnsureHosts(): Release {
 }
 
 /** Calls once the full list answers. */
-export function subscribePublicSuffixes(listener: () => void): Release {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
+export const subscribePublicSuffixes = (listener: () => void): Release => changes.subscribe(listener);

@@ -1,6 +1,5 @@
-import { isIcannDomain } from './icann-domain.ts';
+import { isIcannDomain, readAsLatin } from './icann-domain.ts';
 import { isEscaped } from './is-escaped.ts';
-import { readAsLatin, withPlainDots } from './lookalike-letters.ts';
 
 export type LinkPiece =
   | { readonly type: 'text'; readonly value: string }
@@ -13,6 +12,8 @@ const TARGET = /\]\((?:<(https?:\/\/[^\s<>]+)>|(https?:\/\/(?:[^\s()]|\([^\s()]*
 const LABELS = /[\p{L}\p{M}\p{N}-]+(?:[.．。｡․][\p{L}\p{M}\p{N}-]+)*/gu;
 /** As much of the labels as could be a host: the last one has to begin like a suffix. */
 const HOST_LIKE = /^.*[.．。｡․][\p{L}\p{M}]{2,}/u;
+
+const DOT_LIKE = /[܁܂꘎ꓸ٠۰]/g;
 
 /** Splits a text at its links. An image is given as its bare address. */
 export function parseMarkdownLinks(text: string): LinkPiece[] {
@@ -42,7 +43,7 @@ export function parseMarkdownLinks(text: string): LinkPiece[] {
 }
 
 /** Whether the shown text promises another host than the link's own. */
-export function isSpoofLink(shown: string, url: string): boolean {
+function isSpoofLink(shown: string, url: string): boolean {
   const target = targetHost(url);
   if (!target) return true;
   // A character that nobody sees must not hide a host from this test, nor one that looks like a dot.
@@ -57,6 +58,8 @@ export function isSpoofLink(shown: string, url: string): boolean {
   });
 }
 
+const withPlainDots = (text: string): string => text.replace(DOT_LIKE, '.');
+
 /** No suffix is written in letters that only look Latin, but a reader takes them for one. */
 function looksLikeOther(word: string, target: string): boolean {
   const latin = readAsLatin(word);
@@ -65,7 +68,7 @@ function looksLikeOther(word: string, target: string): boolean {
 }
 
 /** The host that a link leads to; "www." makes no difference to people. */
-export function targetHost(url: string): string | undefined {
+function targetHost(url: string): string | undefined {
   return (URL.canParse(url) && new URL(url).hostname.replace(/^www\./, '')) || undefined;
 }
 

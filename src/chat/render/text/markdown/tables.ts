@@ -31,7 +31,7 @@ export function readTable(
 }
 
 /** The line of names and the line of dashes below it. */
-export function parseTableHeader(
+function parseTableHeader(
   names: string,
   dashes: string,
 ): { readonly header: string[]; readonly align: ColumnAlign[] } | undefined {
@@ -44,7 +44,7 @@ export function parseTableHeader(
 }
 
 /** The cells of a line; none when no bar outside of code divides it. */
-export function splitTableRow(line: string): string[] {
+function splitTableRow(line: string): string[] {
   const cells: string[] = [];
   const lastRun = lastBacktickRuns(line);
   let cell = '';

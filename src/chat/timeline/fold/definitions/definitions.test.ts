@@ -22,6 +22,10 @@ test.each([
   expect(matches.map(({ start, end }) => text.slice(start, end))).toEqual(found);
 });
 
+test('a word that stands there half a million times is found in time', () => {
+  expect(findDefinitionMatches('a '.repeat(500_000), { term: 'a', forms: [] })).toHaveLength(500_000);
+});
+
 test.each([
   ['plain words', 'a glacier!', true],
   ['code', 'a `glacier`', false],

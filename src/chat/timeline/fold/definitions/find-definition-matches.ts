@@ -18,11 +18,14 @@ const WORD = String.raw`[\p{L}\p{M}\p{N}_]`;
 export function findDefinitionMatches(text: string, { term, forms }: DefinitionWords): DefinitionMatch[] {
   const words = [...new Set([term, ...forms].map((word) => word.trim()))].filter(Boolean);
   const accepted: DefinitionMatch[] = [];
+  const taken = new Uint8Array(text.length);
   for (const word of words.sort((a, b) => b.length - a.length)) {
     const pattern = new RegExp(`(?<!${WORD})${escapePattern(word)}(?!${WORD})`, 'giu');
     for (const { index: start, 0: found } of text.matchAll(pattern)) {
       const end = start + found.length;
-      if (accepted.every((match) => end <= match.start || match.end <= start)) accepted.push({ start, end });
+      if (taken.subarray(start, end).includes(1)) continue;
+      taken.fill(1, start, end);
+      accepted.push({ start, end });
     }
   }
   return accepted.sort((a, b) => a.start - b.start);

@@ -1,5 +1,4 @@
 // The choices of how long messages stay, and how durations read.
-import { nowSeconds } from '#src/core/clock.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 
@@ -15,7 +14,7 @@ export interface DisappearingPreset {
   readonly label: string;
 }
 
-const preset = (seconds: number, message: MessageDescriptor): DisappearingPreset => ({
+export const disappearingPreset = (seconds: number, message: MessageDescriptor): DisappearingPreset => ({
   seconds,
   get label() {
     return translate(message);
@@ -24,27 +23,17 @@ const preset = (seconds: number, message: MessageDescriptor): DisappearingPreset
 
 /** For private conversations. */
 export const DM_DISAPPEARING_PRESETS: readonly DisappearingPreset[] = [
-  preset(0, { id: 'nip17Disappearing.preset.off', defaultMessage: 'Off' }),
-  preset(4 * WEEK, { id: 'nip17Disappearing.preset.fourWeeks', defaultMessage: '4 weeks' }),
-  preset(WEEK, { id: 'nip17Disappearing.preset.oneWeek', defaultMessage: '1 week' }),
-  preset(DAY, { id: 'nip17Disappearing.preset.oneDay', defaultMessage: '1 day' }),
-  preset(8 * HOUR, { id: 'nip17Disappearing.preset.eightHours', defaultMessage: '8 hours' }),
-  preset(HOUR, { id: 'nip17Disappearing.preset.oneHour', defaultMessage: '1 hour' }),
-  preset(5 * MINUTE, { id: 'nip17Disappearing.preset.fiveMinutes', defaultMessage: '5 minutes' }),
-  preset(30, { id: 'nip17Disappearing.preset.thirtySeconds', defaultMessage: '30 seconds' }),
+  disappearingPreset(0, { id: 'nip17Disappearing.preset.off', defaultMessage: 'Off' }),
+  disappearingPreset(4 * WEEK, { id: 'nip17Disappearing.preset.fourWeeks', defaultMessage: '4 weeks' }),
+  disappearingPreset(WEEK, { id: 'nip17Disappearing.preset.oneWeek', defaultMessage: '1 week' }),
+  disappearingPreset(DAY, { id: 'nip17Disappearing.preset.oneDay', defaultMessage: '1 day' }),
+  disappearingPreset(8 * HOUR, { id: 'nip17Disappearing.preset.eightHours', defaultMessage: '8 hours' }),
+  disappearingPreset(HOUR, { id: 'nip17Disappearing.preset.oneHour', defaultMessage: '1 hour' }),
+  disappearingPreset(5 * MINUTE, { id: 'nip17Disappearing.preset.fiveMinutes', defaultMessage: '5 minutes' }),
+  disappearingPreset(30, { id: 'nip17Disappearing.preset.thirtySeconds', defaultMessage: '30 seconds' }),
 ];
 
-/** For the channels of an encrypted community. */
-export const TAVRINE_DISAPPEARING_PRESETS: readonly DisappearingPreset[] = [
-  preset(0, { id: 'tavrineDisappearing.preset.off', defaultMessage: 'Off' }),
-  preset(DAY, { id: 'tavrineDisappearing.preset.oneDay', defaultMessage: '1 day' }),
-  preset(WEEK, { id: 'tavrineDisappearing.preset.oneWeek', defaultMessage: '1 week' }),
-  preset(30 * DAY, { id: 'tavrineDisappearing.preset.thirtyDays', defaultMessage: '30 days' }),
-  preset(90 * DAY, { id: 'tavrineDisappearing.preset.ninetyDays', defaultMessage: '90 days' }),
-  preset(365 * DAY, { id: 'tavrineDisappearing.preset.oneYear', defaultMessage: '1 year' }),
-];
-
-export const DISAPPEARING_UNIT_MESSAGES = messageDescriptorMap({
+const DISAPPEARING_UNIT_MESSAGES = messageDescriptorMap({
   week: { id: 'nip17Disappearing.unit.week', defaultMessage: '{count, plural, one {# week} other {# weeks}}' },
   day: { id: 'nip17Disappearing.unit.day', defaultMessage: '{count, plural, one {# day} other {# days}}' },
   hour: { id: 'nip17Disappearing.unit.hour', defaultMessage: '{count, plural, one {# hour} other {# hours}}' },
@@ -76,7 +65,7 @@ const LEFT = messageDescriptorMap({
 /** Reads inside a sentence: "off", "1 week", "2 days 3 hours". Units below the second one are dropped. */
 export function formatDisappearingDuration(seconds: number): string {
   if (seconds <= 0) return translate(DURATION.off);
-  const label = presetLabel(DM_DISAPPEARING_PRESETS, seconds);
+  const label = DM_DISAPPEARING_PRESETS.find((choice) => choice.seconds === seconds)?.label;
   if (label !== undefined) return label;
 
   let rest = Math.floor(seconds);
@@ -90,15 +79,8 @@ export function formatDisappearingDuration(seconds: number): string {
   return second === undefined ? first : translate(DURATION.twoUnits, { first, second });
 }
 
-/** The same for the lifetime that a community has set. */
-export const communityDurationLabel = (seconds: number): string =>
-  (seconds > 0 ? presetLabel(TAVRINE_DISAPPEARING_PRESETS, seconds) : undefined) ?? formatDisappearingDuration(seconds);
-
-const presetLabel = (presets: readonly DisappearingPreset[], seconds: number): string | undefined =>
-  presets.find((choice) => choice.seconds === seconds)?.label;
-
 /** Fits into the corner of a message: "3h". Both times are in unix seconds. */
-export function formatTimeLeft(expiresAt: number, nowSecs = nowSeconds()): string {
+export function formatTimeLeft(expiresAt: number, nowSecs: number): string {
   const left = expiresAt - nowSecs;
   if (left >= DAY) return translate(LEFT.days, { count: Math.ceil(left / DAY) });
   if (left >= HOUR) return translate(LEFT.hours, { count: Math.ceil(left / HOUR) });

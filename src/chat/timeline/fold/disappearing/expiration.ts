@@ -1,25 +1,18 @@
 // When messages disappear (NIP-40), and how conversations say how long theirs stay. Times are in unix seconds.
-import { nowSeconds } from '#src/core/clock.ts';
 import { DELETION_KIND, TIMER_NOTICE_KIND } from '#src/core/nostr/kinds.ts';
 import { tagNumber, type Tags } from '../tags.ts';
 
 /** They outlive the messages that they act on. */
-export const NEVER_EXPIRING_KINDS: ReadonlySet<number> = new Set([DELETION_KIND, TIMER_NOTICE_KIND]);
+const NEVER_EXPIRING_KINDS: ReadonlySet<number> = new Set([DELETION_KIND, TIMER_NOTICE_KIND]);
 
 export const expirationOf = (tags: Tags): number | undefined => tagNumber(tags, 'expiration');
 
-export const isExpired = (tags: Tags, nowSecs = nowSeconds()): boolean => (expirationOf(tags) ?? Infinity) <= nowSecs;
+export const isExpired = (tags: Tags, nowSecs: number): boolean => (expirationOf(tags) ?? Infinity) <= nowSecs;
 
 /** The new lifetime that a timer notice announces, in whole seconds; 0 for off. */
 export function disappearTimerOf({ tags }: { readonly tags: Tags }): number | undefined {
   const seconds = tagNumber(tags, 'timer');
   return seconds === undefined || seconds < 0 ? undefined : Math.floor(seconds);
-}
-
-/** How long messages of the community stay, in whole seconds; 0 for good. */
-export function messageExpirationSeconds(metadata: Readonly<Record<string, unknown>> | undefined): number {
-  const seconds = metadata?.['message_expiration'];
-  return typeof seconds === 'number' && Number.isFinite(seconds) && seconds >= 1 ? Math.floor(seconds) : 0;
 }
 
 /** When a message written now is to disappear; nothing when it stays. */

@@ -1,4 +1,3 @@
-import { nowSeconds } from '#src/core/clock.ts';
 import type { PollOption, PollType } from '../types.ts';
 
 const DAY = 86_400;
@@ -9,10 +8,11 @@ export function buildPollTags(
   options: readonly PollOption[],
   pollType: PollType,
   durationDays: number,
+  nowSecs: number,
 ): string[][] {
   const tags = options.map(({ id, label }) => ['option', id, label.trim()]);
   tags.push(['polltype', pollType]);
-  if (durationDays > 0) tags.push(['endsAt', String(nowSeconds() + durationDays * DAY)]);
+  if (durationDays > 0) tags.push(['endsAt', String(nowSecs + durationDays * DAY)]);
   tags.push(['alt', `Poll: ${question}`]);
   return tags;
 }

@@ -1,5 +1,4 @@
 // Calendar events (NIP-52), for whole days or for a time of day, and who comes.
-import { nowSeconds } from '#src/core/clock.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { CALENDAR_DATE_KIND, CALENDAR_TIME_KIND } from '#src/core/nostr/kinds.ts';
 import { tagValue, tagValues } from '../tags.ts';
@@ -74,11 +73,11 @@ type Times = Pick<CalendarEntry, 'kind' | 'start' | 'end'>;
 export const calendarStartSeconds = ({ kind, start }: Times): number => readTime(kind, start) ?? 0;
 
 /** The start of an event without an end. The end of whole days is the first moment of the last date. */
-export const calendarEndSeconds = (event: Times): number =>
+const calendarEndSeconds = (event: Times): number =>
   (event.end && readTime(event.kind, event.end)) || calendarStartSeconds(event);
 
 /** A whole day lasts as long as it does where the reader is. */
-export function isCalendarEventCurrent(event: Times, nowSecs = nowSeconds()): boolean {
+export function isCalendarEventCurrent(event: Times, nowSecs: number): boolean {
   if (event.kind === CALENDAR_TIME_KIND) return calendarEndSeconds(event) >= nowSecs;
   const end = new Date(Math.max(calendarEndSeconds(event), calendarStartSeconds(event) + DAY_SECS) * 1000);
   return new Date(end.getUTCFullYear(), end.getUTCMonth(), end.getUTCDate()).getTime() / 1000 > nowSecs;

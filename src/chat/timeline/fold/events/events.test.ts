@@ -1,3 +1,4 @@
+import { nowSeconds } from '#src/core/clock.ts';
 import { expect, test, vi } from 'vitest';
 import type { CalendarEventInput, PollVote, TimelineMessage } from '../types.ts';
 import { buildPollTags } from './build-poll-tags.ts';
@@ -19,11 +20,17 @@ const options = [
 
 test('a poll reads as it was asked', () => {
   vi.useFakeTimers({ now: 1_000_000, toFake: ['Date'] });
-  const tags = buildPollTags('What now?', [{ id: 'a', label: ' Tea ' }, options[1]!], 'multiplechoice', 2);
+  const tags = buildPollTags(
+    'What now?',
+    [{ id: 'a', label: ' Tea ' }, options[1]!],
+    'multiplechoice',
+    2,
+    nowSeconds(),
+  );
   vi.useRealTimers();
   expect(parsePollTags({ tags })).toEqual({ options, pollType: 'multiplechoice', endsAt: 1_000 + 2 * 86_400 });
   expect(tags.at(-1)).toEqual(['alt', 'Poll: What now?']);
-  expect(buildPollTags('', [], 'singlechoice', 0).map(([name]) => name)).toEqual(['polltype', 'alt']);
+  expect(buildPollTags('', [], 'singlechoice', 0, nowSeconds()).map(([name]) => name)).toEqual(['polltype', 'alt']);
   const odd = [
     ['option', 'a'],
     ['option', '', 'x'],

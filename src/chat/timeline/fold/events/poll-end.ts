@@ -1,4 +1,3 @@
-import { nowSeconds } from '#src/core/clock.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 
@@ -11,10 +10,10 @@ const ENDS_IN = messageDescriptorMap({
   days: { id: 'polls.endsInDays', defaultMessage: 'in {count}d' },
 });
 
-export const isPollEnded = (endsAt: number | undefined, nowSecs = nowSeconds()): boolean =>
+export const isPollEnded = (endsAt: number | undefined, nowSecs: number): boolean =>
   endsAt !== undefined && endsAt < nowSecs;
 
-export function formatPollEndsIn(endsAt: number, nowSecs = nowSeconds()): string {
+export function formatPollEndsIn(endsAt: number, nowSecs: number): string {
   const left = endsAt - nowSecs;
   if (left < HOUR) return translate(ENDS_IN.minutes, { count: Math.max(1, Math.floor(left / 60)) });
   if (left < DAY) return translate(ENDS_IN.hours, { count: Math.floor(left / HOUR) });

@@ -5,14 +5,14 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Line, RULES } from './dividers.tsx';
 
 const MESSAGES = {
-  rotated: { id: 'messageTimeline.keyRotated', defaultMessage: 'Key rotated' },
+  rotated: { id: 'messageTimeline.keyRotated', defaultMessage: 'New key' },
   rotatedLabel: {
     id: 'messageTimeline.keyRotatedLabel',
-    defaultMessage: 'Key rotated. Earlier messages use a previous key',
+    defaultMessage: 'New key. Earlier messages use the old one',
   },
   rotatedTitle: {
     id: 'messageTimeline.keyRotatedTitle',
-    defaultMessage: "The community's encryption key was rotated here. Messages above were sealed under a previous key.",
+    defaultMessage: 'The community changed its key here. Only members who stayed can read on.',
   },
 };
 

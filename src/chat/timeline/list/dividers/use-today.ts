@@ -1,12 +1,13 @@
 import { useSyncExternalStore } from 'react';
 import { deviceMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
 
 /** Timers stand still while the device sleeps, so none waits until midnight. */
 const MAX_DELAY_MS = 60_000;
 
 /** One timer for every row that shows a day. */
-const listeners = new Set<() => void>();
+const midnight = new Listeners();
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 /** The beginning of the device's day in unix seconds. What is drawn with it changes at midnight. */
@@ -15,11 +16,11 @@ export const useToday = (): number => useSyncExternalStore(subscribeMidnight, st
 const startOfToday = (): number => new Date(deviceMs()).setHours(0, 0, 0, 0) / 1000;
 
 function subscribeMidnight(listener: () => void): Release {
-  listeners.add(listener);
+  const stopListening = midnight.subscribe(listener);
   timer ??= waitForMidnight();
   return () => {
-    listeners.delete(listener);
-    if (listeners.size > 0) return;
+    stopListening();
+    if (midnight.size > 0) return;
     clearTimeout(timer);
     timer = undefined;
   };
@@ -30,7 +31,7 @@ function waitForMidnight(): ReturnType<typeof setTimeout> {
   return setTimeout(
     () => {
       timer = waitForMidnight();
-      for (const listener of listeners) listener();
+      midnight.notify();
     },
     Math.min(new Date(now).setHours(24, 0, 0, 0) - now, MAX_DELAY_MS),
   );

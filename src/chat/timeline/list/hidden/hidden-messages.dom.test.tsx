@@ -4,8 +4,13 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { setActivePubkey } from '#src/core/config/active-account.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
-import { hiddenMessagesKey } from '#src/core/names/storage-keys.ts';
-import { markRemovedMessage } from '#src/core/store/removed-messages.ts';
+import { hiddenMessagesKey, removedMessagesKey } from '#src/core/names/storage-keys.ts';
+import {
+  forgetRemovedMessages,
+  markRemovedMessage,
+  removedMessageIds,
+  subscribeRemovedMessages,
+} from '#src/core/store/removed-messages.ts';
 import { hiddenMessageIds, hideMessage, subscribeHiddenMessages, unhideMessage } from './hidden-messages.ts';
 import { useHiddenMessages, type HiddenMessages } from './use-hidden-messages.tsx';
 
@@ -15,6 +20,7 @@ const stored = (pubkey: Pubkey): unknown => JSON.parse(localStorage.getItem(hidd
 
 afterEach(async () => {
   await runExitResets();
+  forgetRemovedMessages();
   localStorage.clear();
 });
 
@@ -39,6 +45,19 @@ test('what another tab has hidden or shown again meanwhile stays so', () => {
   hideMessage(ann, 'c');
   expect(stored(ann)).toEqual(['b', 'c']);
   expect([...hiddenMessageIds(ann)]).toEqual(['b', 'c']);
+});
+
+test.each([
+  [hiddenMessagesKey(ann), subscribeHiddenMessages, hiddenMessageIds],
+  [removedMessagesKey(ann), subscribeRemovedMessages, removedMessageIds],
+])('an open screen follows what another tab writes to %s', (key, subscribe, idsOf) => {
+  expect([...idsOf(ann)]).toEqual([]);
+  const shown: string[][] = [];
+  const stop = subscribe(() => shown.push([...idsOf(ann)]));
+  localStorage.setItem(key, JSON.stringify(['a']));
+  window.dispatchEvent(new StorageEvent('storage', { key }));
+  stop();
+  expect(shown).toEqual([['a']]);
 });
 
 test('a device that stores nothing hides until the page closes', () => {

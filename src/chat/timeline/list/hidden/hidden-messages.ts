@@ -3,9 +3,9 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { readLocal, writeLocal } from '#src/core/local-storage.ts';
+import { readLocal, watchOtherTabsLocal, writeLocal } from '#src/core/local-storage.ts';
 import { hiddenMessagesKey } from '#src/core/names/storage-keys.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 
 const MAX_HIDDEN = 1000;
 const NONE: ReadonlySet<string> = new Set();
@@ -34,7 +34,17 @@ export function unhideMessage(pubkey: Pubkey | null | undefined, id: string): vo
   if (pubkey && listOf(pubkey).ids.has(id)) change(pubkey, (others) => others, id);
 }
 
-export const subscribeHiddenMessages = (listener: () => void): Release => changes.subscribe(listener);
+/** Also hears of other tabs. */
+export function subscribeHiddenMessages(listener: () => void): Release {
+  const readAgain = () => {
+    known = undefined;
+    listener();
+  };
+  const releases = [changes.subscribe(listener), watchOtherTabsLocal(hiddenMessagesKey(''), readAgain)];
+  return () => {
+    for (const release of releases) release();
+  };
+}
 
 function listOf(pubkey: Pubkey): HiddenList {
   if (known?.pubkey !== pubkey) {

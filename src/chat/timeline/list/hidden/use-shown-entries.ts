@@ -1,6 +1,6 @@
 import { useContext } from 'react';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
-import type { TimelineEntry } from '#src/chat/timeline/fold/types.ts';
+import type { TimelineEntry } from '../../entries/types.ts';
 import { useMutedWordFilter } from '../use-muted-word-filter.ts';
 import { filterEntries } from '../window/filter-entries.ts';
 import { useHiddenMessages } from './use-hidden-messages.tsx';

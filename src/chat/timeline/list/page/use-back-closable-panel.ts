@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useOverlayBackHandler } from '#src/shell/gestures/back-stack.ts';
+import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
 import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
 
 /** A side panel that lies over the page on narrow screens, where Back closes it. Another key finds it closed. */
@@ -8,9 +8,13 @@ export function useBackClosablePanel(key: string, mustClose: boolean): [boolean,
   const isDesktop = useIsDesktop();
   const open = openKey === key && !mustClose;
   if (openKey !== undefined && !open) setOpenKey(undefined);
-  useOverlayBackHandler(() => {
-    setOpenKey(undefined);
-    return true;
-  }, open && !isDesktop);
+  useAndroidBack(
+    () => {
+      setOpenKey(undefined);
+      return true;
+    },
+    open && !isDesktop,
+    'overlay',
+  );
   return [open, (next) => setOpenKey(next ? key : undefined)];
 }

@@ -19,12 +19,7 @@ export function locateQuote(text: string, quote: ReplyQuote): readonly [start: n
 }
 
 /** Distances are measured through `places` where the text is a shortened copy. The first of two equal ones wins. */
-export function nearestOccurrence(
-  text: string,
-  needle: string,
-  hint: number,
-  places?: readonly number[],
-): number | undefined {
+function nearestOccurrence(text: string, needle: string, hint: number, places?: readonly number[]): number | undefined {
   let nearest: number | undefined;
   let least = Infinity;
   for (let at = text.indexOf(needle); at >= 0; at = text.indexOf(needle, at + 1)) {

@@ -2,8 +2,8 @@
 // place in the text as it is drawn, in UTF-16 units.
 import type { ReplyQuote, ReplyTarget } from '#src/chat/timeline/fold/types.ts';
 
-export const QUOTE_TAG = 'quote';
-export const MAX_QUOTE_CHARS = 1024;
+const QUOTE_TAG = 'quote';
+const MAX_QUOTE_CHARS = 1024;
 const MAX_QUOTE_OFFSET = 1_000_000;
 const OFFSET = /^\d{1,7}$/;
 
@@ -35,11 +35,11 @@ export function sanitizeQuote(quote: ReplyQuote | undefined): ReplyQuote | undef
   return { text, start, end: start + text.length };
 }
 
-export const validQuoteOffsets = (start = NaN, end = NaN): boolean =>
+const validQuoteOffsets = (start = NaN, end = NaN): boolean =>
   Number.isSafeInteger(start) && Number.isSafeInteger(end) && start >= 0 && end > start && end <= MAX_QUOTE_OFFSET;
 
 /** At most `units` UTF-16 units, never half a character. */
-export function cutUtf16(text: string, units: number): string {
+function cutUtf16(text: string, units: number): string {
   if (text.length <= units) return text;
   const last = text.charCodeAt(units - 1);
   return text.slice(0, last >= 0xd800 && last <= 0xdbff ? units - 1 : units);

@@ -21,7 +21,7 @@ function isOnlyTextOf(source: Element, range: Range): boolean {
 }
 
 /** The part of the range that lies in the element. */
-export function clipRangeTo(range: Range, element: Element): Range {
+function clipRangeTo(range: Range, element: Element): Range {
   const inside = document.createRange();
   inside.selectNodeContents(element);
   const clipped = range.cloneRange();

@@ -45,7 +45,7 @@ export function scrollableAncestor(element: Element): Element | undefined {
   return undefined;
 }
 
-export function centerInScrollParent(element: Element): void {
+function centerInScrollParent(element: Element): void {
   const area = scrollableAncestor(element);
   if (area) area.scrollTop += offsetFromCentre(element, area);
 }

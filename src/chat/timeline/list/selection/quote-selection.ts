@@ -1,6 +1,6 @@
 // What part of a message is selected and can be quoted: one value for the page, however many messages listen.
 import type { Release } from '#src/core/contracts/release.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { startWithPage } from '#src/shell/ui/parts/page-wave.ts';
 import type { ReplyQuote } from '#src/chat/timeline/fold/types.ts';
@@ -30,7 +30,7 @@ export function setQuoteSelection(next: QuoteSelection | undefined): void {
 
 export function subscribeQuoteSelection(listener: () => void): Release {
   if (listenerCount++ === 0)
-    stopWatching = startWithPage(loadWatcher, ({ watchQuoteSelection }) => watchQuoteSelection());
+    stopWatching = startWithPage(loadWatcher.ahead, ({ watchQuoteSelection }) => watchQuoteSelection());
   const remove = listeners.subscribe(listener);
   return () => {
     remove();

@@ -2,7 +2,7 @@
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
 /** No real key can have this form. */
-export const TOMBSTONE_PUBKEY = '\0tombstone';
+const TOMBSTONE_PUBKEY = '\0tombstone';
 
 export const tombstoneRoot = (id: string): TimelineMessage => ({
   id,

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState, type DependencyList } from 'react';
 import { steadyMs, whenIdle } from '#src/core/clock.ts';
 
-export const IDLE_COMPUTE_MAX_DELAY_MS = 250;
+const IDLE_COMPUTE_MAX_DELAY_MS = 250;
 
 /**
  * A costly value, computed when the page has nothing better to do. Changes that keep coming can't put it off for longer

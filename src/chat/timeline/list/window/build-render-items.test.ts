@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { GitEntry, TimelineEntry, TimelineRenderItem } from '#src/chat/timeline/fold/types.ts';
+import type { DrawnEntry, TimelineEntry, TimelineRenderItem } from '../../entries/types.ts';
 import { buildRenderItems, type TimelineMarks } from './build-render-items.ts';
 import { filterEntries } from './filter-entries.ts';
 
@@ -14,17 +14,17 @@ function chat(text: string): TimelineEntry {
   return { type: 'chat', id: `chat:${text}`, createdAt, message };
 }
 
-const comment = (id: string, ticket: string, time: string): GitEntry => ({
-  type: 'git-comment',
+const notice = (id: string, time: string): DrawnEntry => ({
   id,
   createdAt: at(time),
-  activity: { type: 'comment', createdAt: at(time), comment: { id, author: 'ann' }, ticket: { id: ticket } },
+  author: 'ann',
+  draw: () => null,
 });
 
 function describe(item: TimelineRenderItem): string {
   if (item.type === 'message') return item.continuation ? `… ${item.msg.id}` : item.msg.id;
   if (item.type === 'flood') return `${item.reason} ${item.msgs.length} from ${item.authors}`;
-  return item.type === 'entry' ? `${item.entry.id} heads ${item.related?.length ?? 1}` : item.type;
+  return item.type === 'entry' ? item.entry.id : item.type;
 }
 
 interface Marks extends TimelineMarks {
@@ -86,25 +86,22 @@ test.each([
   ],
 ])('%s', (_, texts, marks, rows) => expect(rowsOf(texts.map(chat), { quarantined: texts, ...marks })).toEqual(rows));
 
-test('related activities share the row of the first', () => {
-  const entries = [
-    comment('a', '1', '10:00'),
-    comment('b', '1', '10:01'),
-    comment('c', '2', '10:02'),
-    chat('ann 10:03'),
+test('a fold stays the same one wherever the window begins', () => {
+  const ids = new Set([...SPAM, ...MORE]);
+  const list = { entries: [...ids].map(chat), quarantinedIds: ids };
+  const keysFrom = (start: number) => [
+    ...buildRenderItems(list, { start, end: 6 }, { pausedIds: ids }).floodKeys.values(),
   ];
-  expect(rowsOf(entries)).toEqual(['a heads 2', 'c heads 1', 'ann 10:03']);
-  expect(rowsOf(entries, { newDividerId: 'b' })).toEqual([
-    'a heads 1',
-    'unread',
-    'b heads 1',
-    'c heads 1',
-    'ann 10:03',
-  ]);
+  expect(keysFrom(4)).toEqual(keysFrom(0).slice(4));
+});
+
+test('an entry that is no message ends a group, and can be the first unread one', () => {
+  const entries = [chat('ann 10:00'), notice('a', '10:01'), chat('ann 10:02')];
+  expect(rowsOf(entries, { newDividerId: 'a' })).toEqual(['ann 10:00', 'unread', 'a', 'ann 10:02']);
 });
 
 test('what a person muted or hid is left out; otherwise the list stays the same object', () => {
-  const entries = [...['ann 10:00', 'bob 10:01', 'cat 10:02'].map(chat), comment('a', '1', '10:05')];
+  const entries = [...['ann 10:00', 'bob 10:01', 'cat 10:02'].map(chat), notice('a', '10:05')];
   const nothing = { mutedPubkeys: new Set(['eve']), hiddenIds: new Set(['other']) };
   expect(filterEntries(entries, nothing)).toBe(entries);
   const shown = filterEntries(entries, {

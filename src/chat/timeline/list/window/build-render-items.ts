@@ -1,12 +1,7 @@
 // From the entries of the window to the rows that are drawn: messages in groups, dividers, runs folded behind a notice.
-import type {
-  TimelineEntry,
-  TimelineMessage,
-  TimelineRenderItem,
-  TimelineTransport,
-} from '#src/chat/timeline/fold/types.ts';
+import type { TimelineEntry, TimelineRenderItem } from '../../entries/types.ts';
+import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { isContinuation, isSameLocalDay } from './continuation.ts';
-import { areRelatedGitEntries, relatedGitEntries } from './related-git-entries.ts';
 import type { TimelineWindow } from './timeline-window.ts';
 import type { TimelineList } from './window-rows.ts';
 
@@ -44,12 +39,11 @@ export function buildRenderItems(
     // The first unread entry gets a row of its own, or its divider would have no place.
     const isUnread = marks.newDividerId !== undefined && unreadIdOf(entry) === marks.newDividerId;
     const run = foldableRun(list, index, end, marks);
-    const isDrawnAbove = index > start && !startsDay && !isUnread && previous && areRelatedGitEntries(previous, entry);
-    if (isDrawnAbove) continue;
 
     if (startsDay) items.push({ type: 'date', key: `date-${rowKeyOf(entry)}`, ts: entry.createdAt });
     if (run.length >= (isHeldBack(run[0], marks) ? 1 : MIN_FLOOD)) {
-      const flood = floodItem(run, marks);
+      const first = entries[index === start ? foldStart(list, index, marks) : index];
+      const flood = floodItem(run, first, marks);
       items.push(flood);
       for (const { id } of run) floodKeys.set(id, flood.key);
       index += run.length - 1;
@@ -71,8 +65,7 @@ export function buildRenderItems(
         );
       items.push({ type: 'message', key: rowKeyOf(entry), msg: entry.message, continuation });
     } else {
-      const related = relatedGitEntries(entries, index, marks.newDividerId);
-      items.push({ type: 'entry', key: entry.id, entry, ...(related && { related }) });
+      items.push({ type: 'entry', key: entry.id, entry });
     }
   }
   return { items, floodKeys };
@@ -86,39 +79,55 @@ const rowKeyOf = (entry: TimelineEntry): string =>
 export const unreadIdOf = (entry: TimelineEntry): string => (entry.type === 'chat' ? entry.message.id : entry.id);
 
 /** The messages from `index` on that one notice can stand for: of one day, and all held back or all merely similar. */
-function foldableRun(
-  { entries, quarantinedIds }: TimelineList,
-  index: number,
-  end: number,
-  marks: TimelineMarks,
-): readonly TimelineMessage[] {
+function foldableRun(list: TimelineList, index: number, end: number, marks: TimelineMarks): readonly TimelineMessage[] {
   const run: TimelineMessage[] = [];
-  for (let at = index; quarantinedIds && at < end; at++) {
-    const entry = entries[at];
-    const before = entries[at - 1];
-    if (entry?.type !== 'chat' || !quarantinedIds.has(entry.message.id)) break;
-    const { message } = entry;
-    // What the reader looks for must not hide in a fold.
-    if (message.id === marks.newDividerId || marks.rotationDividerIds?.has(message.id)) break;
-    const isSameFold =
-      isHeldBack(run[0] ?? message, marks) === isHeldBack(message, marks) &&
-      (run.length === 0 || (before && isSameLocalDay(before.createdAt, entry.createdAt)));
-    if (!isSameFold) break;
+  for (let at = index; at < end; at++) {
+    const message = foldableAt(list, at, marks);
+    if (!message || (at > index && !continuesFold(list, at, marks))) break;
     run.push(message);
   }
   return run;
+}
+
+/** Where the fold begins, also above the window: it stays the same one wherever that begins. */
+function foldStart(list: TimelineList, index: number, marks: TimelineMarks): number {
+  let start = index;
+  while (continuesFold(list, start, marks)) start--;
+  return start;
+}
+
+function continuesFold(list: TimelineList, index: number, marks: TimelineMarks): boolean {
+  const [before, message] = [foldableAt(list, index - 1, marks), foldableAt(list, index, marks)];
+  if (!before || !message || isHeldBack(before, marks) !== isHeldBack(message, marks)) return false;
+  return isSameLocalDay(before.created_at, message.created_at);
+}
+
+function foldableAt(
+  { entries, quarantinedIds }: TimelineList,
+  index: number,
+  marks: TimelineMarks,
+): TimelineMessage | undefined {
+  const entry = entries[index];
+  if (entry?.type !== 'chat' || !quarantinedIds?.has(entry.message.id)) return undefined;
+  const { message } = entry;
+  // What the reader looks for must not hide in a fold.
+  return message.id === marks.newDividerId || marks.rotationDividerIds?.has(message.id) ? undefined : message;
 }
 
 /** Posted while its author was not allowed to; one such message folds already. */
 const isHeldBack = (message: TimelineMessage | undefined, { pausedIds, ruledIds }: TimelineMarks): boolean =>
   !!message && (!!pausedIds?.has(message.id) || !!ruledIds?.has(message.id));
 
-function floodItem(msgs: readonly TimelineMessage[], marks: TimelineMarks): TimelineRenderItem & { type: 'flood' } {
+function floodItem(
+  msgs: readonly TimelineMessage[],
+  start: TimelineEntry | undefined,
+  marks: TimelineMarks,
+): TimelineRenderItem & { type: 'flood' } {
   const [first] = msgs;
   const heldReason = msgs.every(({ id }) => marks.pausedIds?.has(id)) ? 'paused' : 'ruled';
   return {
     type: 'flood',
-    key: `flood-${first?.renderKey ?? first?.id}`,
+    key: `flood-${start && rowKeyOf(start)}`,
     msgs,
     authors: new Set(msgs.map(({ pubkey }) => pubkey)).size,
     reason: isHeldBack(first, marks) ? heldReason : 'flood',

@@ -1,4 +1,5 @@
-import type { ChatEntry, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import type { ChatEntry } from '../../entries/types.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
 /** The list of a conversation that has only messages. Each keeps its entry, so that an arrival costs a long list little. */
 export class ChatEntries {

@@ -1,5 +1,6 @@
-import { entryAuthor } from '#src/chat/timeline/fold/merge-timeline-entries.ts';
-import type { TimelineEntry, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { entryAuthor } from '#src/chat/timeline/entries/merge-timeline-entries.ts';
+import type { TimelineEntry } from '../../entries/types.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 
 export interface EntryFilter {
   /** Authors of whom nothing is shown. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { TimelineEntry } from '#src/chat/timeline/fold/types.ts';
+import type { TimelineEntry } from '../../entries/types.ts';
 import { beginWindowAt, extendWindow, locateWindow, windowAround } from './timeline-window.ts';
 import {
   advanceWindowRows,

@@ -10,7 +10,7 @@ import {
 } from './window-rows.ts';
 
 /** What a window is cut back to, and what one around a jump's target holds. */
-export const WINDOW_ROWS = 240;
+const WINDOW_ROWS = 240;
 /** A window that would hold more is cut. */
 export const MAX_WINDOW_ROWS = 304;
 /** Shown above the target of a jump. */
@@ -34,6 +34,22 @@ export function locateWindow(list: TimelineList, { firstId, lastId }: WindowEdge
   const first = firstId === undefined ? -1 : indexOfEntry(list, firstId);
   const start = first < 0 ? tailStartIndex(list, newestRows) : first;
   return { start, end: locateEnd(list, start, lastId), isLost: firstId !== undefined && first < 0 };
+}
+
+/** Where the entry at an edge has gone, the next one inside the window takes its place, and the reader stays. */
+export function survivingEdges(edges: WindowEdges, before: TimelineList, now: TimelineList): WindowEdges {
+  const firstId = survivorOf(edges.firstId, before, now, 1);
+  const lastId = survivorOf(edges.lastId, before, now, -1);
+  return firstId === edges.firstId && lastId === edges.lastId ? edges : { firstId, lastId };
+}
+
+function survivorOf(id: string | undefined, before: TimelineList, now: TimelineList, step: 1 | -1): string | undefined {
+  if (id === undefined || before === now || indexOfEntry(now, id) >= 0) return id;
+  const left = new Set(now.entries.map((entry) => entry.id));
+  for (let at = indexOfEntry(before, id), entry = before.entries[at]; entry; entry = before.entries[(at += step)]) {
+    if (left.has(entry.id)) return entry.id;
+  }
+  return id;
 }
 
 function locateEnd(list: TimelineList, start: number, lastId: string | undefined): number {

@@ -1,5 +1,5 @@
 // The window is measured in grouped rows: a run of quarantined messages counts as one, since it is folded into one.
-import type { TimelineEntry } from '#src/chat/timeline/fold/types.ts';
+import type { TimelineEntry } from '../../entries/types.ts';
 
 export interface TimelineList {
   /** What may be shown, oldest first. */

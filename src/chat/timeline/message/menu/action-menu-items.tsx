@@ -1,23 +1,37 @@
 'use no memo';
 
+import { Braces } from 'lucide-react';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/menus/dropdown-menu.tsx';
-import { DROPDOWN_PARTS } from '../../panels/moderation/menu-section.tsx';
+import { DROPDOWN_PARTS, MenuSection } from '../../panels/moderation/menu-section.tsx';
 import { ModerationActionsMenu } from '../../panels/moderation/moderation-menu-section.tsx';
 import type { MessageAction } from '../types.ts';
+
+export const ADVANCED = messageDescriptor({ id: 'chatMessage.advanced', defaultMessage: 'Advanced' });
 
 export interface ActionListProps {
   readonly actions: readonly MessageAction[];
 }
 
-/** The content of a message's menus. What can be done against someone stands in a menu of its own. */
+/** The content of a message's menus. What few need, and what can be done against someone, stand in menus of their own. */
 export function ActionMenuItems({ actions }: ActionListProps) {
-  const ordinary = actions.filter(({ moderation }) => !moderation);
+  const { formatMessage } = useAppIntl();
+  const ordinary = actions.filter(({ advanced, moderation }) => !advanced && !moderation);
+  const advanced = actions.filter((action) => action.advanced);
   const moderation = actions.filter((action) => action.moderation);
   return (
     <>
       {ordinary.map((action, index) => (
         <ActionMenuItem key={action.id} action={action} separated={index > 0 && !!action.groupStart} />
       ))}
+      {advanced.length > 0 && (
+        <MenuSection parts={DROPDOWN_PARTS} icon={Braces} label={formatMessage(ADVANCED)} className="w-56">
+          {advanced.map((action) => (
+            <ActionMenuItem key={action.id} action={action} />
+          ))}
+        </MenuSection>
+      )}
       {ordinary.length > 0 && moderation.length > 0 && <DropdownMenuSeparator />}
       <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={moderation} />
     </>

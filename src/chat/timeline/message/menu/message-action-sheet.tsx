@@ -1,6 +1,6 @@
 'use no memo';
 
-import { ChevronDown, Shield, SmilePlus } from 'lucide-react';
+import { Braces, ChevronDown, Shield, SmilePlus, type LucideIcon } from 'lucide-react';
 import { useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -15,6 +15,7 @@ import { ReactionPicker } from '../reactions/reaction-picker.tsx';
 import { useQuickReactions } from '../reactions/use-quick-reactions.ts';
 import { useReactHandler } from '../reactions/use-react-handler.ts';
 import type { MessageAction } from '../types.ts';
+import { ADVANCED } from './action-menu-items.tsx';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'messageActionSheet.title', defaultMessage: 'Message actions' },
@@ -59,9 +60,11 @@ interface SheetContentProps extends Pick<MessageActionSheetProps, 'actions' | 'r
 
 /** Lives as long as the sheet is open, and so does what it remembers. */
 function SheetContent({ actions, reactions, onDone }: SheetContentProps) {
+  const { formatMessage } = useAppIntl();
   const [isPicking, setIsPicking] = useState(false);
   if (isPicking && reactions) return <SheetPicker reactions={reactions} onDone={onDone} />;
-  const ordinary = actions.filter(({ moderation }) => !moderation);
+  const ordinary = actions.filter(({ advanced, moderation }) => !advanced && !moderation);
+  const advanced = actions.filter((action) => action.advanced);
   const moderation = actions.filter((action) => action.moderation);
   return (
     <>
@@ -72,10 +75,13 @@ function SheetContent({ actions, reactions, onDone }: SheetContentProps) {
           <MessageActionButton action={action} onDone={onDone} />
         </div>
       ))}
+      {advanced.length > 0 && (
+        <ActionGroup icon={Braces} label={formatMessage(ADVANCED)} actions={advanced} onDone={onDone} />
+      )}
       {moderation.length > 0 && (
         <>
           {ordinary.length > 0 && <Separator />}
-          <ModerationGroup actions={moderation} onDone={onDone} />
+          <ActionGroup icon={Shield} label={formatMessage(MESSAGES.moderation)} actions={moderation} onDone={onDone} />
         </>
       )}
     </>
@@ -91,7 +97,7 @@ export interface MessageActionButtonProps {
   readonly onDone: () => void;
 }
 
-export function MessageActionButton({ action, onDone }: MessageActionButtonProps) {
+function MessageActionButton({ action, onDone }: MessageActionButtonProps) {
   const { label, icon: Icon, destructive, disabled, onSelect } = action;
   const choose = () => {
     onDone();
@@ -110,8 +116,12 @@ export function MessageActionButton({ action, onDone }: MessageActionButtonProps
   );
 }
 
-function ModerationGroup({ actions, onDone }: Pick<SheetContentProps, 'actions' | 'onDone'>) {
-  const { formatMessage } = useAppIntl();
+interface ActionGroupProps extends Pick<SheetContentProps, 'actions' | 'onDone'> {
+  readonly icon: LucideIcon;
+  readonly label: string;
+}
+
+function ActionGroup({ actions, icon: Icon, label, onDone }: ActionGroupProps) {
   const [isExpanded, setIsExpanded] = useState(false);
   return (
     <>
@@ -121,8 +131,8 @@ function ModerationGroup({ actions, onDone }: Pick<SheetContentProps, 'actions' 
         onClick={() => setIsExpanded(!isExpanded)}
         className={menuRowClass({}, ROW)}
       >
-        <Shield aria-hidden />
-        {formatMessage(MESSAGES.moderation)}
+        <Icon aria-hidden />
+        {label}
         <ChevronDown
           aria-hidden
           className={cn('ms-auto size-3.5! stroke-2 transition-transform', isExpanded && 'rotate-180')}

@@ -16,9 +16,9 @@ const channel: ChatMessageProps = {
   onDelete: act,
   onTogglePin: act,
 };
-const member = { ...channel, canModerate: false };
+const member = { ...channel, canModerate: false, onTogglePin: undefined };
 
-/** Moderation stands in brackets. */
+/** Moderation stands in brackets, what is advanced in round ones. */
 const menu = (props: ChatMessageProps, around: Partial<ActionSurroundings> = {}) =>
   listMessageActions(props, {
     isOwn: false,
@@ -33,87 +33,100 @@ const menu = (props: ChatMessageProps, around: Partial<ActionSurroundings> = {})
     askToDelete: act,
     ...around,
   })
-    .map(({ id, moderation, groupStart }) => (moderation ? `[${id}]` : groupStart ? `| ${id}` : id))
+    .map(({ advanced, id, moderation, groupStart }) =>
+      moderation ? `[${id}]` : advanced ? `(${id})` : groupStart ? `| ${id}` : id,
+    )
     .join(' ');
 
 const own = { isOwn: true };
 test.each([
-  ['own', member, own, 'reply thread edit | copy-text copy-id copy-link json | view-profile copy-npub | delete'],
-  ["someone's", member, {}, 'reply thread | copy-text copy-id copy-link json | view-profile copy-npub [hide]'],
+  ['own', member, own, 'reply thread edit | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) | delete'],
+  ["someone's", member, {}, 'reply thread | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) [hide]'],
   [
     "someone's, for a moderator",
     channel,
     { authorActions: [{ id: 'ban', label: 'Ban', onSelect: act }] },
-    'reply thread pin | copy-text copy-id copy-link json | view-profile copy-npub [hide] [delete] [ban]',
+    'reply thread pin | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) [hide] [delete] [ban]',
+  ],
+  [
+    "someone's, for somebody who may only pin",
+    { ...channel, canModerate: false },
+    {},
+    'reply thread pin | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) [hide]',
   ],
   [
     'a poll, for a moderator',
     { ...channel, poll: { tally: {}, vote: act } as unknown as ChatMessageProps['poll'] },
     {},
-    'reply thread | copy-text copy-id copy-link json | view-profile copy-npub [hide] [delete]',
+    'reply thread | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) [hide] [delete]',
   ],
   [
     'own, still being sent',
     { ...member, sendStatus: 'pending' },
     own,
-    'reply thread | copy-text copy-id json | view-profile copy-npub',
+    'reply thread | copy-text (copy-id) (json) | view-profile (copy-npub)',
   ],
   [
     'own and failed, for a moderator',
     { ...channel, sendStatus: 'failed' },
     own,
-    'reply thread | copy-text copy-id json | view-profile copy-npub | delete',
+    'reply thread | copy-text (copy-id) (json) | view-profile (copy-npub) | delete',
   ],
   [
     'own, being edited',
     { ...member, isEditing: true },
     own,
-    '| copy-text copy-id copy-link json | view-profile copy-npub',
+    '| copy-text (copy-id) copy-link (json) | view-profile (copy-npub)',
   ],
   [
     'own, in a thread',
     { ...member, event: { ...event, kind: 1111 }, onOpenThread: undefined },
     own,
-    'reply edit | copy-text copy-id copy-link json | view-profile copy-npub | delete',
+    'reply edit | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) | delete',
   ],
   [
     'own of a kind that stays',
     { ...member, event: { ...event, kind: 1068 } },
     own,
-    'reply thread | copy-text copy-id copy-link json | view-profile copy-npub | delete',
+    'reply thread | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) | delete',
   ],
-  ['read-only', { event, onJump: act }, { hide: undefined }, 'jump | copy-text copy-id json | view-profile copy-npub'],
+  [
+    'read-only',
+    { event, onJump: act },
+    { hide: undefined },
+    'jump | copy-text (copy-id) (json) | view-profile (copy-npub)',
+  ],
   [
     "someone's, where reports are read",
     member,
     { askToReport: act },
-    'reply thread | copy-text copy-id copy-link json | view-profile copy-npub [hide] [report]',
+    'reply thread | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) [hide] [report]',
   ],
   [
     'own, where reports are read',
     { event },
     { ...own, askToReport: act },
-    '| copy-text copy-id json | view-profile copy-npub',
+    '| copy-text (copy-id) (json) | view-profile (copy-npub)',
   ],
-  ['encrypted', { event, rumor: event }, {}, '| copy-text json | view-profile copy-npub [hide]'],
-  ['by a peer without a profile', { event, identityOverride: { name: 'Ada' } }, {}, '| copy-text json [hide]'],
+  ['encrypted', { event, rumor: event }, {}, '| copy-text (json) | view-profile (copy-npub) [hide]'],
+  ['by a peer without a profile', { event, identityOverride: { name: 'Ada' } }, {}, '| copy-text (json) [hide]'],
   [
     'on a touch screen',
     { event, canWrite: true, onReply: act },
     { isTouch: true },
-    'reply | copy-text select-text copy-id json | view-profile copy-npub [hide]',
+    'reply | copy-text select-text (copy-id) (json) | view-profile (copy-npub) [hide]',
   ],
   [
     'on a touch screen, chosen',
     { event, canWrite: true, onReply: act },
     { isTouch: true, isSelecting: true },
-    'reply | copy-text copy-id json | view-profile copy-npub [hide]',
+    'reply | copy-text (copy-id) (json) | view-profile (copy-npub) [hide]',
   ],
   [
     'with nothing to forward',
     { event: { ...event, content: ' ' }, onForward: act },
     own,
-    '| copy-text copy-id json | view-profile copy-npub',
+    '| copy-text (copy-id) (json) | view-profile (copy-npub)',
   ],
 ] satisfies [string, ChatMessageProps, Partial<ActionSurroundings>, string][])(
   'a message that is %s offers its actions in order',

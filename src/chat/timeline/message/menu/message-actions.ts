@@ -98,7 +98,7 @@ export function listMessageActions(props: ChatMessageProps, around: ActionSurrou
     offer('edit', translate(LABELS.edit), Pencil, () => onEdit(event));
   }
   // A pin shows the words of a message; votes and answers can't be shown that way.
-  if (onTogglePin && canModerate && isSettled && !isEditing && !props.poll && !props.calendar) {
+  if (onTogglePin && isSettled && !isEditing && !props.poll && !props.calendar) {
     const [label, icon] = isPinned ? [LABELS.unpin, PinOff] : [LABELS.pin, Pin];
     offer('pin', translate(label), icon, () => void onTogglePin(event));
   }
@@ -108,17 +108,19 @@ export function listMessageActions(props: ChatMessageProps, around: ActionSurrou
     offer('select-text', translate(LABELS.selectText), TextSelect, around.startSelectText);
   }
   if (!identityOverride && !rumor) {
-    offer('copy-id', translate(LABELS.copyId), Fingerprint, () => void copyOrTell(messageReference(props)));
+    const copyId = () => void copyOrTell(messageReference(props));
+    offer('copy-id', translate(LABELS.copyId), Fingerprint, copyId, { advanced: true });
   }
   if (permalink && isSettled) {
     const link = buildShareUrl({ ...permalink, messageId: event.id });
     offer('copy-link', translate(LABELS.copyLink), Link, () => void copyOrTell(link));
   }
-  offer('json', translate(LABELS.viewJson), Braces, around.showJson);
+  offer('json', translate(LABELS.viewJson), Braces, around.showJson, { advanced: true });
   if (!identityOverride) {
     const openProfile = () => around.openProfile(event.pubkey);
     offer('view-profile', translate(LABELS.viewProfile), UserRound, openProfile, { groupStart: true });
-    offer('copy-npub', translate(LABELS.copyNpub), KeyRound, () => void copyNpub(event.pubkey));
+    const copyKey = () => void copyNpub(event.pubkey);
+    offer('copy-npub', translate(LABELS.copyNpub), KeyRound, copyKey, { advanced: true });
   }
 
   if (hide && !isEditing && !isOwn) {

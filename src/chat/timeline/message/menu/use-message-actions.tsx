@@ -9,8 +9,7 @@ import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { useHiddenMessages } from '../../list/hidden/use-hidden-messages.tsx';
 import { ReportDialog, useUserModeration, type UserModeration } from '../../panels/moderation/use-user-moderation.tsx';
 import { UserModerationContext } from '../../panels/moderation/user-moderation-context.ts';
-import { messageReportTarget, reportDestinationFor } from '../../panels/report/report.ts';
-import { useChatScope } from '../../room/chat-scope.ts';
+import { messageReportTarget } from '../../panels/report/report.ts';
 import type { ChatMessageProps, MessageAction } from '../types.ts';
 import { MessageExtraActionsContext } from './extra-actions.ts';
 import { listMessageActions, type ActionSurroundings } from './message-actions.ts';
@@ -38,16 +37,15 @@ export function useMessageActions(props: ChatMessageProps, tools: MessageTools):
   const extraActionsOf = useContext(MessageExtraActionsContext);
   const author = useUserModeration(identityOverride ? undefined : event.pubkey, { report: false });
   const openProfile = useOpenProfile();
-  const destination = reportDestinationFor(useChatScope());
+  const { askToReport, reportTo } = useContext(UserModerationContext) ?? {};
   const [isReporting, setReporting] = useState(false);
   const removeFromDevice = useContext(RemoveFromDeviceContext);
   const queryClient = useQueryClient();
   const report = user &&
-    destination && {
-      target: messageReportTarget(event, rumor !== undefined, destination),
+    reportTo !== 'nobody' && {
+      target: messageReportTarget(event, { isPublic: !reportTo, isRumor: rumor !== undefined }),
       onRemoveLocal: removeFromDevice && (() => void removeFromDevice(user.pubkey, event, { queryClient })),
     };
-  const askOnPage = useContext(UserModerationContext)?.askToReport;
   const [isJsonShown, setJsonShown] = useState(false);
   const actions = listMessageActions(props, {
     openProfile,
@@ -56,16 +54,15 @@ export function useMessageActions(props: ChatMessageProps, tools: MessageTools):
     isOwn: event.pubkey === user?.pubkey,
     extraActions: extraActionsOf(event),
     hide: canHide ? hide : undefined,
-    askToReport:
-      report && (() => (askOnPage && destination?.kind === 'tavrine' ? askOnPage(report) : setReporting(true))),
+    askToReport: report ? () => (askToReport ? askToReport(report) : setReporting(true)) : undefined,
     authorActions: author.actions,
   });
   const dialogs = (
     <>
       {author.dialogs}
-      {isReporting && report && destination && (
+      {isReporting && report && (
         <AskedPart onFailure={() => setReporting(false)}>
-          <ReportDialog {...report} destination={destination} onClose={() => setReporting(false)} />
+          <ReportDialog {...report} onClose={() => setReporting(false)} />
         </AskedPart>
       )}
       {isJsonShown && <MessageJson {...props} onClose={() => setJsonShown(false)} />}

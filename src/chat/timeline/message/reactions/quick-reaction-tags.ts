@@ -23,7 +23,7 @@ export function parseQuickReactionTags(event: Pick<Rumor, 'tags'> | null | undef
   return [...reactions.values()];
 }
 
-export const quickReactionTags = (reactions: readonly QuickReaction[]): string[][] =>
+const quickReactionTags = (reactions: readonly QuickReaction[]): string[][] =>
   reactions.map(({ key, url, set }) => [TAG, key, ...(url ? [url, ...(set ? [set] : [])] : [])]);
 
 /** Everything else that stood in the list stays. */

@@ -49,7 +49,7 @@ export interface ReactionPillProps extends ReactingProps {
   readonly tally: ReactionTally;
 }
 
-export function ReactionPill({ tally, canReact, onReact }: ReactionPillProps) {
+function ReactionPill({ tally, canReact, onReact }: ReactionPillProps) {
   const { formatMessage } = useAppIntl();
   const image = useReactionImage(tally);
   const react = useReactHandler(onReact, [tally]);
@@ -104,5 +104,7 @@ function keepSystemMenuAway(event: MouseEvent): void {
 function useReactionImage(tally: ReactionTally): ReactionImage {
   const hold = useContext(MediaHoldContext);
   const { mutedPubkeys } = useContext(MuteListContext);
-  return reactionImageOf(tally, hold && ((pubkey) => mutedPubkeys.has(pubkey) || hold.media(pubkey)));
+  const isHeld = (pubkey: string, url: string) =>
+    mutedPubkeys.has(pubkey) || !!hold?.media(pubkey) || !!hold?.host(pubkey, url);
+  return reactionImageOf(tally, hold && isHeld);
 }

@@ -59,7 +59,7 @@ export function ReactionCard({ tally: { key, count, pubkeys }, image }: Reaction
   );
 }
 
-export function ReactorRow({ pubkey }: { readonly pubkey: string }) {
+function ReactorRow({ pubkey }: { readonly pubkey: string }) {
   const { data } = useAuthor(pubkey);
   const { displayName, color } = useAuthorDisplay(pubkey, data?.metadata);
   return (

@@ -9,7 +9,10 @@ test.each([
   ['where nothing is held back', own, undefined, 'first', 'a'],
   ['of the first whose media shows', own, ['a'], 'third', 'c'],
   ['of the tally while one reactor may be seen', tally, ['a'], 'first', 'b'],
+  ['of the first who has it on a known host', own, ['first'], 'third', 'c'],
   ['of nobody when all are held back', own, ['a', 'b', 'c'], undefined, undefined],
 ])('a pill shows the picture %s', (_, reactions, held, url, source) =>
-  expect(reactionImageOf(reactions, held && ((pubkey) => held.includes(pubkey)))).toEqual({ url, source }),
+  expect(
+    reactionImageOf(reactions, held && ((pubkey, address) => held.includes(pubkey) || held.includes(address))),
+  ).toEqual({ url, source }),
 );

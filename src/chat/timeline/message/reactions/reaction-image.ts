@@ -9,9 +9,12 @@ export interface ReactionImage {
 /** Nobody sees a picture of someone whose media is held back. `isHeld` is missing where none is. */
 export function reactionImageOf(
   { url, urls, pubkeys }: ReactionTally,
-  isHeld: ((pubkey: string) => boolean) | undefined,
+  isHeld: ((pubkey: string, url: string) => boolean) | undefined,
 ): ReactionImage {
   if (!isHeld) return { url, source: pubkeys[0] };
-  const index = pubkeys.findIndex((pubkey, at) => !isHeld(pubkey) && (!urls || urls[at]));
+  const index = pubkeys.findIndex((pubkey, at) => {
+    const own = urls ? urls[at] : url;
+    return own !== undefined && !isHeld(pubkey, own);
+  });
   return { url: index < 0 ? undefined : urls ? urls[index] : url, source: pubkeys[index] };
 }

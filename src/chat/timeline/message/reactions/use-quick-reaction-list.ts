@@ -1,6 +1,6 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useContext } from 'react';
-import { quickReactionsKey } from '#src/core/names/later-query-keys.ts';
+import { quickReactionsKey } from '#src/core/names/query-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';

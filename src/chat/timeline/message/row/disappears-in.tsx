@@ -38,7 +38,7 @@ export function DisappearsInBadge({ createdAt, expiresAt }: DisappearsInProps) {
   );
 }
 
-export function DisappearsInClock({ createdAt, expiresAt, className }: DisappearsInProps & { className?: string }) {
+function DisappearsInClock({ createdAt, expiresAt, className }: DisappearsInProps & { className?: string }) {
   const timeMs = useTimeUntil((now) => clockDelayMs(createdAt, expiresAt, now));
   const shape = CLOCK_SHAPES[partsLeft(createdAt, expiresAt, timeMs)];
   if (!shape) return null;

@@ -58,7 +58,7 @@ interface CardProps extends Omit<MeshProfilePreviewProps, 'children'> {
   readonly onAction: () => void;
 }
 
-export function MeshProfilePreviewCard({ peerID, identity, isSelf, onMessage, onMention, onAction }: CardProps) {
+function MeshProfilePreviewCard({ peerID, identity, isSelf, onMessage, onMention, onAction }: CardProps) {
   const { formatMessage } = useAppIntl();
   const choose = (act: (peerID: string) => void) => () => {
     onAction();

@@ -13,7 +13,7 @@ import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { BotPill } from './bot-pill.tsx';
 import { AUTHOR_LINE, FACE, initialOf, tintOf } from './name-look.ts';
-import { StaffPill } from './staff-pill.tsx';
+import { PersonMark } from './person-mark.tsx';
 
 export interface AuthorLineProps {
   /** Of the line with the name. */
@@ -43,7 +43,7 @@ export function MessageAuthor({ id, pubkey, isReached, badges, children }: Messa
       <ProfilePreviewCard pubkey={pubkey}>
         <button type="button" tabIndex={-1} aria-hidden className={FACE}>
           <Avatar shape={getAvatarShape(data?.metadata)} className="size-9">
-            {picture && <AvatarImage src={picture} imeta={data?.imeta?.picture} />}
+            {picture && <AvatarImage pubkey={pubkey} src={picture} imeta={data?.imeta?.picture} />}
             <AvatarFallback>
               {isNamed ? initialOf(displayName) : <AvatarInitial name={displayName} pubkey={pubkey} />}
             </AvatarFallback>
@@ -65,7 +65,7 @@ export function MessageAuthor({ id, pubkey, isReached, badges, children }: Messa
             )}
           </button>
         </ProfilePreviewCard>
-        <StaffPill pubkey={pubkey} />
+        <PersonMark pubkey={pubkey} />
         <BotPill metadata={data?.metadata} />
         {badges}
         {label && (

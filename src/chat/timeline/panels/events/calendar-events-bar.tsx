@@ -108,7 +108,7 @@ export interface CalendarEventRowProps {
   readonly onDelete: (event: CalendarEntry) => void;
 }
 
-export function CalendarEventRow({ canModerate, event, isCurrent, onDelete, onEdit, onOpen }: CalendarEventRowProps) {
+function CalendarEventRow({ canModerate, event, isCurrent, onDelete, onEdit, onOpen }: CalendarEventRowProps) {
   const { formatMessage } = useAppIntl();
   const Glyph = event.kind === CALENDAR_TIME_KIND ? CalendarClock : Calendar;
   return (

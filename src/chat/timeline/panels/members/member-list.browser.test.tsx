@@ -51,6 +51,28 @@ test('those who lead come first among all who are here', async () => {
     .toEqual(['Manage Mira', 'Manage Ada', 'Manage Jonah']);
 });
 
+test('nobody is shown as away before all could be heard, and then nobody changes places', async () => {
+  const list = (isPresenceWhole: boolean) => (
+    <MemberList
+      admins={new Map([[MIRA, 'admin']])}
+      members={[ADA, JONAH, MIRA]}
+      presence={new Map([[ADA, 'online']])}
+      isPresenceWhole={isPresenceWhole}
+    />
+  );
+  const { screen, update } = await renderMessages(list(false));
+  const texts = () =>
+    screen
+      .getByRole('button', { name: /·|^Manage/ })
+      .elements()
+      .map(textOf);
+  const textOf = (element: Element) => element.getAttribute('aria-label') ?? element.textContent;
+  const people = ['Manage Mira', 'Manage Jonah'];
+  await expect.poll(texts).toEqual(['Online · 1', 'Manage Ada', 'Members · 2', ...people]);
+  update(list(true));
+  await expect.poll(texts).toEqual(['Online · 1', 'Manage Ada', 'Offline · 2', ...people]);
+});
+
 test('whoever stands where a rush through the list ends can be worked on', async () => {
   const members = Array.from({ length: 300 }, (_, index) => (index + 4_096).toString(16).repeat(16) as Pubkey);
   const { screen } = await renderMessages(

@@ -54,6 +54,8 @@ export interface MemberListProps {
   readonly memberRoles?: ReadonlyMap<Pubkey, string>;
   /** Missing where nobody can tell. */
   readonly presence?: MemberPresence | undefined;
+  /** False while some who are missing may be there all the same: nobody is shown as away then. */
+  readonly isPresenceWhole?: boolean;
   readonly roleSections?: readonly RoleSection[];
   /** The first role of the place's own that somebody holds. */
   readonly badgeOf?: (pubkey: Pubkey) => CustomRoleBadge | undefined;
@@ -69,7 +71,16 @@ const NO_SECTIONS: readonly RoleSection[] = [];
 
 /** Who belongs here, who is here now, and what can be done with each of them. */
 export function MemberList(props: MemberListProps) {
-  const { admins, currentUserPubkey, memberRoles, onAddMembers, onClose, onMessage, presence } = props;
+  const {
+    admins,
+    currentUserPubkey,
+    memberRoles,
+    onAddMembers,
+    onClose,
+    onMessage,
+    presence,
+    isPresenceWhole = true,
+  } = props;
   const { formatMessage } = useAppIntl();
   const [query, setQuery] = useState('');
   const [collapsed, setCollapsed] = useLocalStorage<readonly string[]>(MEMBER_SECTIONS_COLLAPSED_KEY, []);
@@ -85,13 +96,13 @@ export function MemberList(props: MemberListProps) {
       presence
         ? sectionsByPresence(order, presence, {
             first: formatMessage(MESSAGES.online),
-            rest: formatMessage(MESSAGES.offline),
+            rest: formatMessage(isPresenceWhole ? MESSAGES.offline : MESSAGES.members),
           })
         : sectionsByRole(order, new Set(admins.keys()), {
             first: formatMessage(MESSAGES.admins),
             rest: formatMessage(MESSAGES.members),
           }),
-    [admins, formatMessage, order, presence],
+    [admins, formatMessage, isPresenceWhole, order, presence],
   );
   const scrollTop = useRef(0);
   const scrolledPx = useCallback(() => scrollTop.current, []);
@@ -150,8 +161,8 @@ export function MemberList(props: MemberListProps) {
                   <MemberRow
                     pubkey={pubkey}
                     role={admins.get(pubkey) ?? memberRoles?.get(pubkey)}
-                    badge={props.badgeOf?.(pubkey)}
-                    presence={presence && (presence.get(pubkey) ?? 'offline')}
+                    badge={badgeIn(section, props.badgeOf?.(pubkey))}
+                    presence={presence?.get(pubkey) ?? (presence && isPresenceWhole ? 'offline' : undefined)}
                     onMenu={openMenu}
                     scrolledPx={scrolledPx}
                   />
@@ -173,6 +184,10 @@ export function MemberList(props: MemberListProps) {
     </aside>
   );
 }
+
+/** The heading says it already. */
+const badgeIn = ({ id, name }: MemberSection, badge: CustomRoleBadge | undefined) =>
+  badge?.id === id || badge?.name === name ? undefined : badge;
 
 const Note = ({ children }: { readonly children: ReactNode }) => (
   <p className="px-3 py-4 text-center text-sm text-muted-foreground">{children}</p>

@@ -1,5 +1,6 @@
 // What members are called, for sorting and searching thousands of them without drawing one.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { plainLetters } from '#src/core/plain-letters.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import type { KnownProfiles } from './use-known-profiles.ts';
@@ -41,16 +42,16 @@ export function findMembers(
       people.filter((pubkey) => pubkey.startsWith(query) || (isNpub && safeNpubEncode(pubkey)?.startsWith(query))),
     );
   }
-  const words = query.split(/\s+/);
+  const words = plainLetters(query).split(/\s+/);
   return new Set(
     people.filter((pubkey) => {
       const metadata = profiles.get(pubkey);
       const { display_name: shown, name, nip05 } = metadata ?? {};
       const text = [nicknames?.get(pubkey), name, shown, nip05, profileDisplayName(metadata, pubkey)]
         .filter(Boolean)
-        .join(' ')
-        .toLowerCase();
-      return words.every((word) => text.includes(word));
+        .join(' ');
+      const plain = plainLetters(text);
+      return words.every((word) => plain.includes(word));
     }),
   );
 }

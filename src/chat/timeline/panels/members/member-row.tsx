@@ -4,11 +4,10 @@ import { useQueryClient } from '@tanstack/react-query';
 import { Crown, Ellipsis } from 'lucide-react';
 import { memo, startTransition, useEffect, useState, type CSSProperties, type MouseEvent } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { authorQueryKey } from '#src/core/names/query-keys.ts';
-import type { AuthorProfile } from '#src/core/profiles/author-profile.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { type AuthorProfile, authorQueryKey } from '#src/core/profiles/author-profile.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { useAuthorDisplay, useDisplayName } from '#src/shell/ui/people/display-name.ts';
@@ -35,7 +34,7 @@ const ROLES = messageDescriptorMap({
   guest: { id: 'memberList.role.guest', defaultMessage: 'Guest' },
 });
 
-/** A role of the community's own. */
+/** A role that the place has made itself. */
 export interface CustomRoleBadge {
   readonly id: string;
   readonly name: string;
@@ -78,8 +77,8 @@ function PassingRow({ presence, pubkey }: MemberRowProps) {
   const metadata = useQueryClient().getQueryData<AuthorProfile>(authorQueryKey(pubkey))?.metadata;
   const name = useDisplayName(pubkey, metadata);
   return (
-    <div className={cn('flex min-h-12 items-center gap-2.5 px-2 py-1', presence === 'offline' && 'opacity-50')}>
-      <span className="size-8 flex-none rounded-full bg-muted" />
+    <div className="flex min-h-12 items-center gap-2.5 px-2 py-1">
+      <span className={cn('size-8 flex-none rounded-full bg-muted', presence === 'offline' && 'opacity-50')} />
       <span className="truncate">{metadata ? name : <NamePlaceholder />}</span>
     </div>
   );
@@ -93,15 +92,12 @@ function WholeRow({ badge, onMenu, presence, pubkey, role }: MemberRowProps) {
   return (
     <div
       onContextMenu={(event) => onMenu(event, pubkey)}
-      className={cn(
-        'group/member relative flex min-h-12 items-center gap-2 rounded-sm px-2 py-1 *:not-first:relative *:not-first:flex-none hover:bg-wash touch:pe-0',
-        presence === 'offline' && 'opacity-50 focus-within:opacity-100 hover:opacity-100',
-      )}
+      className="group/member relative flex min-h-12 items-center gap-2 rounded-sm px-2 py-1 *:not-first:relative *:not-first:flex-none hover:bg-wash touch:pe-0"
     >
       <ProfilePreviewCard pubkey={pubkey}>
         <button type="button" className="flex min-w-0 items-center gap-2.5 text-start after:absolute after:inset-0">
           <span className="relative grid flex-none">
-            <PersonFace pubkey={pubkey} className="size-8" />
+            <PersonFace pubkey={pubkey} className={cn('size-8', presence === 'offline' && 'opacity-50')} />
             {(presence === 'online' || presence === 'away') && (
               <span
                 role="img"
@@ -150,7 +146,8 @@ function MemberBadge({ badge, role }: Pick<MemberRowProps, 'badge' | 'role'>) {
     return (
       <Pill
         style={{ '--tint': tint } as CSSProperties}
-        className={cn('max-w-24', tint && 'tinted')}
+        // A long name needs the room more.
+        className={cn('max-w-24 min-w-8 shrink-99!', tint && 'tinted')}
         data-tip={badge.name}
       >
         <span className="truncate">{badge.name}</span>

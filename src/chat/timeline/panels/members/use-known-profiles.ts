@@ -1,8 +1,7 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { AUTHORS_KEY } from '#src/core/names/query-keys.ts';
-import type { AuthorProfile, ProfileMetadata } from '#src/core/profiles/author-profile.ts';
+import { type AuthorProfile, AUTHORS_KEY, type ProfileMetadata } from '#src/core/profiles/author-profile.ts';
 
 export type KnownProfiles = ReadonlyMap<Pubkey, ProfileMetadata>;
 

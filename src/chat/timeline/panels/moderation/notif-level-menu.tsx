@@ -1,4 +1,5 @@
 import { AtSign, Bell, BellOff, type LucideIcon } from 'lucide-react';
+import type { RoomLevel } from '#src/accounts/lists/use-notification-levels.ts';
 import type { NotifLevel } from '#src/core/config/app-config.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -11,11 +12,16 @@ const MESSAGES = messageDescriptorMap({
   mentions: { id: 'notifLevelMenu.mentions', defaultMessage: 'Only @mentions' },
   nothing: { id: 'notifLevelMenu.nothing', defaultMessage: 'Nothing' },
 });
-const ICONS: Readonly<Record<NotifLevel, LucideIcon>> = { all: Bell, mentions: AtSign, nothing: BellOff };
+const ICONS: Readonly<Record<RoomLevel, LucideIcon>> = {
+  all: Bell,
+  mentions: AtSign,
+  answers: AtSign,
+  nothing: BellOff,
+};
 const LEVELS = ['all', 'mentions', 'nothing'] as const;
 
 export interface NotifLevelMenuProps {
-  readonly level: NotifLevel;
+  readonly level: RoomLevel;
   readonly onChange: (level: NotifLevel) => void;
   readonly label?: string;
 }

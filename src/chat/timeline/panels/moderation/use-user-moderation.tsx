@@ -7,8 +7,6 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { ConfirmDialog } from '#src/shell/ui/overlays/confirm-dialog.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
-import { useChatScope } from '../../room/chat-scope.ts';
-import { reportDestinationFor } from '../report/report.ts';
 import type { RolePicker } from './role-picker.ts';
 import type { ModerationAction } from './types.ts';
 import { UserModerationContext } from './user-moderation-context.ts';
@@ -43,8 +41,7 @@ export function useUserModeration(
   const [asked, setAsked] = useState<ModerationAction>();
   const [isReporting, setReporting] = useState(false);
   const self = useContext(CurrentUserContext).user?.pubkey;
-  const destination = reportDestinationFor(useChatScope());
-  const canReport = report && pubkey && self && pubkey !== self && destination;
+  const canReport = report && pubkey && self && pubkey !== self && rules?.reportTo !== 'nobody';
 
   const ofPage = (pubkey && rules?.actionsFor(pubkey)) || [];
   const block: ModerationAction = {
@@ -75,7 +72,7 @@ export function useUserModeration(
         {asked?.confirm && <Confirmation action={asked} {...asked.confirm} onDone={() => setAsked(undefined)} />}
         {isReporting && canReport && (
           <AskedPart onFailure={() => setReporting(false)}>
-            <ReportDialog target={{ pubkey }} destination={destination} onClose={() => setReporting(false)} />
+            <ReportDialog target={{ pubkey }} onClose={() => setReporting(false)} />
           </AskedPart>
         )}
       </>

@@ -1,5 +1,6 @@
 import { createContext } from 'react';
 import type { ReportDialogProps } from '../report/report-dialog.tsx';
+import type { ReportReaders } from '../report/report.ts';
 import type { RolePicker } from './role-picker.ts';
 import type { ModerationAction } from './types.ts';
 
@@ -10,7 +11,9 @@ export interface UserModerationRules {
   readonly actionsFor: (pubkey: string) => readonly ModerationAction[];
   /** Nothing when the reader may change none of the person's roles. */
   readonly rolePickerFor?: (pubkey: string) => RolePicker | undefined;
-  /** Asks for a report to the place's staff. It stays open when the message goes that it is about. */
+  /** Missing where reports are public, as they are without a page that knows better. */
+  readonly reportTo?: ReportReaders | 'nobody';
+  /** Asks for a report on the page itself, where it stays open when the message goes that it is about. */
   readonly askToReport?: (report: AskedReport) => void;
 }
 

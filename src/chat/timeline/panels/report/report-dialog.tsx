@@ -1,5 +1,5 @@
 import { CircleAlert, Flag } from 'lucide-react';
-import { useId, useState, type ReactNode } from 'react';
+import { useContext, useId, useState, type ReactNode } from 'react';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -16,14 +16,9 @@ import { useIsMounted } from '#src/shell/ui/use-is-mounted.ts';
 import { STUCK, useRun } from '#src/shell/ui/use-run.ts';
 import { useBlockMutation } from '#src/accounts/lists/mutes/use-block-mutations.ts';
 import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
-import {
-  REPORT_REASONS,
-  reportAudienceText,
-  type ReportDestination,
-  type ReportReason,
-  type ReportTarget,
-} from './report.ts';
-import { useSendReport } from './use-send-report.ts';
+import { UserModerationContext } from '../moderation/user-moderation-context.ts';
+import { REPORT_REASONS, type ReportReaders, type ReportReason, type ReportTarget } from './report.ts';
+import { usePublicReport } from './use-public-report.ts';
 
 const MESSAGES = messageDescriptorMap({
   titleNetwork: { id: 'reportDialog.titleNetwork', defaultMessage: 'Report to the Nostr network' },
@@ -51,19 +46,30 @@ const MAX_COMMENT_LENGTH = 500;
 
 export interface ReportDialogProps {
   readonly target: ReportTarget;
-  readonly destination: ReportDestination;
   /** Missing where there is nothing to remove. */
   readonly onRemoveLocal?: (() => void) | undefined;
   readonly onClose: () => void;
 }
 
 /** Open as long as it is rendered. It tells who will read the report before anything is sent. */
-export function ReportDialog({ destination, onClose, onRemoveLocal, target }: ReportDialogProps) {
+export function ReportDialog(props: ReportDialogProps) {
+  // Whoever writes for long may send it when those who read it have got another key, or none.
+  const readers = useContext(UserModerationContext)?.reportTo;
+  return readers !== 'nobody' && <OpenDialog {...props} readers={readers} />;
+}
+
+interface OpenDialogProps extends ReportDialogProps {
+  /** Missing where reports are public. */
+  readonly readers: ReportReaders | undefined;
+}
+
+function OpenDialog({ onClose, onRemoveLocal, readers, target }: OpenDialogProps) {
   const { formatMessage } = useAppIntl();
   const { pubkey } = target;
   const name = useDisplayName(pubkey, useAuthor(pubkey).data?.metadata);
   const wasBlocked = useMuteList().mutedPubkeys.has(pubkey);
-  const report = useSendReport();
+  const everybody = usePublicReport();
+  const { audience, sendReport } = readers ?? everybody;
   const block = useBlockMutation();
   const [reason, setReason] = useState<ReportReason>();
   const [comment, setComment] = useState('');
@@ -76,14 +82,13 @@ export function ReportDialog({ destination, onClose, onRemoveLocal, target }: Re
   const reasonId = useId();
 
   const person = <UserName pubkey={pubkey} name={name} />;
-  const isOfPerson = destination.kind !== 'network' && !target.eventId;
-  const title = formatMessage(destination.kind === 'network' ? MESSAGES.titleNetwork : MESSAGES.titleMessage);
-  const audience = reportAudienceText(destination);
+  const isOfPerson = readers && !target.eventId;
+  const title = formatMessage(readers ? MESSAGES.titleMessage : MESSAGES.titleNetwork);
 
   const send = async () => {
     if (!reason || isSending) return;
     const failure = await run(async () => {
-      await report.mutateAsync({ destination, target, reason, comment: comment.trim() });
+      await sendReport({ target, reason, comment: comment.trim() });
       if (removes) onRemoveLocal?.();
       await blockOrTell();
     });

@@ -1,9 +1,7 @@
-// What a report says, and who gets to read it (NIP-56). That follows from where the reporter is.
-import type { CommunityId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+// What a report says (NIP-56).
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import type { ChatScope, ChatScopeCommunity } from '../../room/chat-scope.ts';
 
 export const REPORT_KIND = 1984;
 
@@ -33,15 +31,6 @@ export const REPORT_REASONS: readonly ReportReasonOption[] = (Object.keys(REASON
   },
 }));
 
-const AUDIENCES = messageDescriptorMap({
-  tavrine: { id: 'report.audience.tavrine', defaultMessage: "Only this community's moderators can read it." },
-  nip29: { id: 'report.audience.nip29', defaultMessage: "Sent to this server's moderators." },
-  network: {
-    id: 'report.audience.network',
-    defaultMessage: 'This report is public. Anyone can read it, including your comment.',
-  },
-});
-
 export interface ReportTarget {
   /** The person, or the author of the message. */
   readonly pubkey: string;
@@ -49,40 +38,25 @@ export interface ReportTarget {
   readonly eventId?: string | undefined;
 }
 
-export type ReportDestination =
-  | { readonly kind: 'network' }
-  | { readonly kind: 'nip29'; readonly relayUrl: RelayUrl; readonly groupId: string }
-  | {
-      readonly kind: 'tavrine';
-      readonly communityIdHex: CommunityId;
-      /** Whoever holds its key can read the report. */
-      readonly controlPk: Pubkey;
-      readonly relays: readonly RelayUrl[];
-    };
-
-export const PUBLIC_REPORT: ReportDestination = { kind: 'network' };
-
-/** Nothing where nobody could read the report. */
-export function reportDestinationFor(scope: ChatScope | undefined): ReportDestination | undefined {
-  if (scope?.kind === 'nip29') return { kind: 'nip29', relayUrl: scope.relayUrl, groupId: scope.groupId };
-  return scope?.kind === 'tavrine' ? communityReportDestination(scope.community) : PUBLIC_REPORT;
+export interface Report {
+  readonly target: ReportTarget;
+  readonly reason: ReportReason;
+  readonly comment: string;
 }
 
-export const communityReportDestination = ({
-  controlPk,
-  idHex,
-  relays,
-}: ChatScopeCommunity): ReportDestination | undefined =>
-  controlPk && { kind: 'tavrine', communityIdHex: idHex, controlPk, relays };
-
-export const reportAudienceText = ({ kind }: ReportDestination): string => translate(AUDIENCES[kind]);
+/** Who reads the reports of a place, and how they get there. */
+export interface ReportReaders {
+  /** Says who they are, before anything is sent. */
+  readonly audience: string;
+  /** Rejects with a text for the reporter. */
+  readonly sendReport: (report: Report) => Promise<void>;
+}
 
 /** A public report never names an encrypted message: nobody could read it, and its id says who was there. */
 export const messageReportTarget = (
   { id, pubkey }: Pick<Rumor, 'id' | 'pubkey'>,
-  isRumor: boolean,
-  { kind }: ReportDestination,
-): ReportTarget => (isRumor && kind === 'network' ? { pubkey } : { pubkey, eventId: id });
+  { isPublic, isRumor }: { readonly isPublic: boolean; readonly isRumor: boolean },
+): ReportTarget => (isPublic && isRumor ? { pubkey } : { pubkey, eventId: id });
 
 export const reportTagsFor = ({ eventId, pubkey }: ReportTarget, reason: ReportReason): string[][] =>
   eventId

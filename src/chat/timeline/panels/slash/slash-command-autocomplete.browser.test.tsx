@@ -14,13 +14,7 @@ async function openComposer(props: Partial<ChatComposerProps> = {}) {
   const send = vi.fn<ChatComposerProps['sendOverride']>().mockResolvedValue(undefined);
   const { screen } = await renderMessages(
     <div className="pt-80">
-      <ChatComposer
-        relayUrl="dm"
-        groupId={`chat${++chats}`}
-        sendOverride={send}
-        mentionPubkeys={[MIRA, JONAH]}
-        {...props}
-      />
+      <ChatComposer groupId={`chat${++chats}`} sendOverride={send} mentionPubkeys={[MIRA, JONAH]} {...props} />
     </div>,
   );
   const box = screen.getByRole('textbox');

@@ -67,7 +67,7 @@ export interface SlashCommand {
 const ME_USAGE = '/me <action>';
 
 /** In the order in which they are offered. */
-export const SLASH_COMMANDS: readonly SlashCommand[] = [
+const SLASH_COMMANDS: readonly SlashCommand[] = [
   {
     name: 'me',
     description: DESCRIPTIONS.me,

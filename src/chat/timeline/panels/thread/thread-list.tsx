@@ -2,7 +2,7 @@ import { ArrowDown } from 'lucide-react';
 import { useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
+import { useIsCovered } from '#src/shell/gestures/covers.ts';
 import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { ConversationList } from '../../../conversation/conversation-column.tsx';
@@ -20,15 +20,20 @@ export interface ThreadListProps extends ConversationList, ThreadRowsProps {
   readonly title: string;
   /** False while the thread slides out. */
   readonly open: boolean;
+  /** Without a composer the list has the focus. */
+  readonly takesFocus: boolean;
   /** Told what is in view. With it, new replies leave the reader where they are. */
   readonly onReadMessages?: ((messages: readonly TimelineMessage[]) => void) | undefined;
 }
 
 /** The messages of a thread, all of which are drawn. */
-export function ThreadList({ handle, onReadMessages, open, title, ...rows }: ThreadListProps) {
+export function ThreadList({ handle, onReadMessages, open, takesFocus, title, ...rows }: ThreadListProps) {
   const { formatMessage } = useAppIntl();
   const { isLoading, replies, root } = rows;
   const { area, canJump, scroller } = useThreadScroller(replies.length, isLoading, onReadMessages !== undefined);
+  useEffect(() => {
+    if (takesFocus) area.current?.focus({ preventScroll: true });
+  }, [area, takesFocus]);
   useImperativeHandle(handle, () => scroller, [scroller]);
   useReadReports(area, [root, ...replies], open && !isLoading, onReadMessages);
   return (
@@ -70,7 +75,7 @@ function useReadReports(
   isShown: boolean,
   onReadMessages: ThreadListProps['onReadMessages'],
 ): void {
-  const isCovered = useIsSettingsOverlayOpen();
+  const isCovered = useIsCovered();
   const isReading = onReadMessages !== undefined && isShown && !isCovered;
   const report = useEffectEvent((seen: ReadonlySet<string>) =>
     onReadMessages?.(messages.filter(({ id }) => seen.has(id))),

@@ -50,7 +50,7 @@ function Chat({ messages = [root], replies = [], chat, ...panel }: ChatProps) {
           <ThreadPanel
             root={thread.lastThreadRoot}
             transport={transport}
-            place={{ relayUrl: 'dm', groupId: 'e1' }}
+            place={{ groupId: 'e1' }}
             canWrite
             open={!!thread.threadRoot}
             onClose={thread.closeThread}
@@ -171,7 +171,7 @@ test('where no reply can be sent there is no composer, and what was typed waits 
 
 test('what keeps people from writing in the conversation keeps them from answering, with the same words', async () => {
   const sendThreadReply = vi.fn<NonNullable<TimelineTransport['sendThreadReply']>>().mockResolvedValue(undefined);
-  const paused = { relayUrl: 'dm', groupId: 'paused', canSend: () => 'On hold.' };
+  const paused = { groupId: 'paused', canSend: () => 'On hold.' };
   const { screen, update } = await openChat({ chat: { sendThreadReply }, place: paused });
   const box = screen.getByRole('textbox');
   await box.click();

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
@@ -61,11 +61,17 @@ export function ThreadPanel({ onExpandChange, ...props }: ThreadPanelProps) {
   const [expanded, setExpanded] = useState(false);
   const tell = useEffectEvent(() => onExpandChange?.(expanded));
   useEffect(() => tell(), [expanded]);
+  const isClosing = useRef(false);
   const onClose = () => {
     props.onClose();
-    // The first row of this message stands in the conversation.
-    document.querySelector<HTMLElement>(`[${EVENT_ID}="${root.id}"]`)?.focus({ preventScroll: true });
+    isClosing.current = true;
+    focusFirstRow(root.id);
   };
+  // A conversation that the thread has hidden can't take the focus before that.
+  useEffect(() => {
+    if (!open && isClosing.current) focusFirstRow(root.id);
+    isClosing.current = false;
+  }, [open, root.id]);
   useAndroidBack(() => {
     onClose();
     return true;
@@ -73,6 +79,10 @@ export function ThreadPanel({ onExpandChange, ...props }: ThreadPanelProps) {
   const key = `${root.id}:${props.initialReply?.id}`;
   return <Thread key={key} {...props} onClose={onClose} expanded={expanded} onExpand={setExpanded} />;
 }
+
+/** The first one stands in the conversation. */
+const focusFirstRow = (id: string): void =>
+  document.querySelector<HTMLElement>(`[${EVENT_ID}="${id}"]`)?.focus({ preventScroll: true });
 
 type ThreadProps = Omit<ThreadPanelProps, 'onExpandChange'> & Pick<ThreadHeaderProps, 'expanded' | 'onExpand'>;
 
@@ -120,7 +130,15 @@ function Thread(props: ThreadProps) {
       messageActions={props.messageActions}
       messageLook={props.messageLook}
       renderList={(list) => (
-        <ThreadList {...props} {...list} title={title} replies={replies} isLoading={transport.isLoading} open={open} />
+        <ThreadList
+          {...props}
+          {...list}
+          title={title}
+          replies={replies}
+          isLoading={transport.isLoading}
+          open={open}
+          takesFocus={!writing && props.autoFocus === true}
+        />
       )}
     />
   );

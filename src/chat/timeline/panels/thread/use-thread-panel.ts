@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { useMediaQuery } from '#src/shell/gestures/use-media-query.ts';
 import { buildRouteBasePath } from '#src/shell/routes/route-functions.ts';
 import { buildRoutePath, parseRoutePath, type TavrineRoute, type Nip29Route } from '#src/shell/routes/route-path.ts';
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
@@ -17,13 +18,12 @@ export interface ThreadPanelOptions {
   readonly room: TavrineRoute | Nip29Route | undefined;
   /** Those among which the thread's first message is looked for. */
   readonly messages: readonly TimelineMessage[];
-  readonly canWrite?: boolean;
 }
 
 export type ThreadPanelState = ReturnType<typeof useThreadPanel>;
 
 /** The thread of a conversation that is open: the address says which. */
-export function useThreadPanel({ room, messages, canWrite = true }: ThreadPanelOptions) {
+export function useThreadPanel({ room, messages }: ThreadPanelOptions) {
   const { pathname, state } = useLocation();
   const navigate = useNavigate();
   const [expanded, setExpanded] = useState(false);
@@ -41,6 +41,8 @@ export function useThreadPanel({ room, messages, canWrite = true }: ThreadPanelO
     return () => clearTimeout(timer);
   }, [isClosing, roomPath]);
 
+  const hasRoomBeside = useMediaQuery('(min-width: 75rem)');
+
   const openThread = (message: Pick<TimelineMessage, 'id'>, focus = false): void => {
     const threadState: ThreadRouteState = { threadAutoFocus: focus };
     if (room) void navigate(buildRoutePath({ ...room, threadRoot: message.id }), { state: threadState });
@@ -52,12 +54,13 @@ export function useThreadPanel({ room, messages, canWrite = true }: ThreadPanelO
     /** The panel takes the place of the conversation, where it otherwise stands beside it. */
     expanded,
     setExpanded,
+    /** The panel hides the conversation. */
+    isCovering: threadRoot !== undefined && (expanded || !hasRoomBeside),
     /** For the column of the conversation. */
     chatColumnClass: threadRoot && expanded ? `${CHAT_COLUMN} ${COVERED_CHAT_COLUMN}` : CHAT_COLUMN,
     autoFocus: (state as ThreadRouteState | null)?.threadAutoFocus === true,
     openThread,
-    /** Missing where nobody may answer. */
-    onOpenThread: canWrite ? (message: Pick<TimelineMessage, 'id'>) => openThread(message, true) : undefined,
+    onOpenThread: (message: Pick<TimelineMessage, 'id'>) => openThread(message, true),
     closeThread: (): void => {
       if (!roomPath || rootId === undefined) return;
       setExpanded(false);

@@ -2,7 +2,7 @@
 // judged again.
 import { useSyncExternalStore } from 'react';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import type { CatchUpJudgement } from './judge-catch-up.ts';
 
 type Judgements = ReadonlyMap<string, CatchUpJudgement>;

@@ -55,7 +55,7 @@ export function catchUpVerdict(
   return { verdict, channelIds: verdicts.flatMap(([channelId, given]) => (given === verdict ? channelId : [])) };
 }
 
-export function channelKeyVerdict(
+function channelKeyVerdict(
   state: ControlState,
   me: Pubkey,
   sender: Pubkey,

@@ -23,10 +23,16 @@ import { setOverwrite } from '../../roles/edits/ranked-edits.ts';
 import { presentBundle } from '../present-bundle.ts';
 import { sendDirectInvite } from '../send-direct-invite.ts';
 import { acceptDirectInvite } from './answer-direct-invite.ts';
+import { countClosedInvites } from './closed-invites.ts';
 import { foldDirectInvites, groupInviteInbox } from './direct-invites.ts';
 import { catchUpVerdict } from './judge-catch-up.ts';
 import { loadReceivedInvites, readInvitesCursor, type ReceivedInvite } from './received-invites.ts';
-import { fetchDirectInvites, type InviteReader, keepDirectInvites } from './watch-direct-invites.ts';
+import {
+  fetchDirectInvites,
+  type InviteReader,
+  keepDirectInvites,
+  watchDirectInvites,
+} from './watch-direct-invites.ts';
 
 let device: AdminDevice;
 const friend = newMember();
@@ -80,6 +86,24 @@ test('the cursor waits for a silent relay', async () => {
   expect(await readInvitesCursor(friend.pubkey)).toBe(0);
   await fetch();
   expect(await readInvitesCursor(friend.pubkey)).toBeGreaterThan(0);
+});
+
+test('an invite is counted, and opened only when the person allows it', async () => {
+  await sendDirectInvite(device.access(), { recipientPubkey: friend.pubkey });
+  const user = userOf(friend);
+  const decrypt = vi.spyOn(user.signer.nip44!, 'decrypt');
+  let release = watchDirectInvites({ pool: device.pool, user }, false);
+  await expect.poll(countClosedInvites).toBe(1);
+  release();
+  expect(decrypt).not.toHaveBeenCalled();
+  release = watchDirectInvites({ pool: device.pool, user }, true);
+  await expect.poll(() => loadReceivedInvites(friend.pubkey)).toHaveLength(1);
+  release();
+  // What was opened once waits no more, however the person decides later.
+  release = watchDirectInvites({ pool: device.pool, user }, false);
+  await fetch();
+  expect(countClosedInvites()).toBe(0);
+  release();
 });
 
 test('an invite arrives also when its sender did not know where the reader looks', async () => {

@@ -2,13 +2,12 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { useReadState } from '#src/accounts/settings/read-state-context.ts';
+import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
 import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import { nowMs } from '#src/core/clock.ts';
 import { CONFIGURED_COMMUNITY_ID, isConfiguredCommunity } from '#src/core/config/build-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { tavrineInviteReadKey } from '#src/core/names/room-keys.ts';
-import { directInvitesKey } from '#src/core/names/upkeep-query-keys.ts';
 import { INVITE_WRAP_SCOPE } from '#src/core/names/wire-scopes.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import { isInviteBundleExpired } from '#src/community/protocol/invites/validate-invite-bundle.ts';
@@ -19,6 +18,9 @@ import { useCatchUpJudgements } from './catch-up-judgements.ts';
 import { type DirectInvite, foldDirectInvites, groupInviteInbox, type InviteInbox } from './direct-invites.ts';
 import { catchUpNeedsUser } from './judge-catch-up.ts';
 import { loadReceivedInvites } from './received-invites.ts';
+
+/** The invites that others have sent to an account. */
+const directInvitesKey = (pubkey = '') => ['tavrine', 'direct-invites', pubkey] as const;
 
 /** Invites expire while the page is open. */
 const REFETCH_MS = 300_000;

@@ -1,5 +1,5 @@
 import { BoundedSet } from '#src/core/bounded-set.ts';
-import { every } from '#src/core/clock.ts';
+import { every, nowSeconds } from '#src/core/clock.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -14,6 +14,7 @@ import { unwrapDirectInvite } from '#src/community/protocol/invites/direct-invit
 import { DIRECT_INVITE_KIND } from '#src/community/protocol/kinds.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { fetchOwnInboxRelays } from '../inbox-relays.ts';
+import { addClosedInvites, takeClosedInvites } from './closed-invites.ts';
 import { readInvitesCursor, receivedWrapIds, saveInvitesCursor, storeReceivedInvite } from './received-invites.ts';
 
 const FETCH_EVERY_MS = 300_000;
@@ -29,9 +30,9 @@ export interface InviteReader {
 
 /**
  * Takes in invites to the account as they arrive, and looks now and then for what was missed. Each is opened by the
- * account's signer, so whoever starts this has asked whether that is welcome.
+ * account's signer; as long as the person has not allowed that, they are only counted.
  */
-export function watchDirectInvites({ pool, user }: InviteReader): Release {
+export function watchDirectInvites({ pool, user }: InviteReader, mayOpen = true): Release {
   const { pubkey } = user;
   /** All relays send the same, and what doesn't open now won't open in five minutes. */
   const opened = new BoundedSet<string>(MAX_OPENED);
@@ -39,6 +40,11 @@ export function watchDirectInvites({ pool, user }: InviteReader): Release {
     runSerialByKey(`invites:${pubkey}`, async () => {
       const fresh = wraps.filter(({ id }) => !opened.has(id));
       if (fresh.length === 0) return;
+      if (!mayOpen) {
+        const known = await receivedWrapIds(pubkey);
+        addClosedInvites(fresh.filter(({ id, tags }) => !known.has(id) && !isExpired(tags, nowSeconds())));
+        throw new Error('Nobody may open them yet');
+      }
       try {
         await keepDirectInvites(user, fresh);
         for (const { id } of fresh) opened.add(id);
@@ -62,6 +68,7 @@ export function watchDirectInvites({ pool, user }: InviteReader): Release {
   ];
   globalThis.addEventListener?.('online', fetch);
   fetch();
+  if (mayOpen) take(takeClosedInvites()).catch(() => {});
   return () => {
     for (const release of releases) release();
     globalThis.removeEventListener?.('online', fetch);
@@ -84,8 +91,8 @@ export async function fetchDirectInvites(
     limit: MAX_WRAPS,
     ...(since > 0 && { since }),
   };
-  const signal = AbortSignal.timeout(RELAY_TIMEOUT_MS);
-  const { answered, events } = await queryRelaySet(pool, relays, [filter], signal);
+  const options = { turn: 'later', timeoutMs: RELAY_TIMEOUT_MS } as const;
+  const { answered, events } = await queryRelaySet(pool, relays, [filter], undefined, options);
   await take(events.filter((event) => isInviteFor(event, pubkey)));
   if (answered.length < relays.length) return;
   await saveInvitesCursor(pubkey, Math.max(0, ...events.map(({ created_at }) => created_at)));
@@ -95,7 +102,7 @@ export async function fetchDirectInvites(
 export async function keepDirectInvites({ pubkey, signer }: SignedInUser, wraps: readonly NostrEvent[]): Promise<void> {
   const known = await receivedWrapIds(pubkey);
   for (const wrap of wraps) {
-    if (known.has(wrap.id) || isExpired(wrap.tags)) continue;
+    if (known.has(wrap.id) || isExpired(wrap.tags, nowSeconds())) continue;
     const invite = await unwrapDirectInvite(wrap, pubkey, signer);
     if (invite?.rumor.kind === DIRECT_INVITE_KIND) await storeReceivedInvite(pubkey, wrap.id, invite);
   }

@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { memberPermissions } from '#src/community/protocol/roster/member-permissions.ts';
 import { DEFAULT_EVERYONE_PERMISSIONS, PERMISSIONS as P } from '#src/community/protocol/roster/permissions.ts';

@@ -3,7 +3,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { buildGrantEdition } from '#src/community/protocol/editions/kind-editions.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { findRole, rolesIncludeManager } from '#src/community/protocol/roster/member-permissions.ts';
 import type { StaffTier } from '#src/community/protocol/roster/staff-tier-of.ts';
 import type { ControlState, Grant, Hex64, PermissionOverwrite, StreamRumor } from '#src/community/protocol/types.ts';

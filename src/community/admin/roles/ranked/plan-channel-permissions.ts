@@ -56,7 +56,7 @@ export function planSetOverwrite(
 }
 
 /** Whoever changes what the target may do has to stand above this position. */
-export function overwriteTargetPosition(state: ControlState, target: Target): number {
+function overwriteTargetPosition(state: ControlState, target: Target): number {
   if (target.kind === 'everyone') return LOWEST_POSITION;
   const id = target.id.toLowerCase();
   if (target.kind === 'role') return requireRole(state, id).position;
@@ -64,7 +64,7 @@ export function overwriteTargetPosition(state: ControlState, target: Target): nu
   return positionOf(state.roster, id as Pubkey);
 }
 
-export const sameOverwriteTarget = (a: Target, b: Target): boolean =>
+const sameOverwriteTarget = (a: Target, b: Target): boolean =>
   a.kind === 'everyone' || b.kind === 'everyone'
     ? a.kind === b.kind
     : a.kind === b.kind && a.id.toLowerCase() === b.id.toLowerCase();

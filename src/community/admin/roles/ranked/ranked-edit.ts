@@ -5,7 +5,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
 import { MAX_NAME_BYTES } from '#src/community/protocol/editions/community-metadata.ts';
 import { type EntityIds, entityIdsOf } from '#src/community/protocol/editions/entity-ids-of.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { isAtMostBytes } from '#src/community/protocol/roster/content-values.ts';
 import { hasCommunityPermission, permissionsAbovePosition } from '#src/community/protocol/roster/member-permissions.ts';

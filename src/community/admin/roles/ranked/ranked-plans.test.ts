@@ -3,7 +3,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { encodeFolded } from '#src/core/store/folded-json.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { buildGrantEdition } from '#src/community/protocol/editions/kind-editions.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { clearControlEditionMemos } from '#src/community/protocol/editions/opened-editions.ts';
 import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
 import { PERMISSIONS as P } from '#src/community/protocol/roster/permissions.ts';

@@ -15,7 +15,7 @@ const TEXTS = messageDescriptorMap({
   },
   headUnserved: {
     id: 'rankedWrites.headUnserved',
-    defaultMessage: "Its current state couldn't be fetched; try again once the relays serve the control plane.",
+    defaultMessage: "Couldn't load how it is now. Try again in a moment.",
   },
   roleNeedsName: { id: 'rankedWrites.roleNeedsName', defaultMessage: 'A role needs a name.' },
   nameTooLong: { id: 'rankedWrites.nameTooLong', defaultMessage: 'A name is at most 64 bytes.' },

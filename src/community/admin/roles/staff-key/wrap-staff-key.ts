@@ -20,7 +20,7 @@ const TEXTS = messageDescriptorMap({
   },
   signerCantDeliverStaffKey: {
     id: 'useRoles.signerCantDeliverStaffKey',
-    defaultMessage: "This signer can't deliver the staff write key (NIP-44 unsupported).",
+    defaultMessage: "Your way of signing in can't add staff, since it can't encrypt.",
   },
 });
 

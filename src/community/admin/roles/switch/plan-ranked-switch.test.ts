@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { beforeEach, expect, test } from 'vitest';
+import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { CommunityFixture, idOf, keyOf } from '#src/community/protocol/editions/community.fixture.ts';
 import { clearControlEditionMemos } from '#src/community/protocol/editions/opened-editions.ts';
@@ -66,7 +67,9 @@ class OldTown extends CommunityFixture {
   }
 
   fold = () =>
-    foldControlState(this.editions, this.communityId, owner, undefined, undefined, { heldChannels: [vaultKey] });
+    foldControlState(this.editions, this.communityId, owner, nowMs(), undefined, undefined, {
+      heldChannels: [vaultKey],
+    });
   editBy = (actor = owner) => ({ state: this.fold(), communityId: this.communityId, actor });
 }
 

@@ -88,17 +88,17 @@ const FAILURES = messageDescriptorMap({
   keyNotHeld: {
     id: 'rolesView.keyNotHeld',
     defaultMessage:
-      "You don't hold the key to {channel}, so its former holders keep reading until a member who does rotates it.",
+      "You don't hold the key to {channel}, so its former holders keep reading until a member who does changes it.",
   },
   keyNeedsPermission: {
     id: 'rolesView.keyNeedsPermission',
     defaultMessage:
-      'Its former holders still have the key to {channel}, and rotating it needs the Manage channels permission. Ask an admin to rotate it.',
+      'Its former holders still have the key to {channel}, and changing it needs the Manage channels permission. Ask an admin to change it.',
   },
   keyRotationFailed: {
     id: 'rolesView.keyRotationFailed',
     defaultMessage:
-      "Rotating the key to {channel} failed, so its former holders can still read it: {error} Rotate it from the channel's access settings.",
+      "Couldn't change the key to {channel}, so its former holders can still read it: {error} Change it in the channel's access settings.",
   },
 });
 

@@ -45,17 +45,17 @@ const SCOPE = messageDescriptorMap({
   aboutPrivate: {
     id: 'rolesView.scopePrivate',
     defaultMessage:
-      'Holders of this role can read <b>#{channel}</b>. Scoping a role to a private channel is how it grants access: granting the role sends the channel key, revoking it rotates the key away.',
+      "Holders of this role can read <b>#{channel}</b>. Scoping a role to a private channel is how it grants access: whoever gets the role can read the channel, and whoever loses it can't read on.",
   },
   aboutPublic: {
     id: 'rolesView.scopeChannel',
-    defaultMessage: 'Scoping names the channel this role is about. It does not confine the permission bits below.',
+    defaultMessage: 'This says which channel the role opens. The permissions below still count everywhere.',
   },
   aboutServer: { id: 'rolesView.scopeServer', defaultMessage: 'Permissions apply across the whole community.' },
   bitsWarning: {
     id: 'rolesView.scopeBitsWarning',
     defaultMessage:
-      "These bits are <b>community-wide</b>, not limited to #{channel}. The protocol has no channel-limited permissions. Ticking one of Manage roles, Manage channels, Manage community, Ban, Create invites or Pin messages also makes the holder staff and sends them the community's control key. For access alone, leave every box unchecked.",
+      'These permissions count <b>in the whole community</b>, not only in #{channel}. Manage roles, Manage channels, Manage community, Ban, Create invites and Pin messages also make the holder staff. For access alone, leave every box unchecked.',
   },
 });
 /** A question, an empty line, and what follows from a yes. */
@@ -63,7 +63,7 @@ const QUESTIONS = messageDescriptorMap({
   rescope: {
     id: 'rolesView.confirmRescope',
     defaultMessage:
-      "Move this role off #{channel}?\n\nIt is part of #{channel}'s access list. Holders will no longer count as members of the channel, but they keep the key they already have. Rotate the channel's key (community settings, channel access) to cut them off from what's said next.",
+      "Move this role off #{channel}?\n\nIt is part of #{channel}'s access list. Holders will no longer count as members of the channel, but they keep the key they already have. Change the channel's key (community settings, channel access) to cut them off from what's said next.",
   },
   gainsAccess: {
     id: 'rolesView.confirmGainsAccess',

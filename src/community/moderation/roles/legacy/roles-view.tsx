@@ -25,7 +25,7 @@ const MESSAGES = messageDescriptorMap({
   intro: {
     id: 'rolesView.intro',
     defaultMessage:
-      'Roles bundle permissions at a rank. Lower position = higher authority; the owner is position 0 and unmintable.',
+      'A role says what its holders may do. The lower its number, the higher it stands; the owner stands above all.',
   },
   empty: { id: 'rolesView.empty', defaultMessage: 'No roles yet.' },
   limitReached: {

@@ -54,19 +54,24 @@ export interface PinChanges {
   readonly deleted: ReadonlySet<EventId>;
 }
 
-/** Only an author changes a pin: what the staff takes out of a channel it also unpins. */
-export function findPinChanges(pins: readonly VerifiedPin[], rows: Iterable<SealedRow>): PinChanges {
+/** Only an author changes the words of a pin; others may delete the message, if the channel's rules allow it. */
+export function findPinChanges(
+  pins: readonly VerifiedPin[],
+  rows: Iterable<SealedRow>,
+  canDelete: (row: SealedRow, author: Pubkey) => boolean = () => false,
+): PinChanges {
   const byId = new Map<string, VerifiedPin>(pins.map((pin) => [pin.rumorId, pin]));
   const edits = new Map<EventId, SealedRow>();
   const deleted = new Set<EventId>();
   for (const row of byId.size > 0 ? rows : []) {
-    const ownPins = (ids: readonly (string | undefined)[]) =>
-      ids.flatMap((id = '') => (byId.get(id)?.author === row.author ? (byId.get(id) ?? []) : []));
-    if (row.kind === DELETION_KIND) for (const { rumorId } of ownPins(tagValues(row.tags, 'e'))) deleted.add(rumorId);
-    if (row.kind !== CHANNEL_EDIT_KIND) continue;
-    for (const { edited, rumorId } of ownPins([firstETagId(row)])) {
-      if (row.ms > Math.max(edited?.ms ?? -1, edits.get(rumorId)?.ms ?? -1)) edits.set(rumorId, row);
+    for (const id of row.kind === DELETION_KIND ? tagValues(row.tags, 'e') : []) {
+      const pin = byId.get(id);
+      if (pin && (pin.author === row.author || canDelete(row, pin.author))) deleted.add(pin.rumorId);
     }
+    const edited = row.kind === CHANNEL_EDIT_KIND ? byId.get(firstETagId(row) ?? '') : undefined;
+    if (edited?.author !== row.author) continue;
+    const { rumorId } = edited;
+    if (row.ms > Math.max(edited.edited?.ms ?? -1, edits.get(rumorId)?.ms ?? -1)) edits.set(rumorId, row);
   }
   return { edits, deleted };
 }

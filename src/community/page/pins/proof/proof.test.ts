@@ -95,6 +95,9 @@ describe('a pin', () => {
     const deletedBy = async (from = room.member) =>
       showPins(pins, findPinChanges(pins, [await room.row('', { ...deletion, from })])).length;
     expect([await deletedBy(stranger), await deletedBy()]).toEqual([1, 0]);
+    const byStaff = await room.row('', { ...deletion, from: stranger });
+    const mayDelete = ({ author }: { author: string }) => author === stranger.pubkey;
+    expect(showPins(pins, findPinChanges(pins, [byStaff], mayDelete))).toEqual([]);
   });
 });
 

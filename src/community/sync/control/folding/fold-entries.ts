@@ -9,7 +9,7 @@ export function foldEntries(input: ControlFoldInput): ControlFold {
   const { admittedIds, communityId, floors, heldChannels, nowMs, owner, rumors } = input;
   const hints = input.hints === undefined ? undefined : parseHints(input.hints);
   const editions = decodeControlEditions(rumors);
-  const state = foldControlState(editions, communityId, owner, floors, admittedIds, { ...hints, heldChannels }, nowMs);
+  const state = foldControlState(editions, communityId, owner, nowMs, floors, admittedIds, { ...hints, heldChannels });
   const next = controlSnapshotHints(state, hints);
   return { state, editionCount: editions.length, ...(next && { hints: writeHints(next) }) };
 }

@@ -18,6 +18,8 @@ export interface PlaneScope extends PlaneCallbacks {
 }
 
 export interface PlaneCallbacks {
+  /** Nobody waits, and what was read so long ago will do. */
+  readonly maxAgeMs?: number | undefined;
   /** Gets what this device did not have, if there is any. */
   readonly onFresh?: (rumors: readonly OpenedRumorRow[]) => void;
   /** The relay has answered; for a guestbook, to the end. */

@@ -1,7 +1,7 @@
 // What the last read of each relay has shown, for those who must know whether they have seen everything.
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
+import { Listeners } from '#src/core/listeners.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { controlScopeNames, guestbookScopeNames } from './plane-scope.ts';
 
@@ -27,7 +27,7 @@ export const planeStatusVersion = (): number => version;
 export const isControlPlaneTruncated = (community: ReadCommunity): boolean =>
   controlsOf(community).some(({ isTruncated }) => isTruncated);
 
-export const controlPlaneReach = (community: ReadCommunity): { readonly reached: number; readonly total: number } => ({
+const controlPlaneReach = (community: ReadCommunity): { readonly reached: number; readonly total: number } => ({
   reached: controlsOf(community).filter(({ isReached }) => isReached).length,
   total: community.relays.length,
 });
@@ -43,6 +43,7 @@ export const quorumOf = (relayCount: number): number => Math.floor(relayCount / 
 export const isControlPlaneReachedAnywhere = (community: ReadCommunity): boolean =>
   controlPlaneReach(community).reached > 0;
 
+/** @later relays of a community */
 export const isControlPlaneReachedOn = (community: ReadCommunity, relay: RelayUrl): boolean =>
   controlPlaneReach({ ...community, relays: [relay] }).reached > 0;
 

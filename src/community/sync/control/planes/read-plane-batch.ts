@@ -7,6 +7,7 @@ import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
 import { planeReadName } from '#src/core/names/kv-prefixes.ts';
 import { communityControlScope, communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
+import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
@@ -33,7 +34,7 @@ import { controlAnchor, noteControlRead, planeFloorsReady } from './plane-floors
 import type { PlaneScope } from './plane-scope.ts';
 import { setControlStatus, setGuestbookStatus } from './plane-status.ts';
 import { shareGuestbookWalk } from './share-guestbook-walk.ts';
-import { askForWraps, PAGE_WRAPS, type PlaneWalkResult, walkPlanePages } from './walk-plane-pages.ts';
+import { askForWraps, mayBeCutOff, PAGE_WRAPS, type PlaneWalkResult, walkPlanePages } from './walk-plane-pages.ts';
 
 const OVERLAP_SECS = 3_600;
 const ATTEMPTS = 2;
@@ -82,10 +83,13 @@ export async function readPlaneBatch(
   // A guestbook can be long, and nothing is drawn without the control entries.
   const inOrder = scopes.toSorted((a, b) => a.plane.localeCompare(b.plane));
   const reads = await Promise.all(inOrder.map(planRead));
+  const relays = reads.every(({ isEmpty, scope }) => scope.maxAgeMs !== undefined && !isEmpty)
+    ? patientPool(pool)
+    : pool;
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     const startMs = steadyMs();
     try {
-      if (await tryBatch(pool.relay(url), url, reads, attempt === ATTEMPTS)) break;
+      if (await tryBatch(relays.relay(url), url, reads, attempt === ATTEMPTS)) break;
     } catch (error) {
       const reason = reasonOf(error);
       const summary = `${elapsedText(startMs)} (${reads.length} scope(s), attempt ${attempt}): ${reason}`;
@@ -112,9 +116,6 @@ function announceNews(read: ScopeRead): void {
   read.announced = read.fresh.size;
   announceWireScopes([(plane === 'control' ? communityControlScope : communityGuestbookScope)(communityIdHex)]);
 }
-
-/** Relays that send less than they are asked for do so in round numbers. */
-const mayBeCutOff = (length: number): boolean => length % 50 === 0;
 
 async function planRead(scope: PlaneScope): Promise<ScopeRead> {
   const isEmpty = await holdsNothing(scope);

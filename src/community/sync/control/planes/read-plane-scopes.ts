@@ -1,6 +1,6 @@
 // Several callers want the same of a relay in the same moment. What they want within it goes out as one request, and
 // who comes while an answer is on its way shares it.
-import { sleep } from '#src/core/clock.ts';
+import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
@@ -29,6 +29,8 @@ interface Batch {
 
 /** By relay: those that still take more. */
 const openBatches = new Map<string, Batch[]>();
+/** When the last whole reading of each began. */
+const wholeMs = new Map<string, number>();
 /** On their way, by what is read. */
 const running = new Map<string, Outcomes>();
 
@@ -40,7 +42,14 @@ export async function readPlaneScopes(
 ): Promise<Map<string, readonly OpenedRumorRow[]>> {
   registerExitReset('plane reads', resetPlaneReads);
   const reads = scopes.map(async (scope) => {
-    const outcomes = await (running.get(readNameOf(scope)) ?? joinBatch(pool, relay, scope));
+    const { maxAgeMs } = scope;
+    const ageMs = steadyMs() - (wholeMs.get(scope.scope) ?? -Infinity);
+    if (ageMs < (maxAgeMs ?? 0)) {
+      scope.onReached?.();
+      return [scope.scope, []] as const;
+    }
+    const sooner = maxAgeMs === undefined ? undefined : running.get(readNameOf({ scope: scope.scope }));
+    const outcomes = await (sooner ?? running.get(readNameOf(scope)) ?? joinBatch(pool, relay, scope));
     const { fresh, isReached, isTruncated } = outcomes.get(scope.scope) ?? NOTHING;
     if (isReached) scope.onReached?.();
     if (isTruncated) scope.onTruncated?.();
@@ -50,9 +59,10 @@ export async function readPlaneScopes(
   return new Map(await Promise.all(reads));
 }
 
-export function resetPlaneReads(): void {
+function resetPlaneReads(): void {
   openBatches.clear();
   running.clear();
+  wholeMs.clear();
   resetPlaneFloors();
   resetPlaneStatus();
   resetJunkWraps();
@@ -63,8 +73,9 @@ export function resetPlaneReads(): void {
 /** Whoever reads this to the end next asks again: a relay that is back may have missed the question. */
 export const giveUpWholeRead = (scope: string): void => void running.delete(readNameOf({ scope, exhaustive: true }));
 
-const readNameOf = ({ exhaustive, scope }: Pick<PlaneScope, 'exhaustive' | 'scope'>): string =>
-  exhaustive ? `${scope}|exhaustive` : scope;
+/** Whoever waits does not join those who can. */
+const readNameOf = ({ exhaustive, maxAgeMs, scope }: Pick<PlaneScope, 'exhaustive' | 'maxAgeMs' | 'scope'>): string =>
+  exhaustive ? `${scope}|exhaustive` : maxAgeMs === undefined ? scope : `${scope}|later`;
 
 function joinBatch(pool: Pick<RelayPool, 'relay'>, relay: string, scope: PlaneScope): Outcomes {
   // Relays may show a stream only to those who have logged in with its key.
@@ -74,26 +85,32 @@ function joinBatch(pool: Pick<RelayPool, 'relay'>, relay: string, scope: PlaneSc
   const roomy = last && last.scopes.size < MAX_SCOPES ? last : undefined;
   const batch = open.find(({ scopes }) => scopes.has(scope.scope)) ?? roomy ?? openBatch(pool, relay);
   const known = batch.scopes.get(scope.scope);
-  batch.scopes.set(scope.scope, known?.exhaustive ? known : scope);
+  batch.scopes.set(scope.scope, known?.exhaustive || (known && scope.maxAgeMs !== undefined) ? known : scope);
   return batch.outcomes;
 }
 
 function openBatch(pool: Pick<RelayPool, 'relay'>, relay: string): Batch {
   const scopes = new Map<string, PlaneScope>();
   const read = async () => {
-    const activity = beginSyncActivity(translate(ACTIVITY));
+    await sleep(BATCH_DELAY_MS);
+    const isAwaited = [...scopes.values()].some(({ maxAgeMs }) => maxAgeMs === undefined);
+    const activity = isAwaited ? beginSyncActivity(translate(ACTIVITY)) : undefined;
     try {
-      await sleep(BATCH_DELAY_MS);
       await waitForStreamAuth(relay, () => [...scopes.values()].flatMap(({ groups }) => groups));
       openBatches.set(
         relay,
         (openBatches.get(relay) ?? []).filter((open) => open !== batch),
       );
       for (const scope of scopes.values()) running.set(readNameOf(scope), batch.outcomes);
-      return await readPlaneBatch(pool, relay, [...scopes.values()]);
+      const startMs = steadyMs();
+      const outcomes = await readPlaneBatch(pool, relay, [...scopes.values()]);
+      for (const [scope, { isReached, isTruncated }] of outcomes) {
+        if (isReached && !isTruncated) wholeMs.set(scope, startMs);
+      }
+      return outcomes;
     } finally {
       for (const [name, outcomes] of running) if (outcomes === batch.outcomes) running.delete(name);
-      activity.end();
+      activity?.end();
     }
   };
   const batch: Batch = { scopes, outcomes: read() };

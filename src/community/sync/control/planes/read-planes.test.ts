@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto';
 import { getEventHash } from 'nostr-tools/pure';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { resetClockOffset, setClockOffset, sleep } from '#src/core/clock.ts';
+import { nowSeconds, resetClockOffset, setClockOffset, sleep } from '#src/core/clock.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
@@ -10,9 +10,8 @@ import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { encryptForStream } from '#src/community/protocol/codec/stream-cipher.ts';
-import { controlWriteKey } from '#src/community/protocol/editions/wrap-control-edition.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
-import { buildJoinRumor, wrapGuestbookRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { buildJoinRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { PLAIN_SEAL_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
@@ -21,6 +20,8 @@ import { type RelayScript, startTestRelay, type TestRelay } from '../../../../..
 import { newMember } from '../../channel.fixture.ts';
 import { openOwnerDevice, type OwnerDevice } from '../owner-device.fixture.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
+import { controlWriteKey } from '../wrap-control-edition.ts';
+import { wrapGuestbookRumor } from '../wrap-guestbook-rumor.ts';
 import { hasControlPlaneQuorum, isControlPlaneTruncated } from './plane-status.ts';
 import { readControlPlane, readGuestbookPlane } from './read-planes.ts';
 import { readWholeControlPlane } from './read-whole-control-plane.ts';
@@ -48,7 +49,11 @@ const writeEditions = (
     Array.from({ length: count }, async (_, index) => {
       const streamKey = controlWriteKey(community);
       const metadata = { name: `channel ${index}`, private: false };
-      const rumor = buildChannelEdition(randomKey32(), metadata, { version: 1, actorPubkey: owner.pubkey });
+      const rumor = buildChannelEdition(randomKey32(), metadata, {
+        version: 1,
+        actorPubkey: owner.pubkey,
+        createdAtSecs: nowSeconds(),
+      });
       const seal = await sealStreamRumor(rumor, PLAIN_SEAL_KIND, streamKey, signer);
       const content = encryptForStream(streamKey.convKey, JSON.stringify(seal));
       return signWithSecretKey(
@@ -81,19 +86,29 @@ describe('reads back to the first control entry', () => {
     expect(await readControlPlane(pool, community)).toHaveLength(3);
     expect([await storedCount(), isControlPlaneTruncated(community)]).toEqual([3, false]);
   });
+
+  test('behind more of one second than the relay gives, and says that some may be missing', async () => {
+    relays[0].script({ maxEvents: 100 });
+    relays[0].add(...writeJunk(110, () => NOW), ...(await writeEditions(3, before)));
+    expect(await readControlPlane(pool, community)).toHaveLength(3);
+    expect(isControlPlaneTruncated(community)).toBe(true);
+  });
 });
 
-test('what a relay may not have sent whole is asked for again from the beginning', async () => {
-  relays[0].script({ maxEvents: 500 });
-  // In one second the lower id comes first.
-  const wraps = [...writeJunk(510, () => NOW), ...(await writeEditions(30, () => NOW))];
-  relays[0].add(...wraps);
-  await readControlPlane(pool, community);
-  expect(isControlPlaneTruncated(community)).toBe(true);
-  relays[0].script();
-  await readControlPlane(pool, community);
-  expect([await storedCount(), isControlPlaneTruncated(community)]).toEqual([30, false]);
-});
+test.each([500, 1_000])(
+  'what a relay of %i events may not have sent whole is asked for again from the beginning',
+  async (maxEvents) => {
+    relays[0].script({ maxEvents });
+    // In one second the lower id comes first.
+    const wraps = [...writeJunk(maxEvents + 10, () => NOW), ...(await writeEditions(30, () => NOW))];
+    relays[0].add(...wraps);
+    await readControlPlane(pool, community);
+    expect(isControlPlaneTruncated(community)).toBe(true);
+    relays[0].script({ maxEvents: 5_000 });
+    await readControlPlane(pool, community);
+    expect([await storedCount(), isControlPlaneTruncated(community)]).toEqual([30, false]);
+  },
+);
 
 test('callers of one moment share a request, and later ones ask only for what is new', async () => {
   const [newest, ...older] = await writeEditions(3, (index) => NOW - index * 10_000);

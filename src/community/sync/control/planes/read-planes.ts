@@ -24,12 +24,13 @@ export const readControlPlane = (
 export async function readGuestbookPlane(
   pool: Pool,
   community: Community,
-  { onFresh, onWalked }: Pick<PlaneCallbacks, 'onFresh'> & { readonly onWalked?: () => void } = {},
+  { onWalked, ...options }: Pick<PlaneCallbacks, 'maxAgeMs' | 'onFresh'> & { readonly onWalked?: () => void } = {},
 ): Promise<OpenedRumorRow[]> {
   let walked = 0;
   let unfinished = 0;
   const fresh = await readFromAll(pool, community, (relay) => ({
-    ...guestbookPlaneScope(community, relay, onFresh),
+    ...guestbookPlaneScope(community, relay),
+    ...options,
     onReached: () => {
       walked++;
     },

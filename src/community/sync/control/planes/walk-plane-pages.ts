@@ -41,7 +41,7 @@ export interface PlaneWalkResult {
 const largestPages = new Map<string, number>();
 
 export const askForWraps = (relay: RelayClient, filters: readonly NostrFilter[]): Promise<NostrEvent[]> =>
-  relay.queryStrict(filters, { signal: AbortSignal.timeout(QUERY_TIMEOUT_MS) });
+  relay.queryStrict(filters, { timeoutMs: QUERY_TIMEOUT_MS });
 
 export async function walkPlanePages(walk: PlaneWalk): Promise<PlaneWalkResult> {
   const { coveredDownTo = Infinity, filter, firstPage, isExhaustive, onPage, relay, url } = walk;
@@ -78,17 +78,27 @@ export async function walkPlanePages(walk: PlaneWalk): Promise<PlaneWalkResult> 
     } else if (page.length >= PAGE_WRAPS) {
       // A whole page within one second: what else the second holds has to be asked for by itself.
       const { length } = await ask({ since: until, until, limit: SECOND_WRAPS });
-      if (length <= PAGE_WRAPS || length >= SECOND_WRAPS) {
+      if (length <= PAGE_WRAPS || mayBeCutOff(length)) {
         syncLog('sweep', `${url}: cannot prove second ${until} was read whole (${length} served)`);
         isUnproven = true;
       }
       until--;
     } else {
-      break;
+      // Some relays give less than a page. One that has stopped within this second knows older wraps.
+      const isFull = page.length === largestPages.get(url);
+      const older = isFull ? await ask({ until: until - 1 }) : [];
+      if (older.length === 0) break;
+      syncLog('sweep', `${url}: gives no more than ${page.length} of second ${until}`);
+      isUnproven = true;
+      until = oldestOf(older);
+      mayHaveMore = isCutOff(url, older.length, isExhaustive);
     }
   }
   return { total: known.size, isTruncated: isUnproven, oldest: until };
 }
+
+/** Relays that send less than they are asked for do so in round numbers. */
+export const mayBeCutOff = (length: number): boolean => length % 50 === 0;
 
 const budgetText = (url: string): string =>
   `${url}: hit the ${MAX_WRAPS}-event sweep budget; older plane left for a later round`;

@@ -63,7 +63,7 @@ export interface ChannelPurge {
   readonly queued: number;
 }
 
-export async function purgeDeletedChannel(
+async function purgeDeletedChannel(
   secrets: KvStore,
   { idHex, relays }: Community,
   { idHex: channelIdHex, streams }: Pick<CommunityChannel, 'idHex' | 'streams'>,

@@ -15,6 +15,7 @@ import { foldControlFromStore } from '../../control/fold-control.ts';
 import { publishControlEdition } from '../../control/publish-control-edition.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { mintedWriterSecrets, storeOwnWriterSecret } from '../../keys/writer-keys.ts';
+import { withChannelKeys } from '../../rekey/key-locks.ts';
 import { joinedMembers, writerCandidates } from '../access-candidates.ts';
 import type { DutyContext, DutyView } from '../types.ts';
 import { buildKeyDeliveries, publishWriterDeliveries } from './publish-writer-deliveries.ts';
@@ -38,7 +39,7 @@ export async function mintWriterEpoch(
   const planned = logText(control.writers?.get(channelId));
   if (!(await freshen()) || signal.aborted) return false;
   if (logText(now()?.control.writers?.get(channelId)) !== planned) return false;
-  const isBegun = await runSerialByKey(community.idHex, async () => {
+  const publish = async () => {
     const state = await foldControlFromStore(community);
     if (signal.aborted || logText(state.writers?.get(channelId)) !== planned) return false;
     const { ownCert, secret } = mint;
@@ -47,7 +48,8 @@ export async function mintWriterEpoch(
     }
     await publishControlEdition(access.pool, community, access.user.signer, mint.edition);
     return true;
-  });
+  };
+  const isBegun = await withChannelKeys(access, community, () => runSerialByKey(community.idHex, publish));
   if (!isBegun) return false;
   await publishWriterDeliveries(access, community, channelId, mint.deliveries);
   await refresh();

@@ -23,9 +23,9 @@ import {
   writerEpochStart,
 } from '#src/community/protocol/writers/writer-log.ts';
 import { foldControlFromStore } from '../../control/fold-control.ts';
-import { nextEditionFields } from '#src/community/protocol/editions/next-edition.ts';
 import { publishControlEdition } from '../../control/publish-control-edition.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
+import { nextEditionFields } from '../../control/next-edition.ts';
 import { CHANNEL_MESSAGE_KINDS } from '../../store/channel-kinds.ts';
 import { hasWriterPostSince, queryChannelPage } from '../../store/channel-queries.ts';
 import type { DutyContext, DutyView } from '../types.ts';

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { idOf, NOW_MS, personOf, rowOf } from '../chat-row.fixture.ts';
 import type { ChatRow } from '../types.ts';
-import { detectChatFlood, type FloodOptions, screenChatSpam } from './detect-chat-flood.ts';
+import { detectChatFlood, type FloodOptions, knownSinceMs, screenChatSpam } from './detect-chat-flood.ts';
 import { floodShape } from './flood-shape.ts';
-import { spamPolicyFor } from './spam-policy.ts';
+import { DEFAULT_SPAM_POLICY, spamPolicyFor } from './spam-policy.ts';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -104,11 +105,23 @@ test.each<[string, number, Talk, FloodOptions?]>([
   expect(flagged([...regulars, ...talk({ text: chatter, ...written })], options)).toBe(expected);
 });
 
+test.each<[string, number, number, Map<Pubkey, number> | undefined]>([
+  ['before it is known who is new', 0, 8, undefined],
+  ['on the first day of what this device has', 0, 8, new Map([[personOf('ann'), NOW_MS - 10 * HOUR]])],
+  ['later', 8, 8, new Map([[personOf('ann'), NOW_MS - 25 * HOUR]])],
+])('eight people who talk for two minutes, %s', (_, expected, copies, firstSeen) => {
+  const known = { firstSeen, knownSinceMs: knownSinceMs(firstSeen) };
+  const written = { count: 8, by: crowd, everyMs: 10_000 };
+  expect(flagged([...regulars, ...talk({ ...written, text: chatter })], known)).toBe(expected);
+  expect(flagged(talk({ count: 8 }), known)).toBe(copies);
+});
+
 test('screens the messages of a channel in any order, and once for each question', () => {
   const rows = [...talk({ count: 8 }), rowOf('reaction', 'eve', { kind: 7, content: 'buy gold' })].reverse();
-  const spam = screenChatSpam(rows);
+  const screen = (self?: Pubkey) => screenChatSpam(rows, self, DEFAULT_SPAM_POLICY);
+  const spam = screen();
   expect(spam.size).toBe(8);
   expect(spam.has(idOf('reaction'))).toBe(false);
-  expect(screenChatSpam(rows)).toBe(spam);
-  expect(screenChatSpam(rows, personOf('eve')).size).toBe(0);
+  expect(screen()).toBe(spam);
+  expect(screen(personOf('eve')).size).toBe(0);
 });

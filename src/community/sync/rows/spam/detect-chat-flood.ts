@@ -13,6 +13,7 @@ const FLOOD_WINDOW_MS = 300_000;
 const ECHO_WINDOW_MS = 3_600_000;
 /** With so many flagged rows an author is at it all the time between the first and the last of them. */
 const MIN_ROWS_TO_FILL = 4;
+const SETTLING_MS = 86_400_000;
 
 export interface FloodOptions extends Partial<CopyLimits> {
   readonly policy?: SpamPolicy;
@@ -21,6 +22,11 @@ export interface FloodOptions extends Partial<CopyLimits> {
   /** When people were first seen in the channel, in milliseconds. */
   readonly firstSeen?: ReadonlyMap<Pubkey, number>;
   readonly establishedSinceMs?: number;
+  /**
+   * Whoever wrote before this time may have been here for ever. Infinity for as long as nobody knows who is new: then
+   * only copies count.
+   */
+  readonly knownSinceMs?: number;
 }
 
 export interface FloodVerdict {
@@ -32,7 +38,7 @@ export interface FloodVerdict {
 /** `rows` are in the order of their times. */
 export function detectChatFlood(
   rows: readonly ScreenedRow[],
-  { policy = DEFAULT_SPAM_POLICY, self, staff = () => false, ...options }: FloodOptions = {},
+  { policy = DEFAULT_SPAM_POLICY, self, staff = () => false, knownSinceMs = 0, ...options }: FloodOptions = {},
 ): FloodVerdict {
   const { min, echo } = SPAM_THRESHOLDS[policy.sensitivity];
   const limits: CopyLimits = {
@@ -48,11 +54,11 @@ export function detectChatFlood(
   const screening: Screening = {
     rows: screened,
     self,
-    firstSeen: firstSeenIn(screened, options.firstSeen),
+    firstSeen: firstSeenIn(screened, options.firstSeen, knownSinceMs),
     flagged: new Set(),
   };
   flagCopies(screening, limits);
-  if (policy.sensitivity !== 'relaxed') {
+  if (policy.sensitivity !== 'relaxed' && knownSinceMs < Infinity) {
     const visitors = visitorsOf(screening);
     flagNewAuthorBursts(screening, visitors);
     flagArrivalWaves(screening, visitors);
@@ -64,10 +70,21 @@ export function detectChatFlood(
   return { flagged: new Set(flagged.map(({ rumorId }) => rumorId)), trusted };
 }
 
-function firstSeenIn(rows: readonly ScreenedRow[], known: FloodOptions['firstSeen'] = new Map()): Map<Pubkey, number> {
+function firstSeenIn(
+  rows: readonly ScreenedRow[],
+  known: FloodOptions['firstSeen'] = new Map(),
+  knownSinceMs: number,
+): Map<Pubkey, number> {
   const firstSeen = new Map(known);
   for (const { author, ms } of rows) if (ms < (firstSeen.get(author) ?? Infinity)) firstSeen.set(author, ms);
+  for (const [author, ms] of firstSeen) if (ms < knownSinceMs) firstSeen.set(author, 0);
   return firstSeen;
+}
+
+/** `firstSeen` begins with this device's history, and for a day everybody in it seems to be new. */
+export function knownSinceMs(firstSeen: FloodOptions['firstSeen']): number {
+  const times = [...(firstSeen?.values() ?? [])];
+  return times.reduce((first, ms) => Math.min(first, ms), Infinity) + SETTLING_MS;
 }
 
 function fillBetweenFlagged({ rows, self, flagged }: Screening): void {
@@ -79,29 +96,36 @@ function fillBetweenFlagged({ rows, self, flagged }: Screening): void {
   }
 }
 
-interface Screened {
-  readonly self: Pubkey | undefined;
-  readonly staff: FloodOptions['staff'];
-  readonly policy: SpamPolicy;
-  readonly flagged: ReadonlySet<string>;
-}
+type Question = readonly [
+  self: Pubkey | undefined,
+  policy: SpamPolicy,
+  /** Nothing as long as nobody knows. */
+  firstSeen?: FloodOptions['firstSeen'],
+];
 
-const lastScreenings = new WeakMap<readonly ScreenedRow[], Screened>();
+const lastScreenings = new WeakMap<readonly ScreenedRow[], { question: Question; flagged: ReadonlySet<string> }>();
 
 /** The ids of spam among the rows of a channel, in any order and of any kind. */
-export function screenChatSpam(
-  rows: readonly ScreenedRow[],
-  self?: Pubkey,
-  staff?: (member: Pubkey) => boolean,
-  policy: SpamPolicy = DEFAULT_SPAM_POLICY,
-): ReadonlySet<string> {
+export function screenChatSpam(rows: readonly ScreenedRow[], ...question: Question): ReadonlySet<string> {
   const last = lastScreenings.get(rows);
-  if (last && last.self === self && last.staff === staff && last.policy === policy) return last.flagged;
-  const messages = rows.filter(({ kind }) => [CHAT_MESSAGE_KIND, POLL_KIND, COMMENT_KIND].includes(kind));
-  const { flagged } = detectChatFlood(
-    messages.sort((a, b) => a.ms - b.ms),
-    { self, staff, policy },
-  );
-  lastScreenings.set(rows, { self, staff, policy, flagged });
+  if (last?.question.every((value, at) => value === question[at])) return last.flagged;
+  const [self, policy, firstSeen] = question;
+  const options = { self, policy, firstSeen, knownSinceMs: knownSinceMs(firstSeen) };
+  const { flagged } = detectChatFlood(messagesOf(rows), options);
+  lastScreenings.set(rows, { question: [self, policy, firstSeen], flagged });
   return flagged;
 }
+
+const suspicions = new WeakMap<readonly ScreenedRow[], { self: Pubkey | undefined; policy: SpamPolicy; is: boolean }>();
+
+/** Whether there would be spam among the rows if nobody had been here before: only then it matters who has. */
+export function isSuspicious(rows: readonly ScreenedRow[], self: Pubkey | undefined, policy: SpamPolicy): boolean {
+  const last = suspicions.get(rows);
+  if (last && last.self === self && last.policy === policy) return last.is;
+  const is = detectChatFlood(messagesOf(rows), { self, policy }).flagged.size > 0;
+  suspicions.set(rows, { self, policy, is });
+  return is;
+}
+
+const messagesOf = (rows: readonly ScreenedRow[]): ScreenedRow[] =>
+  rows.filter(({ kind }) => [CHAT_MESSAGE_KIND, POLL_KIND, COMMENT_KIND].includes(kind)).sort((a, b) => a.ms - b.ms);

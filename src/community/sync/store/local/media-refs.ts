@@ -2,7 +2,7 @@
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { mediaHashOfUrl } from '#src/core/media/media-hash.ts';
-import { withoutTrailing } from '#src/chat/render/text/trailing-marks.ts';
+import { withoutTrailing } from '#src/core/without-trailing.ts';
 
 export interface MediaRefs {
   readonly urls: Set<string>;

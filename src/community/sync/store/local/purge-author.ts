@@ -6,7 +6,7 @@ import type { CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { SarvikDB } from '#src/core/contracts/store.ts';
 import { COMMUNITY_TENANT_PREFIX, DM_TENANT_PREFIX } from '#src/core/names/databases.ts';
-import { authorQueryKey } from '#src/core/names/query-keys.ts';
+import { authorQueryKey } from '#src/core/profiles/author-profile.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { STORE_TENANTS } from '#src/core/store/tenants.ts';
 import { forgetDecryptCacheEntry, purgeDecryptCacheForAuthor } from '#src/accounts/signers/decrypt-cache.ts';

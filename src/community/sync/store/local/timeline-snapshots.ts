@@ -1,6 +1,6 @@
 // The last rows of each channel, as they were shown, so that the next visit shows them before anything has been read.
 import type { QueryClient, QueryKey } from '@tanstack/react-query';
-import { deviceMs } from '#src/core/clock.ts';
+import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { perfMark } from '#src/core/debug/performance-timeline.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -60,7 +60,10 @@ export async function prewarmTimelineSnapshot(
   tried.add(name);
   const stored = await readFolded<readonly PlainRumor[]>(name);
   const rows = (stored ?? [])
-    .filter((row) => row.channelIdHex === channelIdHex && !isRemovedMessage(row.rumorId) && !isExpired(row.tags))
+    .filter(
+      (row) =>
+        row.channelIdHex === channelIdHex && !isRemovedMessage(row.rumorId) && !isExpired(row.tags, nowSeconds()),
+    )
     .toReversed();
   if (rows.length === 0) return perfMark('snap.prewarm', `${channelIdHex.slice(0, 8)} miss`);
   if (hasRows()) return;

@@ -10,7 +10,7 @@ export interface SightingsRecord {
   readonly authors: Readonly<Record<Pubkey, number>>;
 }
 
-export const MEDIA_TRUST_AGE_MS = 86_400_000;
+const MEDIA_TRUST_AGE_MS = 86_400_000;
 /** While a channel's history comes in, messages count from when they were written. */
 const BACKDATING_MS = 300_000;
 const MAX_AUTHORS = 5000;
@@ -30,7 +30,7 @@ export function mergeSightings(
     const firstMs = isBackdating ? Math.min(ms, nowMs) : nowMs;
     if ((merged.get(author) ?? Infinity) > firstMs) merged.set(author, firstMs);
   }
-  const earliest = [...merged].sort(([, a], [, b]) => a - b).slice(0, MAX_AUTHORS);
+  const earliest = earliestOf(merged);
   // Somebody who is dropped at once is no news: the screens would come with them again and again.
   if (startMs !== undefined && earliest.every(([author, ms]) => authors[author] === ms)) return undefined;
   return {
@@ -39,6 +39,24 @@ export function mergeSightings(
     authors: Object.fromEntries(earliest) as SightingsRecord['authors'],
   };
 }
+
+/** What two tabs have noted: whoever was seen first by either. */
+export function joinSightings(one: SightingsRecord | undefined, other: SightingsRecord): SightingsRecord {
+  if (one?.v !== 1) return other;
+  return {
+    v: 1,
+    channels: earlierOf(one.channels, other.channels),
+    authors: Object.fromEntries(earliestOf(Object.entries(earlierOf(one.authors, other.authors)))),
+  };
+}
+
+function earlierOf(one: Readonly<Record<string, number>>, other: Readonly<Record<string, number>>) {
+  const times = Object.entries(other).map(([id, ms]) => [id, Math.min(ms, one[id] ?? Infinity)] as const);
+  return { ...one, ...Object.fromEntries(times) };
+}
+
+const earliestOf = <Id>(firstMs: Iterable<readonly [Id, number]>): (readonly [Id, number])[] =>
+  [...firstMs].toSorted(([, a], [, b]) => a - b).slice(0, MAX_AUTHORS);
 
 export function isEstablishedAuthor(record: SightingsRecord, author: Pubkey, nowMs: number): boolean {
   const firstMs = record.authors[author];

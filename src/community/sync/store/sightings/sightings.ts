@@ -4,8 +4,8 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { SIGHTINGS_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
-import { Listeners } from '#src/core/store/listeners.ts';
-import { mergeSightings, type SightingsRecord } from './fold-sightings.ts';
+import { Listeners } from '#src/core/listeners.ts';
+import { joinSightings, mergeSightings, type SightingsRecord } from './fold-sightings.ts';
 
 const WRITE_DELAY_MS = 2000;
 
@@ -45,7 +45,7 @@ export const subscribeSightings = (listener: () => void): Release => changes.sub
 /** Grows with every change. */
 export const sightingsRevision = (): number => revision;
 
-export function resetSightings(): void {
+function resetSightings(): void {
   clearTimeout(timer);
   timer = undefined;
   loading = undefined;
@@ -63,7 +63,9 @@ function load(): void {
 
 function write(): void {
   timer = undefined;
-  for (const [communityIdHex, record] of pending) records.set(communityIdHex, record);
+  for (const [communityIdHex, record] of pending) {
+    void records.update(communityIdHex, (known) => joinSightings(known, record));
+  }
   pending.clear();
 }
 

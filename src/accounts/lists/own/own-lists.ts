@@ -1,0 +1,176 @@
+// What an account keeps on its relays for itself. Screens and services want one list after another, and relays count what
+// they are asked. So each relay is asked once for all of them and then followed, and everybody reads from that.
+import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import type { RelayClient, RelayMessage } from '#src/core/contracts/relay.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { wasAskedFor } from '#src/core/relay/filter-limit.ts';
+import { MessageQueue } from '#src/core/relay/message-queue.ts';
+import { editionAddress, newerFirst, newestEditions } from '#src/core/relay/newest-editions.ts';
+import { queryRelaySetEvents, type ReadingPool } from '#src/core/relay/relay-set-query.ts';
+import { getEventStore } from '#src/core/store/event-store.ts';
+import { queryStoreByAuthor } from './editions.ts';
+
+/** Follows, blocks, relays, media servers, emoji, payment targets, invites, communities and their like. */
+export const OWN_LIST_KINDS = [
+  3, 10_000, 10_002, 10_007, 10_009, 10_030, 10_050, 10_063, 10_077, 10_133, 13_303, 33_302,
+] as const;
+
+const COMMUNITY_LIST_KIND = 33_302;
+
+export type OwnListKind = (typeof OWN_LIST_KINDS)[number];
+
+/** A relay is left alone when nobody has wanted anything for so long. */
+const LINGER_MS = 60_000;
+/** Whoever comes after that asks a silent relay anew. It can take a while until a request leaves. */
+const SILENCE_MS = 40_000;
+const MESSAGE_ID = 'own lists';
+
+export const ownListsFilter = (pubkey: string): NostrFilter => ({ authors: [pubkey], kinds: OWN_LIST_KINDS });
+
+type RelayLists = Map<string, FollowedLists>;
+
+/** By account and relay. */
+const followed = new WeakMap<ReadingPool, Map<string, RelayLists>>();
+
+/**
+ * The pool for whoever only shows lists of the account. What a relay has said holds there until it says something else, so
+ * whoever writes a list reads it from `pool` itself.
+ */
+export function ownListsPool(pool: ReadingPool, pubkey: string): ReadingPool {
+  const relays = followedRelays(pool, pubkey);
+  const follow = (url: string): FollowedLists => {
+    const known = relays.get(url);
+    if (known) return known;
+    const lists: FollowedLists = new FollowedLists(
+      (signal) => askForLists(pool.relay(url), pubkey, signal),
+      () => {
+        if (relays.get(url) === lists) relays.delete(url);
+      },
+    );
+    relays.set(url, lists);
+    return lists;
+  };
+  const isOwn = ({ authors, kinds = [], limit: _limit, ...others }: NostrFilter) =>
+    authors?.join() === pubkey &&
+    kinds.length > 0 &&
+    kinds.every((kind) => OWN_LIST_KINDS.includes(kind as OwnListKind)) &&
+    Object.keys(others).length === 0;
+  const own: ReadingPool = {
+    query: (filters, options) =>
+      relays.size > 0 && filters.every(isOwn)
+        ? queryRelaySetEvents(own, [...relays.keys()], filters, options?.signal).then(newestEditions)
+        : pool.query(filters, options),
+    relay: (url) => {
+      const relay = pool.relay(url);
+      return {
+        query: (filters, options) => relay.query(filters, options),
+        queryStrict: (filters, options) => relay.queryStrict(filters, options),
+        event: (event, options) => relay.event(event, options),
+        req: (filters, options) =>
+          filters.every(isOwn) ? follow(url).read(filters, options?.signal) : relay.req(filters, options),
+      };
+    },
+  };
+  return own;
+}
+
+function followedRelays(pool: ReadingPool, pubkey: string): RelayLists {
+  const accounts = followed.get(pool) ?? new Map<string, RelayLists>();
+  followed.set(pool, accounts);
+  const relays: RelayLists = accounts.get(pubkey) ?? new Map();
+  accounts.set(pubkey, relays);
+  registerExitReset('own lists', () => {
+    for (const lists of [...accounts.values()].flatMap((each) => [...each.values()])) lists.end();
+  });
+  return relays;
+}
+
+async function* askForLists(
+  relay: RelayClient,
+  pubkey: string,
+  signal: AbortSignal,
+): AsyncGenerator<RelayMessage, void> {
+  // A device that knows the account's communities shows what it has, and can wait for the rest.
+  const { events } = await queryStoreByAuthor(getEventStore(), pubkey, [COMMUNITY_LIST_KIND], signal);
+  const turn = events.length > 0 ? 'later' : undefined;
+  yield* relay.req([ownListsFilter(pubkey)], { signal, turn, isLasting: true, cache: false });
+}
+
+interface Reader {
+  readonly filters: readonly NostrFilter[];
+  readonly messages: MessageQueue<RelayMessage>;
+}
+
+/** One relay's lists, for as long as somebody reads them. */
+class FollowedLists {
+  readonly #readers = new Set<Reader>();
+  /** The newest edition of each. */
+  readonly #events = new Map<string, NostrEvent>();
+  readonly #stop = new AbortController();
+  readonly #onEnd: () => void;
+  readonly #silenceTimer = setTimeout(() => this.end(), SILENCE_MS);
+  #lingerTimer: ReturnType<typeof setTimeout> | undefined;
+  #isAnswered = false;
+
+  constructor(ask: (signal: AbortSignal) => AsyncIterable<RelayMessage>, onEnd: () => void) {
+    this.#onEnd = onEnd;
+    void this.#follow(ask(this.#stop.signal));
+  }
+
+  async *read(filters: readonly NostrFilter[], signal?: AbortSignal): AsyncGenerator<RelayMessage, void> {
+    if (signal?.aborted) return;
+    const reader: Reader = { filters, messages: new MessageQueue() };
+    for (const event of this.#events.values()) this.#tell(reader, ['EVENT', MESSAGE_ID, event]);
+    if (this.#isAnswered) this.#tell(reader, ['EOSE', MESSAGE_ID]);
+    clearTimeout(this.#lingerTimer);
+    this.#readers.add(reader);
+    const leave = () => {
+      reader.messages.finish();
+      if (this.#readers.delete(reader) && this.#readers.size === 0) {
+        this.#lingerTimer = setTimeout(() => this.end(), LINGER_MS);
+      }
+    };
+    signal?.addEventListener('abort', leave, { once: true });
+    try {
+      yield* reader.messages.read();
+    } finally {
+      signal?.removeEventListener('abort', leave);
+      leave();
+    }
+  }
+
+  end(): void {
+    clearTimeout(this.#silenceTimer);
+    clearTimeout(this.#lingerTimer);
+    this.#onEnd();
+    this.#stop.abort();
+  }
+
+  async #follow(messages: AsyncIterable<RelayMessage>): Promise<void> {
+    let failure: unknown;
+    try {
+      for await (const message of messages) {
+        if (message[0] === 'EVENT') this.#keep(message[2]);
+        else if (message[0] === 'EOSE') {
+          clearTimeout(this.#silenceTimer);
+          this.#isAnswered = true;
+        }
+        for (const reader of this.#readers) this.#tell(reader, message);
+      }
+    } catch (error) {
+      failure = error;
+    }
+    this.end();
+    for (const { messages: queue } of this.#readers) queue.finish(failure);
+  }
+
+  #keep(event: NostrEvent): void {
+    const address = editionAddress(event) ?? event.id;
+    const known = this.#events.get(address);
+    if (!known || newerFirst(event, known) < 0) this.#events.set(address, event);
+  }
+
+  #tell({ filters, messages }: Reader, message: RelayMessage): void {
+    if (message[0] !== 'EVENT' || wasAskedFor(message[2], filters)) messages.push(message);
+  }
+}

@@ -1,0 +1,2 @@
+/** How somebody can be paid. */
+export const paymentTargetsKey = (pubkey = '') => ['payment-targets', pubkey] as const;

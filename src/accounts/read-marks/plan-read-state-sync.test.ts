@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import type { ReadStateMap } from './read-state-context.ts';
+import { planReadStateSync, syncedReadState } from './plan-read-state-sync.ts';
+
+const rooms = (count: number): ReadStateMap =>
+  Object.fromEntries(Array.from({ length: count }, (_, at) => [`t2t:${String(at).padStart(64, '0')}`, 1_000 + at]));
+
+test.each<[string, ReadStateMap, ReadStateMap, ReadStateMap, string]>([
+  ['nothing when the full copy has it', { a: 5 }, { a: 5 }, {}, 'none'],
+  ['nothing when it was sent already', { a: 5, b: 6 }, { a: 5 }, { b: 6 }, 'none'],
+  ['what is later than in both', { a: 5, b: 7 }, { a: 5 }, { b: 6 }, 'recent'],
+  ['a new full copy when much has changed', rooms(120), {}, {}, 'rollover'],
+  // More than a document can hold: what does not fit must not be sent for ever.
+  ['nothing when only old rooms are missing', rooms(2_000), syncedReadState(rooms(2_000)), {}, 'none'],
+])('sends %s', (_, local, full, recent, plan) => expect(planReadStateSync(local, full, recent)).toBe(plan));
+
+test('a document holds the rooms that were read last', () => {
+  const synced = syncedReadState(rooms(2_000));
+  const text = JSON.stringify({ readState: synced });
+  expect(text.length).toBeGreaterThan(39_000);
+  expect(text.length).toBeLessThan(40_960);
+  expect(Math.min(...Object.values(synced))).toBe(3_000 - Object.keys(synced).length);
+});

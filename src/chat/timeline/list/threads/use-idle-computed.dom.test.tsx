@@ -1,0 +1,34 @@
+import { act, type ReactNode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import { useIdleComputed } from './use-idle-computed.ts';
+
+/** Draws one thing after another in the same place and returns the text that each shows. */
+function stage(): (element: ReactNode) => string {
+  const place = document.createElement('div');
+  const root = createRoot(place);
+  return (element) => {
+    act(() => root.render(element));
+    return place.textContent;
+  };
+}
+
+const Costly = ({ name, value }: { readonly name: string; readonly value: number }) =>
+  useIdleComputed(name, () => value * 2, [value]) ?? 'not yet';
+
+test('a costly value is computed later, though changes that keep coming put it off only for so long', () => {
+  vi.useFakeTimers();
+  // Time goes by, and the page has no moment for its timers.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
+  const draw = stage();
+  expect(draw(<Costly name="a" value={1} />)).toBe('not yet');
+  clock.mockReturnValue(200);
+  expect(draw(<Costly name="a" value={2} />)).toBe('not yet');
+  clock.mockReturnValue(250);
+  expect(draw(<Costly name="a" value={3} />)).toBe('6');
+  clock.mockRestore();
+  expect(draw(<Costly name="b" value={3} />)).toBe('not yet');
+  act(() => void vi.runAllTimers());
+  expect(draw(<Costly name="b" value={3} />)).toBe('6');
+  vi.useRealTimers();
+});

@@ -1,0 +1,26 @@
+'use no memo';
+
+import { Ban, EyeOff, type LucideIcon } from 'lucide-react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+
+const MESSAGES = messageDescriptorMap({
+  banned: { id: 'bannedUser.tombstone', defaultMessage: 'Removed: this account is unavailable in OSTREL' },
+  hidden: { id: 'chatMessage.hiddenByYou', defaultMessage: 'A message you chose not to see' },
+});
+
+/** Stands in place of what a blocked account has written. */
+export const BannedUserTombstone = () => <Tombstone icon={Ban} text="banned" />;
+
+/** Stands in place of words that the reader has blocked, where others answer or quote them. */
+export const HiddenTombstone = () => <Tombstone icon={EyeOff} text="hidden" />;
+
+function Tombstone({ icon: Icon, text }: { readonly icon: LucideIcon; readonly text: keyof typeof MESSAGES }) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <span className="inline-flex items-center gap-1.5 text-muted-foreground italic">
+      <Icon aria-hidden className="size-3.5 flex-none stroke-2" />
+      {formatMessage(MESSAGES[text])}
+    </span>
+  );
+}

@@ -1,0 +1,29 @@
+// Invites that only a signer elsewhere can open, which may ask the person for each. They wait until that is welcome.
+import { useSyncExternalStore } from 'react';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { Listeners } from '#src/core/listeners.ts';
+
+let closed: readonly NostrEvent[] = [];
+const changes = new Listeners();
+const subscribe = (listener: () => void): Release => changes.subscribe(listener);
+
+export function addClosedInvites(wraps: readonly NostrEvent[]): void {
+  registerExitReset('closed invites', () => void takeClosedInvites());
+  const known = new Set(closed.map(({ id }) => id));
+  closed = [...closed, ...wraps.filter(({ id }) => !known.has(id))];
+  changes.notify();
+}
+
+/** For whoever may open them now. */
+export function takeClosedInvites(): readonly NostrEvent[] {
+  const wraps = closed;
+  closed = [];
+  changes.notify();
+  return wraps;
+}
+
+export const countClosedInvites = (): number => closed.length;
+
+export const useClosedInviteCount = (): number => useSyncExternalStore(subscribe, countClosedInvites);

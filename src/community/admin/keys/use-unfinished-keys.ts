@@ -1,0 +1,96 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { useEffect, useEffectEvent, useRef } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
+import {
+  channelRekeyNotes,
+  channelRekeyNotesReady,
+  onChannelRekeyNotes,
+} from '#src/community/sync/rekey/channel-rekey-notes.ts';
+import { communityNow } from '#src/community/sync/rekey/community-now.ts';
+import { rootSettled } from '#src/community/sync/rekey/key-locks.ts';
+import { isRefoundOwed } from '#src/community/sync/rekey/refound-community.ts';
+import {
+  latestRefoundJournal,
+  refoundJournalReady,
+  subscribeRefoundJournals,
+} from '#src/community/sync/rekey/refound-journal.ts';
+import { finishChannelRekeys } from '#src/community/sync/rekey/rekey-channel.ts';
+import { useKeyAccess } from './use-key-access.ts';
+import { useRefound } from './use-refound.ts';
+
+const TEXTS = messageDescriptorMap({
+  resumed: { id: 'useRekey.resumed.title', defaultMessage: 'Keys changed' },
+  resumedHint: {
+    id: 'useRekey.resumed.description',
+    defaultMessage: 'An earlier change of keys was interrupted. It is finished now.',
+  },
+  resumeFailed: { id: 'useRekey.resumeFailed.title', defaultMessage: 'An earlier change of keys is still unfinished' },
+});
+
+/** Ends the changes of a community's keys that a closed tab, or an earlier visit, has left undone. */
+export function useUnfinishedKeys(community: Community): void {
+  useUnfinishedRoot(community);
+  useUnfinishedChannelKeys(community);
+}
+
+function useUnfinishedRoot(community: Community): void {
+  const access = useKeyAccess();
+  const { canRefound, refound } = useRefound(community);
+  const isWaiting = useRef(false);
+  /** The root for which it was tried. */
+  const tried = useRef('');
+
+  const finish = useEffectEvent(async () => {
+    if (!access || !canRefound) return;
+    const self = access.user.pubkey;
+    // Most often a tab is still at it.
+    await rootSettled(community);
+    await access.readList();
+    await latestRefoundJournal(self, community.idHex);
+    const now = communityNow(access, community.idHex);
+    if (!now || tried.current === bytesToHex(now.root) || !isRefoundOwed(self, now)) return;
+    tried.current = bytesToHex(now.root);
+    try {
+      const isDone = await refound({ keep: [], exclude: [], resumeOnly: true });
+      if (isDone) toast({ title: translate(TEXTS.resumed), description: translate(TEXTS.resumedHint) });
+    } catch (error) {
+      toastFailure(translate(TEXTS.resumeFailed), error);
+    }
+  });
+  const look = useEffectEvent(async () => {
+    await refoundJournalReady();
+    if (isWaiting.current || !access || !isRefoundOwed(access.user.pubkey, community)) return;
+    isWaiting.current = true;
+    await finish().finally(() => void (isWaiting.current = false));
+  });
+  useEffect(() => {
+    const start = () => void look().catch(() => {}); // The next change looks again.
+    start();
+    return subscribeRefoundJournals(start);
+  }, [canRefound, community]);
+}
+
+function useUnfinishedChannelKeys(community: Community): void {
+  const access = useKeyAccess();
+  const isWaiting = useRef(false);
+  const look = useEffectEvent(async () => {
+    await channelRekeyNotesReady();
+    const { idHex } = community;
+    // There can be more by the time in which these are done.
+    while (access && !isWaiting.current && channelRekeyNotes(access.user.pubkey, idHex).length > 0) {
+      isWaiting.current = true;
+      const finishing = finishChannelRekeys(access, community, await loadFoldedControlState(idHex));
+      await finishing.finally(() => void (isWaiting.current = false));
+    }
+  });
+  const isSignedIn = access !== undefined;
+  useEffect(() => {
+    const start = () => void look().catch(() => {}); // The next visit tries again.
+    start();
+    return onChannelRekeyNotes(start);
+  }, [isSignedIn, community.idHex]);
+}

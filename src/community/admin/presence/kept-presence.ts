@@ -1,0 +1,33 @@
+// A reload takes a second, and until all members have been heard again half a minute passes. Who was there before it still
+// is, so the lists look as they did.
+import { deviceMs } from '#src/core/clock.ts';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import { PRESENCE_KEPT_KEY } from '#src/core/names/storage-keys.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
+import { PRESENCE_LIFETIME_MS, type PresenceStates } from './presence-sessions.ts';
+
+export function keepPresence(community: CommunityId, account: Pubkey, states: PresenceStates): void {
+  try {
+    const kept = { community, account, keptMs: deviceMs(), states: [...states] };
+    sessionStorage.setItem(PRESENCE_KEPT_KEY, JSON.stringify(kept));
+  } catch {
+    // The next page hears everybody anew.
+  }
+}
+
+export function keptPresence(community: CommunityId, account: Pubkey): PresenceStates | undefined {
+  const kept = parseJsonObject(readKept());
+  const ageMs = deviceMs() - Number(kept?.keptMs);
+  const isFresh = ageMs >= 0 && ageMs <= PRESENCE_LIFETIME_MS;
+  if (!isFresh || kept?.community !== community || kept.account !== account || !Array.isArray(kept.states))
+    return undefined;
+  return new Map(kept.states as [Pubkey, 'online' | 'away'][]);
+}
+
+function readKept(): string {
+  try {
+    return sessionStorage.getItem(PRESENCE_KEPT_KEY) ?? '';
+  } catch {
+    return '';
+  }
+}

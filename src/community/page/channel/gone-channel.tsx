@@ -1,0 +1,61 @@
+import { MessageCircleOff } from 'lucide-react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { markBootSettled } from '#src/core/sync/boot-settled.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { copyOrTell } from '#src/shell/ui/toasts/copy-or-tell.ts';
+import { composerDrafts } from '#src/chat/composer/draft/composer-drafts.ts';
+import { unsentTextOf } from '#src/chat/composer/draft/unsent-text.ts';
+
+const MESSAGES = messageDescriptorMap({
+  gone: {
+    id: 'tavrinePage.gone.title',
+    defaultMessage: "This channel isn't here. It was deleted, or you don't have access to it.",
+  },
+  unsent: { id: 'tavrinePage.gone.unsent', defaultMessage: "What you wrote here wasn't sent:" },
+});
+
+/** A channel that was made just now is on its way. */
+const ARRIVES_WITHIN_MS = 1_000;
+
+/** In place of a channel that the reader can't see. What was written for it goes to no other by itself. */
+export function GoneChannel({ id }: { readonly id: string }) {
+  const { formatMessage } = useAppIntl();
+  const isGone = useDelayedFlag(true, ARRIVES_WITHIN_MS);
+  const unsent = useSyncExternalStore(subscribeDrafts, () => unsentTextOf(id));
+  const [copied, setCopied] = useState<string>();
+  useEffect(() => {
+    markBootSettled();
+    void composerDrafts.ready();
+  }, []);
+  if (!isGone) return <Spinner className="m-auto size-6" />;
+  return (
+    <div role="status" className="flex min-h-0 flex-1 flex-col overflow-y-auto">
+      <EmptyState
+        icon={<MessageCircleOff />}
+        action={
+          unsent && (
+            <>
+              <p className="text-muted-foreground">{formatMessage(MESSAGES.unsent)}</p>
+              <p className="max-h-60 w-full overflow-y-auto rounded-lg bg-secondary px-4 py-3 text-start wrap-anywhere whitespace-pre-wrap select-text">
+                {unsent}
+              </p>
+              <Button onClick={() => void copyOrTell(unsent).then((isCopied) => isCopied && setCopied(unsent))}>
+                {formatMessage(copied === unsent ? COMMON_MESSAGES.copied : COMMON_MESSAGES.copy)}
+              </Button>
+            </>
+          )
+        }
+      >
+        {formatMessage(MESSAGES.gone)}
+      </EmptyState>
+    </div>
+  );
+}
+
+const subscribeDrafts = (onChange: () => void) => composerDrafts.subscribe(onChange);

@@ -1,0 +1,55 @@
+import 'fake-indexeddb/auto';
+import { useContext } from 'react';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
+import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
+import { loadPageWave } from '#src/shell/ui/parts/page-wave.ts';
+import {
+  UserModerationContext,
+  type UserModerationRules,
+} from '#src/chat/timeline/panels/moderation/user-moderation-context.ts';
+import { InvitedCommunity } from '#src/community/admin/invited-community.fixture.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
+import { PageActions } from './page-actions.tsx';
+
+const me = newMember();
+let relayUrl: string;
+let close = () => {};
+
+beforeEach(async () => {
+  await wipeLocalDatabases();
+  relayUrl = (await openScreenRelay()).url;
+  signIn(me);
+});
+afterEach(async () => {
+  close();
+  await runExitResets();
+});
+
+test.each([
+  ['the staff who can read them', true, "Only this community's moderators can read it."],
+  ['nobody where the staff has no key', false, 'nobody'],
+])('reports go to %s, and at no moment to everybody', async (_, hasKey, readers) => {
+  const { community } = new InvitedCommunity([relayUrl], me);
+  const { controlPk, ...rest } = community;
+  const seen: (UserModerationRules | undefined)[] = [];
+  function Probe() {
+    seen.push(useContext(UserModerationContext));
+    return null;
+  }
+  const page = { channels: [], community: hasKey ? { ...rest, controlPk } : rest, me: me.pubkey, members: [], can: {} };
+  close = showScreen(
+    <CommunityPageContext value={page as unknown as CommunityPage}>
+      <PageActions>
+        <Probe />
+      </PageActions>
+    </CommunityPageContext>,
+  );
+  loadPageWave();
+  await vi.waitFor(() => expect(new Set(seen).size).toBeGreaterThan(1));
+  const told = seen.map((rules) => (typeof rules?.reportTo === 'object' ? rules.reportTo.audience : rules?.reportTo));
+  expect([...new Set(told)]).toEqual([...new Set(['nobody', readers])]);
+});

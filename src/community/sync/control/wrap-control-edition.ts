@@ -1,0 +1,32 @@
+import { nowSeconds } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
+import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
+import { PLAIN_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import type { Community, StreamKey, StreamRumor } from '#src/community/protocol/types.ts';
+import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
+
+const NO_WRITE_KEY = {
+  id: 'tavrineControl.noWriteKey',
+  defaultMessage: "Only community staff hold this community's write key; ask a moderator to re-send it.",
+};
+
+/** The key under which the community's next edition goes out; fails for a member who may only read there. */
+export function controlWriteKey(community: Community): StreamKey & { readonly sk: Uint8Array } {
+  const key = currentControlStreamKey(community);
+  const { sk } = key;
+  if (!sk) throw new Error(translate(NO_WRITE_KEY));
+  return { ...key, sk };
+}
+
+/** An edition on its way. Its seal is a plain one, so that it can move on when the community gets a new root. */
+export async function wrapControlEdition(
+  rumor: StreamRumor,
+  streamKey: StreamKey,
+  signer: Pick<Signer, 'signEvent'>,
+): Promise<NostrEvent> {
+  // Somebody may have been asked for the signature.
+  return wrapStreamSeal(await sealStreamRumor(rumor, PLAIN_SEAL_KIND, streamKey, signer), streamKey, nowSeconds());
+}

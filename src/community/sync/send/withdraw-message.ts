@@ -1,0 +1,14 @@
+import type { ChannelId, CommunityId, EventId } from '#src/core/contracts/ids.ts';
+import { withdrawnScope } from '#src/core/names/wire-scopes.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { removeStoredRumors } from '../store/remove-rumors.ts';
+
+/** Takes a message off the device, and out of all tabs, that nobody else has. Fails when the device could not remove it. */
+export async function withdrawMessage(
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  rumorId: EventId,
+): Promise<void> {
+  await removeStoredRumors(communityIdHex, [rumorId]);
+  announceWireScopes([withdrawnScope(channelIdHex, rumorId)]);
+}

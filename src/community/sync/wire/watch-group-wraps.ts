@@ -1,0 +1,103 @@
+// Short-lived signals of encrypted channels: who types, who is in a call. Relays pass them on and keep none of them, so
+// they take no part in the history and have one small request a relay to themselves.
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { ListenersByKey } from '#src/core/listeners.ts';
+import { EPHEMERAL_STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+
+type Pool = Pick<RelayPool, 'relay'>;
+type OnWrap = (wrap: NostrEvent) => void;
+
+/** A channel that is opened watches several streams one after another. */
+const GATHER_MS = 50;
+/** A request that has ended, because its relay was out of reach, is made again after this time. */
+const RETRY_MS = 30_000;
+
+const OLDEST_MS = 300_000;
+const EARLIEST_MS = 60_000;
+
+/** Whether a signal sent at `ms` still says something now. */
+export const isWithinClockWindow = (ms: number, nowMs: number): boolean =>
+  ms >= nowMs - OLDEST_MS && ms <= nowMs + EARLIEST_MS;
+
+const relays = new WeakMap<Pool, Map<string, RelayWatch>>();
+
+/** Calls back with the signals that come from this relay at this stream's address. */
+export function watchGroupWraps(pool: Pool, relayUrl: string, streamPk: Pubkey, onWrap: OnWrap): Release {
+  const ofPool = relays.get(pool) ?? new Map<string, RelayWatch>();
+  relays.set(pool, ofPool);
+  let watch = ofPool.get(relayUrl);
+  if (!watch) ofPool.set(relayUrl, (watch = new RelayWatch(pool, relayUrl)));
+  return watch.add(streamPk, onWrap);
+}
+
+class RelayWatch {
+  readonly #pool: Pool;
+  readonly #url: string;
+  readonly #handlers = new ListenersByKey<string, [wrap: NostrEvent]>();
+  #request: { readonly addresses: string; readonly controller: AbortController } | undefined;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #isGathering = false;
+  #hasAsked = false;
+
+  constructor(pool: Pool, url: string) {
+    this.#pool = pool;
+    this.#url = url;
+  }
+
+  add(streamPk: Pubkey, onWrap: OnWrap): Release {
+    const release = this.#handlers.subscribe(streamPk, onWrap);
+    this.#gather();
+    return () => {
+      release();
+      this.#gather();
+    };
+  }
+
+  #gather(): void {
+    if (this.#isGathering) return;
+    this.#isGathering = true;
+    this.#openIn(GATHER_MS);
+  }
+
+  #openIn(delayMs: number): void {
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => {
+      this.#isGathering = false;
+      this.#open();
+    }, delayMs);
+  }
+
+  #open(): void {
+    const authors = this.#handlers.keys.toSorted();
+    const addresses = authors.join();
+    if (this.#request?.addresses === addresses) return;
+    this.#request?.controller.abort();
+    this.#request = undefined;
+    if (authors.length === 0) return;
+    const controller = new AbortController();
+    this.#request = { addresses, controller };
+    void this.#listen(authors, controller.signal);
+  }
+
+  async #listen(authors: string[], signal: AbortSignal): Promise<void> {
+    const filter = { kinds: [EPHEMERAL_STREAM_WRAP_KIND], authors };
+    // A page that has just been opened soon wants more.
+    const turn = this.#hasAsked ? undefined : 'later';
+    this.#hasAsked = true;
+    try {
+      for await (const message of this.#pool
+        .relay(this.#url)
+        .req([filter], { signal, turn, isLasting: true, cache: false })) {
+        if (message[0] === 'EVENT') this.#handlers.notify(message[2].pubkey, message[2]);
+      }
+    } catch {
+      // The relay is out of reach.
+    }
+    if (signal.aborted) return;
+    this.#request = undefined;
+    if (!this.#isGathering) this.#openIn(RETRY_MS);
+  }
+}

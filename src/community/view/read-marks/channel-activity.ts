@@ -1,0 +1,88 @@
+// What is new in a channel, and whether it concerns the person. What the channel itself would hide counts for neither.
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { deletedMessageIds } from '#src/community/sync/rows/deleted-message-ids.ts';
+import { FUTURE_SKEW_MS, isScheduledAhead } from '#src/community/sync/rows/scheduled-ahead.ts';
+import { isSuspicious, screenChatSpam } from '#src/community/sync/rows/spam/detect-chat-flood.ts';
+import type { SpamPolicy } from '#src/community/sync/rows/spam/spam-policy.ts';
+import type { DrawnEntry } from '#src/chat/timeline/entries/types.ts';
+import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
+import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
+import type { PlainRumor } from '#src/community/protocol/types.ts';
+import type { CommunityMessageRules } from '../community-message-rules.ts';
+import { hasForumTitle } from '../forum-channels.ts';
+import type { QuarantinedMessage } from '../quarantine.ts';
+
+/** Something that has happened in a channel and is no message. */
+export type Happening = Pick<DrawnEntry, 'author' | 'createdAt'>;
+
+export type ActivityInput = Readonly<{
+  channelIdHex: ChannelId;
+  rumors: readonly PlainRumor[];
+  happenings: readonly Happening[];
+  /** Only titled posts count. */
+  isForum: boolean;
+  rules: CommunityMessageRules;
+  viewer: Pubkey | undefined;
+  muted: ReadonlySet<string>;
+  joinedAtMs: number | undefined;
+  policy: SpamPolicy;
+  /** When people were first seen in the channel, if that is known. */
+  firstSeen: ReadonlyMap<Pubkey, number> | undefined;
+  /** Messages that were taken for spam before. */
+  quarantine: ReadonlySet<string>;
+  nowMs: number;
+}>;
+
+export interface ChannelActivity {
+  /** The newest message, in unix seconds; 0 when there is none. */
+  readonly latest: number;
+  /** The newest one that mentions the viewer. */
+  readonly latestMention: number;
+  /** The date of the next message that is dated ahead. */
+  readonly nextDueMs?: number;
+  readonly spam: readonly QuarantinedMessage[];
+}
+
+const NONE: ReadonlySet<string> = new Set();
+
+export function channelActivity(input: ActivityInput): ChannelActivity {
+  const { channelIdHex, firstSeen, happenings, isForum, muted, nowMs, policy, quarantine, rules, rumors, viewer } =
+    input;
+  const flagged = isSuspicious(rumors, viewer, policy) ? screenChatSpam(rumors, viewer, policy, firstSeen) : NONE;
+  const deleted = deletedMessageIds(rumors, rules.canDelete);
+  const isIgnored = (author: string) => author === viewer || muted.has(author);
+  const counts = (rumor: PlainRumor) =>
+    rumor.kind === CHAT_MESSAGE_KIND &&
+    (!isForum || hasForumTitle(rumor)) &&
+    !isIgnored(rumor.author) &&
+    !rules.banned.has(rumor.author) &&
+    !rules.holdsPost(rumor.author, channelIdHex) &&
+    ![deleted, flagged, quarantine].some((ids) => ids.has(rumor.rumorId));
+  const counted = rumors.filter(counts);
+  const due = counted.filter(({ ms }) => ms <= nowMs + FUTURE_SKEW_MS);
+  const mentions = due.filter(
+    (rumor) => isAfterJoin(rumor.ms, input.joinedAtMs) && mentionsMember(rumor, viewer, rules),
+  );
+  const others = happenings.filter(({ author }) => !isIgnored(author));
+  const waiting = counted.filter(({ ms }) => isScheduledAhead(ms, nowMs)).map(({ ms }) => ms);
+  return {
+    latest: latestOf([...due.map(({ createdAt }) => createdAt), ...others.map(({ createdAt }) => createdAt)]),
+    latestMention: latestOf(mentions.map(({ createdAt }) => createdAt)),
+    ...(waiting.length > 0 && { nextDueMs: Math.min(...waiting) }),
+    spam: firstSeen ? rumors.flatMap(({ ms, rumorId }) => (flagged.has(rumorId) ? [[rumorId, ms] as const] : [])) : [],
+  };
+}
+
+/** Those of the second of joining count: some clients date in seconds. */
+export const isAfterJoin = (ms: number, joinedAtMs = 0): boolean => ms >= Math.floor(joinedAtMs / 1000) * 1000;
+
+export const mentionsMember = (
+  { author, content, tags }: Pick<PlainRumor, 'author' | 'content' | 'tags'>,
+  member: Pubkey | undefined,
+  rules: CommunityMessageRules,
+): boolean =>
+  tags.some(([name, pubkey]) => name === 'p' && pubkey === member) ||
+  (mentionsEveryone(content) && rules.canMentionEveryone(author)) ||
+  rules.pingsByRole(author, content, tags);
+
+const latestOf = (times: readonly number[]): number => times.reduce((latest, secs) => Math.max(latest, secs), 0);

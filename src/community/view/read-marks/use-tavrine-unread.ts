@@ -1,0 +1,117 @@
+import { useContext, useEffect, useState } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { FUTURE_SKEW_MS } from '#src/community/sync/rows/scheduled-ahead.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { joinedMsOf } from '#src/community/sync/list/live-entries.ts';
+import { useCommunityListEntry } from '#src/community/sync/list/use-communities.ts';
+import { isForumView, useForumAsChat } from '../forum-channels.ts';
+import { recordQuarantine } from '../quarantine.ts';
+import { RecentValues } from '../recent-values.ts';
+import { StableResults } from '#src/core/stable-results.ts';
+import { useCommunityMessageRules } from '../use-community-message-rules.ts';
+import { useFirstSeenWhereSuspicious } from '../use-first-seen.ts';
+import { useJudgedMs } from '../use-judged-ms.ts';
+import { useQuarantines } from '../use-quarantines.ts';
+import { useSpamPolicy } from '../use-spam-policy.ts';
+import { useWakeAt } from '#src/core/use-wake-at.ts';
+import { type ChannelActivity, channelActivity, type Happening } from './channel-activity.ts';
+import { useCommunityRecentRumors } from './use-community-recent-rumors.ts';
+
+export interface ChannelUnread {
+  /** The newest message, in unix seconds. */
+  readonly latest: number;
+  /** One of the unread messages mentions the account. */
+  readonly mention: boolean;
+}
+
+export interface CommunityUnread {
+  /** Only channels with something unread. The same map while nothing in it changes. */
+  readonly byChannel: ReadonlyMap<ChannelId, ChannelUnread>;
+  readonly markRead: (channelIdHex: ChannelId, secs: number) => void;
+}
+
+type HappeningsByChannel = ReadonlyMap<ChannelId, readonly Happening[]>;
+type UnreadEntry = readonly [ChannelId, ChannelUnread];
+
+const NO_RUMORS: readonly never[] = [];
+const NOTHING_ELSE: HappeningsByChannel = new Map();
+const MAX_CHANNELS = 1_000;
+
+/** What is new in the channels of a community, as far as this device knows. */
+export function useTavrineUnread(
+  community: Community | undefined,
+  channels: readonly CommunityChannel[],
+  happenings: HappeningsByChannel = NOTHING_ELSE,
+  fetchRules = false,
+): CommunityUnread {
+  const { markRead, readState } = useReadState();
+  const activities = useChannelActivities(community, channels, happenings, fetchRules);
+  const [unreadMaps] = useState(() => new StableResults((_, entries: readonly UnreadEntry[]) => new Map(entries)));
+  const readUntil = (id: ChannelId) => readState[tavrineChannelReadKey(id)] ?? 0;
+  const unread = activities.flatMap(([id, { latest, latestMention }]): UnreadEntry[] =>
+    latest > readUntil(id) ? [[id, { latest, mention: latestMention > readUntil(id) }]] : [],
+  );
+  return {
+    byChannel: unreadMaps.get('', unread),
+    markRead: (id, secs) => {
+      if (secs > 0) markRead(tavrineChannelReadKey(id), secs);
+    },
+  };
+}
+
+function useChannelActivities(
+  community: Community | undefined,
+  channels: readonly CommunityChannel[],
+  happenings: HappeningsByChannel,
+  fetchRules: boolean,
+): readonly (readonly [ChannelId, ChannelActivity])[] {
+  const communityIdHex = community?.idHex;
+  const viewer = useCurrentUser().user?.pubkey;
+  const { mutedPubkeys: muted } = useContext(MuteListContext);
+  const rules = useCommunityMessageRules(community, fetchRules);
+  const entry = useCommunityListEntry(communityIdHex);
+  const joinedAtMs = entry && joinedMsOf(entry);
+  const forumAsChat = useForumAsChat();
+  const policy = useSpamPolicy();
+  const quarantines = useQuarantines(communityIdHex);
+  const { byChannel: rumors } = useCommunityRecentRumors(
+    communityIdHex,
+    channels.map(({ idHex }) => idHex),
+  );
+  const firstSeen = useFirstSeenWhereSuspicious(communityIdHex, rumors);
+  const [judgedMs, judgeAnew] = useJudgedMs(rumors);
+  const [known] = useState(() => new RecentValues(channelActivity, MAX_CHANNELS));
+  const activities = channels.map((channel) => {
+    const { idHex: channelIdHex } = channel;
+    const activity = known.get(channelIdHex, {
+      channelIdHex,
+      rumors: rumors.get(channelIdHex) ?? NO_RUMORS,
+      happenings: happenings.get(channelIdHex) ?? NO_RUMORS,
+      isForum: isForumView(channel, forumAsChat),
+      rules,
+      viewer,
+      muted,
+      joinedAtMs,
+      policy,
+      firstSeen: firstSeen.get(channelIdHex),
+      quarantine: quarantines(channelIdHex),
+      nowMs: judgedMs,
+    });
+    return [channelIdHex, activity] as const;
+  });
+
+  const dueMs = activities.flatMap(([, { nextDueMs }]) => nextDueMs ?? []);
+  useWakeAt(dueMs.length > 0 ? Math.min(...dueMs) - FUTURE_SKEW_MS : undefined, judgeAnew);
+  useEffect(() => {
+    if (!communityIdHex) return;
+    for (const entry of activities) {
+      const [id, { spam }] = entry;
+      if (spam.length > 0) recordQuarantine(communityIdHex, id, spam);
+    }
+  }, [communityIdHex, activities]);
+  return activities;
+}

@@ -1,0 +1,29 @@
+import 'fake-indexeddb/auto';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import { openScreens } from '#src/core/relay/screen-relay.fixture.ts';
+import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
+import { useMessageDetails } from './use-message-details.ts';
+
+const NOTHING = { pollVotes: new Map(), reactions: new Map(), zaps: new Map() };
+const NOBODY = new Set<string>();
+
+test('whoever can’t react, or take a reaction back, hears why', async () => {
+  openScreens();
+  const told: Toast[] = [];
+  onTestFinished(presentToasts({ show: (toast) => void told.push(toast), dismiss: () => {} }));
+  const refuse = () => Promise.reject(new Error('Not today'));
+  let details: ReturnType<typeof useMessageDetails> | undefined;
+  function Channel() {
+    details = useMessageDetails(NOTHING, new Map(), undefined, NOBODY, 'c'.repeat(64) as ChannelId, refuse);
+    return null;
+  }
+  onTestFinished(showScreen(<Channel />));
+  await vi.waitFor(() => expect(details).toBeDefined());
+  const { react } = details!.reactionsFor('a'.repeat(64))!;
+  react({ content: '👍' });
+  await expect.poll(() => told).toMatchObject([{ title: "Your reaction wasn't sent", description: 'Not today' }]);
+  react({ content: '👍', mineEventId: 'b'.repeat(64) });
+  await expect.poll(() => told[1]).toMatchObject({ title: "Your reaction couldn't be removed" });
+});

@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest';
+import { Listeners, ListenersByKey } from './listeners.ts';
+
+test('a listener that fails is reported, and all others hear', () => {
+  const failure = new Error('broken');
+  const report = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const changes = new Listeners<[what: string]>();
+  const hear = vi.fn<(what: string) => void>();
+  changes.subscribe(() => {
+    throw failure;
+  });
+  changes.subscribe(hear);
+  changes.notify('news');
+  expect(hear).toHaveBeenCalledExactlyOnceWith('news');
+  expect(report).toHaveBeenCalledExactlyOnceWith(failure);
+  report.mockRestore();
+});
+
+test('each subscription has an end of its own, also in the middle of a notice', () => {
+  const changes = new Listeners();
+  const hear = vi.fn<() => void>();
+  const releases = [changes.subscribe(() => releases[2]?.()), changes.subscribe(hear), changes.subscribe(hear)];
+  changes.notify();
+  expect(hear).toHaveBeenCalledOnce();
+  expect(changes.size).toBe(2);
+});
+
+test('nobody hears of other keys, and a key without listeners is forgotten', () => {
+  const changes = new ListenersByKey<string>();
+  const hear = vi.fn<() => void>();
+  const release = changes.subscribe('a', hear);
+  changes.notify('b');
+  expect(hear).not.toHaveBeenCalled();
+  release();
+  const again = changes.subscribe('a', hear);
+  release(); // Ends nothing that began later.
+  changes.notify('a');
+  expect(hear).toHaveBeenCalledOnce();
+  again();
+  expect(changes.keys).toEqual([]);
+});

@@ -1,0 +1,13 @@
+/** Letters that are no accented ones, and are typed like these. */
+const TYPED_AS: Readonly<Record<string, string>> = { ø: 'o', ł: 'l', đ: 'd', ı: 'i', ß: 'ss', æ: 'ae', œ: 'oe' };
+
+/** A name as people type it who look for somebody: in small letters without accents. */
+export function plainLetters(text: string): string {
+  const small = text.toLowerCase();
+  if (!/[\u0080-\uffff]/.test(small)) return small;
+  return small
+    .normalize('NFD')
+    .replace(/([\p{Script=Latin}\p{Script=Greek}])\p{M}+/gu, '$1')
+    .replace(/[øłđıßæœ]/g, (letter) => TYPED_AS[letter] ?? letter)
+    .normalize('NFC');
+}

@@ -1,0 +1,54 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { subscribeNamesakes } from './distinct-name.ts';
+import { forgetNames, noteAuthorName, tellApart } from './namesakes.ts';
+
+const key = (end: string) => end.padStart(64, '0');
+const ANA = key('a1b2');
+const note = (pubkey: string, name: string) => noteAuthorName(pubkey, { metadata: { name } });
+
+beforeEach(forgetNames);
+
+test.each([
+  ['Ana', 'Ana#a1b2'],
+  ['ANA ', 'Ana#a1b2'],
+  ['Аnа', 'Ana#a1b2'], // Two Cyrillic letters.
+  ['A\u200bna', 'Ana#a1b2'],
+  ['Ana #ffff', 'Ana#a1b2'],
+  ['Anna', 'Ana'],
+])('beside somebody called "%s", Ana is "%s"', (other, shown) => {
+  note(ANA, 'Ana');
+  note(key('7'), other);
+  expect(tellApart(ANA, 'Ana')).toBe(shown);
+});
+
+test('one who has taken the name and the end of the key shows more of the own one', () => {
+  note(ANA, 'Ana');
+  note(key('fa1b2'), 'Ana');
+  expect([ANA, key('fa1b2')].map((pubkey) => tellApart(pubkey, 'Ana'))).toEqual(['Ana#0a1b2', 'Ana#fa1b2']);
+});
+
+test.each([
+  ['Ana#a1b2', 'Ana#a1b2#0007'],
+  ['Ana#0007', 'Ana#0007'],
+])('nobody gives themselves the id of another: "%s" shows "%s"', (name, shown) =>
+  expect(tellApart(key('7'), name)).toBe(shown),
+);
+
+test('a nickname counts like a name', () => {
+  note(ANA, 'Ana');
+  const nicknames = new Map([[key('7'), 'Ana']]);
+  expect(tellApart(ANA, 'Ana', nicknames)).toBe('Ana#a1b2');
+  expect(tellApart(key('7'), 'Ana', nicknames)).toBe('Ana#0007');
+});
+
+test('whoever shows a name hears of others who take it and give it up', () => {
+  note(ANA, 'Ana');
+  const listener = vi.fn<() => void>();
+  const stop = subscribeNamesakes(listener);
+  note(key('8'), 'Clara');
+  note(key('7'), 'ana');
+  note(key('7'), 'Bob');
+  expect(listener).toHaveBeenCalledTimes(2);
+  expect(tellApart(ANA, 'Ana')).toBe('Ana');
+  stop();
+});

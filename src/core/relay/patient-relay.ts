@@ -1,0 +1,31 @@
+import type { RelayClient, RelayPool, RequestTurn } from '../contracts/relay.ts';
+import type { ReadingPool } from './relay-set-query.ts';
+
+type Relays = Pick<RelayPool, 'relay'>;
+type PatientTurn = Exclude<RequestTurn, 'first'>;
+
+/** One for each pool: callers join what is asked of the same one. */
+const patientPools = { later: new WeakMap<Relays, Relays>(), bulk: new WeakMap<Relays, Relays>() };
+
+/** The same relays for work that nobody waits for: its requests let all others go first. */
+export function patientPool(pool: ReadingPool, turn?: PatientTurn): ReadingPool;
+export function patientPool(pool: Relays, turn?: PatientTurn): Relays;
+export function patientPool(pool: Relays & Partial<ReadingPool>, turn: PatientTurn = 'later'): Relays {
+  const pools = patientPools[turn];
+  const { query } = pool;
+  const patient = pools.get(pool) ?? {
+    ...(query && {
+      query: (...[filters, options]: Parameters<typeof query>) => query.call(pool, filters, { ...options, turn }),
+    }),
+    relay: (url: string) => patientRelay(pool.relay(url), turn),
+  };
+  pools.set(pool, patient);
+  return patient;
+}
+
+export const patientRelay = (relay: RelayClient, turn: PatientTurn = 'later'): RelayClient => ({
+  query: (filters, options) => relay.query(filters, { ...options, turn }),
+  queryStrict: (filters, options) => relay.queryStrict(filters, { ...options, turn }),
+  req: (filters, options) => relay.req(filters, { ...options, turn }),
+  event: (event, options) => relay.event(event, options),
+});

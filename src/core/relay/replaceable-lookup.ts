@@ -1,0 +1,23 @@
+// The lookups that every page makes at once: the newest profile or list of somebody.
+import type { NostrFilter } from '../contracts/events.ts';
+
+/** Replaceable events that screens ask for one author at a time. */
+const REPLACEABLE_BATCH_KINDS: ReadonlySet<number> = new Set([
+  0, 3, 10_000, 10_001, 10_002, 10_003, 10_015, 10_030, 10_063, 16_767,
+]);
+
+/** One kind of one author whose newest edition is wanted. These are grouped by author. */
+export function replaceableLookupKey(filters: readonly NostrFilter[]): string | undefined {
+  const [filter] = filters;
+  if (!filter || filters.length > 1 || !hasOnly(filter, 'kinds', 'authors', 'limit') || !('limit' in filter)) return;
+  const kind = single(filter.kinds);
+  const author = single(filter.authors);
+  return kind !== undefined && author && REPLACEABLE_BATCH_KINDS.has(kind) ? `${kind}:${author}` : undefined;
+}
+
+/** The only value of a list that has one. */
+export const single = <Value>(values: readonly Value[] | undefined): Value | undefined =>
+  values?.length === 1 ? values[0] : undefined;
+
+export const hasOnly = (filter: NostrFilter, ...keys: readonly string[]): boolean =>
+  Object.keys(filter).every((key) => keys.includes(key));

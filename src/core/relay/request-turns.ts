@@ -1,0 +1,266 @@
+// Many relays count what a socket asks. One that was asked too much reads nothing more for some seconds, not even what
+// people write, and sends them nothing. So requests share messages, and those that nobody waits for let the others go
+// first.
+import { steadyMs } from '../clock.ts';
+import type { RequestTurn } from '../contracts/relay.ts';
+import { Allowance } from './allowance.ts';
+import { type Asking, filtersOf, shareMessage } from './share-message.ts';
+
+export interface TurnRequest extends Asking {
+  readonly turn?: RequestTurn | undefined;
+  /** It stays open for what is new. */
+  readonly isLasting?: boolean | undefined;
+  /** All stored events have come, on this socket or an earlier one. */
+  readonly isLive: boolean;
+}
+
+interface TurnOwner<Request> {
+  send(frame: readonly unknown[]): void;
+  /** It is on its way. */
+  onSent(request: Request): void;
+  /** It was sent again on a new socket, and nothing has come. */
+  onSilent(request: Request): void;
+}
+
+interface Message<Request> {
+  readonly requests: Set<Request>;
+  readonly sentMs: number;
+  /** For how long a relay that counts will not read it. */
+  readonly stallMs: number;
+  isAnswered: boolean;
+  /** The relay has closed it. */
+  isOver: boolean;
+  timer?: ReturnType<typeof setTimeout>;
+}
+
+/** What many relays allow on one socket: ten requests at once, and one more every six seconds. */
+const newCommonAllowance = () => new Allowance(10, 6_000);
+/** What nobody waits for leaves half of that to people. */
+const newOwnAllowance = () => new Allowance(5, 12_000);
+const LEFT_TO_PEOPLE = 3;
+/**
+ * Whether a relay counts shows when it was asked a little too much. This little costs a moment, and a whole request would
+ * cost six seconds.
+ */
+const NEARLY_ONE = 0.7;
+const TELLING_MS = 1_000;
+/** It may only have been busy. */
+const DOUBT_MS = 60_000;
+/** For so long others can join what nobody waits for. */
+const SHARING_MS = 1_500;
+/** The live subscription begins soon after a page was opened, and goes first. */
+const FIRST_MS = 5_000;
+const LATEST_MS = 30_000;
+/** What is asked for in bursts is joined as well, soon enough for whoever waits. */
+const BURST_MS = 50;
+const ASK_AGAIN_MS = 15_000;
+const LONGEST_PAUSE_MS = 960_000;
+
+/** The requests of one connection, from when they may leave until they end. */
+export class RequestTurns<Request extends TurnRequest> {
+  readonly #owner: TurnOwner<Request>;
+  /** Since when each waits to leave. */
+  readonly #waiting = new Map<Request, number>();
+  /** What the relay knows of, by name. */
+  readonly #messages = new Map<string, Message<Request>>();
+  readonly #alone = new WeakSet<Request>();
+  readonly #pausesMs = new WeakMap<Request, number>();
+  readonly #own = newOwnAllowance();
+  #common = newCommonAllowance();
+  /** Whether the relay counts; nothing is known of most, since they are never asked too much. */
+  #isCounting: boolean | undefined;
+  #judgedMs = -Infinity;
+  #quickestMs = Infinity;
+  #hasFirst = false;
+  #readsOnMs = -Infinity;
+  #last: Message<Request> | undefined;
+  #messageCount = 0;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #isSending = false;
+
+  constructor(owner: TurnOwner<Request>) {
+    this.#owner = owner;
+  }
+
+  /** Until then a relay that counts may read nothing. */
+  get readsOnMs(): number {
+    return this.#isCounting === false ? -Infinity : this.#readsOnMs;
+  }
+
+  add(request: Request): void {
+    this.#waiting.set(request, steadyMs());
+    this.#plan();
+  }
+
+  remove(request: Request): void {
+    this.#waiting.delete(request);
+    this.#leaveMessages(request);
+  }
+
+  /** For what was refused together with others. False when it was alone already. */
+  askAlone(request: Request): boolean {
+    const isShared = [...this.#messages.values()].some(({ requests }) => requests.has(request) && requests.size > 1);
+    if (!isShared || this.#alone.has(request)) return false;
+    this.#alone.add(request);
+    this.add(request);
+    return true;
+  }
+
+  /** Whose answer a frame of this name is. */
+  answered(name: string): readonly Request[] {
+    const message = this.#messages.get(name);
+    if (!message) return [];
+    if (!message.isAnswered) this.#noteAnswer(message);
+    return [...message.requests];
+  }
+
+  /** The same for a frame with which the relay ends it. */
+  closed(name: string): readonly Request[] {
+    const message = this.#messages.get(name);
+    if (message) message.isOver = true;
+    return this.answered(name);
+  }
+
+  /** The relay has said that it counts. */
+  slowDown(): void {
+    this.#judge(true);
+    this.#common.take(Math.max(0, this.#common.left));
+  }
+
+  #judge(isCounting: boolean): void {
+    this.#isCounting = isCounting;
+    this.#judgedMs = steadyMs();
+  }
+
+  /** The socket is gone, and the next one knows nothing of all this. */
+  reset(): void {
+    clearTimeout(this.#timer);
+    for (const { timer } of this.#messages.values()) clearTimeout(timer);
+    this.#messages.clear();
+    this.#waiting.clear();
+    this.#common = newCommonAllowance();
+    this.#readsOnMs = -Infinity;
+    this.#last = undefined;
+    this.#hasFirst = false;
+  }
+
+  #noteAnswer(message: Message<Request>): void {
+    message.isAnswered = true;
+    clearTimeout(message.timer);
+    const tookMs = steadyMs() - message.sentMs;
+    if (message.stallMs < TELLING_MS) this.#quickestMs = Math.min(this.#quickestMs, tookMs);
+    else this.#judge(tookMs >= this.#quickestMs + 0.8 * message.stallMs);
+    for (const request of message.requests) this.#pausesMs.delete(request);
+    this.#plan();
+  }
+
+  #plan(): void {
+    clearTimeout(this.#timer);
+    let next: Request | undefined;
+    let waitMs = Infinity;
+    for (const request of this.#waiting.keys()) {
+      const ownMs = this.#waitMsOf(request);
+      if (ownMs < waitMs) [next, waitMs] = [request, ownMs];
+    }
+    if (!next) return;
+    if (waitMs > 0) {
+      this.#timer = setTimeout(() => this.#sendDue(next), waitMs);
+    } else if (!this.#isSending) {
+      this.#isSending = true;
+      // What is asked for in the same moment can go together.
+      queueMicrotask(() => this.#sendDue());
+    }
+  }
+
+  #waitMsOf(request: Request): number {
+    const waitedMs = steadyMs() - this.#waiting.get(request)!;
+    if (request.turn === 'later') {
+      const sharingMs = (this.#hasFirst ? SHARING_MS : FIRST_MS) - waitedMs;
+      const calmMs = this.#isCounting ? this.#common.msUntil(LEFT_TO_PEOPLE) : 0;
+      return Math.min(LATEST_MS - waitedMs, Math.max(sharingMs, this.#own.msUntil(1), calmMs));
+    }
+    if (this.#isCounting === false) return 0;
+    if (request.turn === 'bulk') return this.#common.msUntil(this.#isCounting ? LEFT_TO_PEOPLE : NEARLY_ONE);
+    if (this.#isCounting) return this.#common.msUntil(steadyMs() - this.#judgedMs < DOUBT_MS ? 1 : NEARLY_ONE);
+    // Where nothing is known, one after another: the relay may just have stopped reading.
+    const burstMs = this.#own.left < 1 ? BURST_MS - waitedMs : 0;
+    return Math.max(burstMs, this.#last?.isAnswered === false ? this.#common.msUntil(1) : 0);
+  }
+
+  /** `next` has waited long enough. */
+  #sendDue(next?: Request): void {
+    this.#isSending = false;
+    for (let ready = next; ; ready = undefined) {
+      const due = [...this.#waiting.keys()].filter((request) => request === ready || this.#waitMsOf(request) <= 0);
+      const first = due.find(({ turn }) => turn === 'first') ?? due.find(({ turn }) => !turn) ?? due[0];
+      if (!first) break;
+      this.#send(this.#alone.has(first) ? [first] : shareMessage(first, this.#companionsOf(first)));
+    }
+    this.#plan();
+  }
+
+  #companionsOf(first: Request): Request[] {
+    return [...this.#waiting.keys()].filter((other) => {
+      if (other === first || this.#alone.has(other)) return false;
+      // The live subscription often comes back with other filters. Who stayed with the old ones would keep them going.
+      if (first.turn === 'first' && other.isLasting) return false;
+      // Nobody's answer comes late because of something that can wait.
+      const isAwaited = first.turn === undefined && !first.isLasting;
+      return first.turn === other.turn || (isPatient(other) && !isAwaited);
+    });
+  }
+
+  #send(requests: readonly Request[]): void {
+    const name = String(++this.#messageCount);
+    this.#own.take();
+    this.#common.take();
+    const sentMs = steadyMs();
+    const stallMs = this.#common.msUntil(0);
+    this.#readsOnMs = sentMs + stallMs;
+    const message: Message<Request> = {
+      requests: new Set(requests),
+      sentMs,
+      stallMs,
+      isAnswered: false,
+      isOver: false,
+    };
+    for (const request of requests) {
+      this.#waiting.delete(request);
+      this.#owner.onSent(request);
+    }
+    this.#owner.send(['REQ', name, ...filtersOf(requests)]);
+    // Only now, so that nothing is missed in between.
+    for (const request of requests) this.#leaveMessages(request);
+    this.#messages.set(name, message);
+    this.#last = message;
+    this.#hasFirst ||= requests[0]?.turn === 'first';
+    this.#expectAnswer(message);
+  }
+
+  /** Somebody watches whether a new request is answered. One that was is only trusted to go on. */
+  #expectAnswer(message: Message<Request>): void {
+    const resumed = [...message.requests].filter(({ isLive }) => isLive);
+    if (resumed.length === 0) return;
+    const pauseMs = Math.max(...resumed.map((request) => this.#pausesMs.get(request) ?? ASK_AGAIN_MS));
+    message.timer = setTimeout(() => {
+      for (const request of resumed.filter((each) => message.requests.has(each))) {
+        this.#pausesMs.set(request, Math.min(pauseMs * 2, LONGEST_PAUSE_MS));
+        this.#owner.onSilent(request);
+      }
+    }, pauseMs);
+  }
+
+  #leaveMessages(request: Request): void {
+    for (const [name, message] of this.#messages) {
+      const { isOver, requests, timer } = message;
+      if (!requests.delete(request) || requests.size > 0) continue;
+      clearTimeout(timer);
+      this.#messages.delete(name);
+      // Relays needn't answer what was ended before.
+      if (this.#last === message) this.#last = undefined;
+      if (!isOver) this.#owner.send(['CLOSE', name]);
+    }
+  }
+}
+
+const isPatient = ({ turn }: TurnRequest): boolean => turn === 'later' || turn === 'bulk';

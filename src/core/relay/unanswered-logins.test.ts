@@ -1,0 +1,39 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { steadyMs } from '../clock.ts';
+import { UnansweredLogins } from './unanswered-logins.ts';
+
+let logins: UnansweredLogins;
+beforeEach(() => {
+  vi.useFakeTimers();
+  logins = new UnansweredLogins();
+});
+afterEach(() => vi.useRealTimers());
+
+/** Sends a login, and after a while what the relay answers then. */
+function logIn(id: string, waitMs: number): readonly string[] {
+  logins.add(id);
+  vi.advanceTimersByTime(1);
+  logins.noteRead(steadyMs());
+  vi.advanceTimersByTime(waitMs);
+  return logins.takeSilent();
+}
+
+test('a login counts as taken when the relay has gone on without a word; the next ones do so at once', () => {
+  logins.noteRead(steadyMs());
+  logins.add('unread');
+  vi.advanceTimersByTime(10_000);
+  expect(logins.takeSilent()).toEqual([]);
+  logins.forgetSocket();
+  expect(logIn('first', 1_000)).toEqual([]);
+  vi.advanceTimersByTime(2_000);
+  expect(logins.takeSilent()).toEqual(['first']);
+  logins.forgetSocket();
+  expect(logIn('second', 0)).toEqual(['second']);
+});
+
+test('a relay that was only slow is waited for again', () => {
+  expect(logIn('first', 3_000)).toEqual(['first']);
+  expect(logins.noteAnswer('first', true)).toBe(false);
+  expect(logIn('second', 3_000)).toEqual([]);
+  expect(logins.noteAnswer('second', true)).toBe(true);
+});

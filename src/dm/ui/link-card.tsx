@@ -1,0 +1,31 @@
+import { skipToken, useQuery } from '@tanstack/react-query';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
+import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import type { RouteCardProps } from '#src/chat/render/cards/place-cards.ts';
+import { RouteCard } from '#src/community/page/cards/route-card.tsx';
+import { dm17RumorOf } from '../protocol/rumor.ts';
+import { findDm17Message } from '../store/conversation-rows.ts';
+import { StrangersMedia } from './people/strangers-media.tsx';
+
+const linkedMessageKey = (pubkey = '', id = '') => ['dm17', 'linked-message', pubkey, id] as const;
+
+/** A message can be changed or taken back at any time. */
+const STALE_MS = 30_000;
+
+/** The card of a link inside the program. Only who takes part in a private conversation sees its message. */
+export function LinkCard(props: RouteCardProps) {
+  const { route } = props;
+  const self = useCurrentUser().user?.pubkey;
+  const id = route.kind === 'dm' ? route.messageId : undefined;
+  const { data } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: linkedMessageKey(self, id),
+    queryFn: self && id ? async ({ signal }) => (await findDm17Message(self, id, { signal })) ?? null : skipToken,
+    staleTime: STALE_MS,
+  });
+  const { isKnown } = useKnownPeers();
+  const card = <RouteCard {...props} privateMessage={data && dm17RumorOf(data)} />;
+  const isStranger = data && data.author !== self && !isKnown(data.author, false);
+  return isStranger ? <StrangersMedia isStranger>{card}</StrangersMedia> : card;
+}

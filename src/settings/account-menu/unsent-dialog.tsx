@@ -1,0 +1,59 @@
+import { ArrowLeftRight, LogOut } from 'lucide-react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import type { Unsent } from '#src/onboarding/logout/last-words.ts';
+import { ConfirmDialog } from '#src/shell/ui/overlays/confirm-dialog.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  logOutTitle: { id: 'logOutDialog.title', defaultMessage: 'Log out?' },
+  lost: {
+    id: 'logOutDialog.unsent',
+    defaultMessage:
+      '{count, plural, one {A message hasn’t been sent yet and would be lost.} other {# messages haven’t been sent yet and would be lost.}}',
+  },
+  changes: {
+    id: 'logOutDialog.changes',
+    defaultMessage: 'Your relays don’t have your latest settings, lists or profile yet. Those changes would be lost.',
+  },
+  sending: { id: 'logOutDialog.sending', defaultMessage: 'Sending your last changes…' },
+  logOut: { id: 'accountSwitcher.logOut', defaultMessage: 'Log out' },
+  switchTitle: { id: 'unsentDialog.switchTitle', defaultMessage: 'Switch accounts?' },
+  waiting: {
+    id: 'unsentDialog.waiting',
+    defaultMessage:
+      '{count, plural, one {A message hasn’t been sent yet. It waits until you come back to this account.} other {# messages haven’t been sent yet. They wait until you come back to this account.}}',
+  },
+  switchAccount: { id: 'unsentDialog.switch', defaultMessage: 'Switch' },
+});
+
+export interface UnsentDialogProps {
+  /** Nothing while it is still being sent. */
+  readonly unsent: Unsent | undefined;
+  /** The account stays on the device, and so do its messages. */
+  readonly isStaying: boolean;
+  readonly onClose: () => void;
+  readonly onLeave: () => void;
+}
+
+/** Before an account is left while something that it has written exists only on this device. */
+export function UnsentDialog({ unsent, isStaying, onClose, onLeave }: UnsentDialogProps) {
+  const { formatMessage } = useAppIntl();
+  const { hasChanges, messages: count = 0 } = unsent ?? {};
+  const reasons = [
+    !unsent && formatMessage(MESSAGES.sending),
+    count > 0 && formatMessage(isStaying ? MESSAGES.waiting : MESSAGES.lost, { count }),
+    hasChanges && formatMessage(MESSAGES.changes),
+  ];
+  return (
+    <ConfirmDialog
+      tone={isStaying || !unsent ? undefined : 'destructive'}
+      icon={isStaying ? <ArrowLeftRight /> : <LogOut />}
+      title={formatMessage(isStaying ? MESSAGES.switchTitle : MESSAGES.logOutTitle)}
+      description={reasons.filter(Boolean).join(' ')}
+      confirmLabel={formatMessage(isStaying ? MESSAGES.switchAccount : MESSAGES.logOut)}
+      busy={!unsent}
+      onCancel={onClose}
+      onConfirm={onLeave}
+    />
+  );
+}

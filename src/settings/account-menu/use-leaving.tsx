@@ -1,0 +1,71 @@
+import { useRef, useState, type ReactNode } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { switchToLogin } from '#src/accounts/login/switch-account.ts';
+import { useAppContext } from '#src/core/config/app-context.ts';
+import { sleep } from '#src/core/clock.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import {
+  countUnsentMessages,
+  discardUnsentMessages,
+  sendLastWords,
+  type Unsent,
+} from '#src/onboarding/logout/last-words.ts';
+import { logOut } from '#src/onboarding/logout/log-out.ts';
+import { UnsentDialog } from './unsent-dialog.tsx';
+
+/** Mostly there is nothing to wait for, and no dialog is to flash. */
+const PATIENCE_MS = 400;
+
+const NOTHING: Unsent = { messages: 0, hasChanges: false };
+
+interface Question {
+  /** Nothing while it is being sent. */
+  readonly unsent?: Unsent;
+  readonly nextLoginId?: string | undefined;
+}
+
+/** Leaves the account, for another one or for good. What only this device has is sent first, and then asked about. */
+export function useLeaving(onLeave: () => void) {
+  const { nostr } = useNostr();
+  const settings = useAppContext();
+  const pubkey = useCurrentUser().user?.pubkey;
+  const [question, setQuestion] = useState<Question>();
+  /** Counts up when somebody thinks better of it. */
+  const attempt = useRef(0);
+
+  const go = (nextLoginId?: string) => (nextLoginId ? switchToLogin(nextLoginId) : logOut());
+  const goWithout = async ({ nextLoginId, unsent }: Question) => {
+    if (pubkey && !nextLoginId && unsent?.messages) await discardUnsentMessages(pubkey);
+    await go(nextLoginId);
+  };
+  const leave = async (nextLoginId?: string) => {
+    onLeave();
+    if (!pubkey) return go(nextLoginId);
+    const own = ++attempt.current;
+    const isWanted = () => attempt.current === own;
+    const asking = nextLoginId
+      ? countUnsentMessages(pubkey).then((messages) => ({ messages, hasChanges: false }))
+      : sendLastWords(nostr, pubkey, settings);
+    let isSending = true;
+    void sleep(PATIENCE_MS).then(() => isSending && isWanted() && setQuestion({ nextLoginId }));
+    // Whatever is wrong with the device, nobody is kept in an account.
+    const unsent = await asking.catch(() => NOTHING);
+    isSending = false;
+    if (!isWanted()) return undefined;
+    if (unsent.messages === 0 && !unsent.hasChanges) return go(nextLoginId);
+    return setQuestion({ unsent, nextLoginId });
+  };
+  const stay = () => {
+    attempt.current++;
+    setQuestion(undefined);
+  };
+  const dialog: ReactNode = question && (
+    <UnsentDialog
+      unsent={question.unsent}
+      isStaying={question.nextLoginId !== undefined}
+      onClose={stay}
+      onLeave={() => void goWithout(question)}
+    />
+  );
+  return { dialog, leave };
+}

@@ -1,0 +1,24 @@
+// Several tabs start at once, with the locks of a real browser.
+import { expect, test, vi } from 'vitest';
+import { FORMER_DATABASES_LOCK } from '#src/core/names/databases.ts';
+import { requested } from '#src/core/store/idb.ts';
+import { renameLegacyDatabases } from './former-databases.ts';
+
+const names = async () => (await indexedDB.databases()).map(({ name }) => name);
+
+test('the others wait for the tab that moves them, but not for ever', async () => {
+  const request = indexedDB.open('sarvik-push-state', 2);
+  request.onupgradeneeded = () => request.result.createObjectStore('notes').put('note', 'key');
+  (await requested(request)).close();
+  const sleeping = navigator.locks.request(FORMER_DATABASES_LOCK, () => new Promise(() => {})).catch(() => 'robbed');
+  const timeout = AbortSignal.timeout.bind(AbortSignal);
+  const patience = vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 60));
+
+  const start = renameLegacyDatabases();
+  await expect.poll(() => patience.mock.calls.length).toBe(1);
+  expect(await names()).not.toContain('ostrel-push-state');
+  await start;
+  expect(await names()).toContain('ostrel-push-state');
+  expect(await sleeping).toBe('robbed');
+  patience.mockRestore();
+});

@@ -1,0 +1,31 @@
+import { createRoot } from 'react-dom/client';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { EarlyButton } from './early-button.tsx';
+import { loadPageWave } from './page-wave.ts';
+
+test('what a button was pressed for before its code had come happens then', async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  const onClick = vi.fn<() => void>();
+  const host = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(host);
+  onTestFinished(() => {
+    root.unmount();
+    host.remove();
+    vi.unstubAllGlobals();
+  });
+  root.render(
+    <EarlyButton label="Attach" icon="+" className="">
+      <button type="button" onClick={onClick}>
+        Real
+      </button>
+    </EarlyButton>,
+  );
+  await vi.waitFor(() => expect(host.textContent).toBe('+'));
+  const early = host.querySelector('button');
+  early?.focus();
+  early?.click();
+  onTestFinished(loadPageWave());
+  await vi.waitFor(() => expect(host.textContent).toBe('Real'));
+  await vi.waitFor(() => expect(onClick).toHaveBeenCalledOnce());
+  expect(document.activeElement?.textContent).toBe('Real');
+});
