@@ -25,8 +25,8 @@ const notes = [];
 const outcomes = [];
 await Promise.all([
   ...CHECKS.map(([name, command]) => step(name, command)),
-  // They take the longest, and wait a lot. Builds the program first, as people get it.
-  step('end-to-end tests', 'vitest run --project e2e'),
+  // They take the longest and wait a lot, so they use what the others leave. The program is built first, as people get it.
+  step('end-to-end tests', 'nice -n 5 vitest run --project e2e'),
   step('unit and component tests', 'vitest run --project unit --project dom').then(() =>
     step('browser tests', 'vitest run --project browser'),
   ),

@@ -241,3 +241,22 @@ test('no secret lies in the clear on the device or in its log, whatever was done
   };
   expect(Object.entries(secrets).flatMap(([name, secret]) => (found.includes(secret!) ? [name] : []))).toEqual([]);
 });
+
+test('what somebody mutes right before they log out is muted when they come back', async () => {
+  const page = await arrive(member('bob').nsec);
+  const openMenu = () => page.getByRole('link', { name: /^build-logs/ }).click({ button: 'right' });
+  await openMenu();
+  await page.getByRole('menuitem', { name: 'Mute channel' }).click();
+  await chooseFromAccountMenu(page, 'Bob Lindqvist', 'Log out');
+  await page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ }).click();
+  await enterKey(page, member('bob').nsec);
+  await seesChat(page);
+  await expect
+    .poll(async () => {
+      await openMenu();
+      const item = await page.getByRole('menuitem', { name: /^(Mute|Unmute) channel$/ }).textContent();
+      await page.keyboard.press('Escape');
+      return item;
+    })
+    .toBe('Unmute channel');
+});

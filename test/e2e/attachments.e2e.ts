@@ -260,7 +260,7 @@ test('a file that no media server takes costs neither the text nor a second sear
   }
 });
 
-test('one writes on while a file is on its way; leaving the channel ends it and keeps the text', async () => {
+test('one writes on while a file is on its way; text and file wait for who looks into another channel', async () => {
   const network = await startOwnRelays();
   const device = await network.openDevice(browser);
   try {
@@ -278,12 +278,11 @@ test('one writes on while a file is on its way; leaving the channel ends it and 
 
     await attach(alice, [picture]);
     await alice.getByRole('status', { name: 'roof-0.jpg: Uploading' }).waitFor();
-    const ended = alice.waitForEvent('requestfailed', (request) => request.url().endsWith('/upload'));
     await alice.getByRole('link', { name: 'antennas' }).click();
-    await ended;
+    await expect.poll(() => trayOf(alice).count()).toBe(0);
     await alice.getByRole('link', { name: 'Chat', exact: true }).click();
     await expect.poll(() => composerOf(alice).inputValue()).toBe('Not yet');
-    expect(await trayOf(alice).count()).toBe(0);
+    await alice.getByRole('status', { name: 'roof-0.jpg: Uploading' }).waitFor();
     expect(await alice.getByRole('article').filter({ hasText: 'Not yet' }).count()).toBe(0);
   } finally {
     await device.close();

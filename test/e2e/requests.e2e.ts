@@ -71,8 +71,8 @@ async function comeBackAs(name: string): Promise<readonly string[][]> {
 
 test('whoever comes back asks each relay for little in the first minute', async () => {
   for (const lines of (await Promise.all(['alice', 'owner'].map(comeBackAs))).flat()) {
-    expect(lines).toEqual(lines.slice(0, MOST_REQUESTS));
-    expect(lines.filter((line) => Number.parseInt(line, 10) > MOST_FILTERS)).toEqual([]);
+    const mostFilters = Math.max(...lines.map((line) => Number.parseInt(line, 10)));
+    expect(lines.length > MOST_REQUESTS || mostFilters > MOST_FILTERS ? lines : []).toEqual([]);
     // The live subscription, which brings the news.
     expect(lines[0]).toContain('"since"');
   }
