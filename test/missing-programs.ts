@@ -6,10 +6,12 @@ export class MissingPrograms implements Reporter {
     const counts = new Map<string, number>();
     for (const module of modules) {
       for (const test of module.children.allTests('skipped')) {
-        const missing = test.meta().missing?.join(' and ');
+        const missing = test.meta().missing?.join(', ');
         if (missing) counts.set(missing, (counts.get(missing) ?? 0) + 1);
       }
     }
-    for (const [missing, count] of counts) console.log(`SKIPPED ${count} tests that need ${missing}`);
+    for (const [missing, count] of counts) {
+      console.log(`SKIPPED ${count === 1 ? '1 test that needs' : `${count} tests that need`} ${missing}`);
+    }
   }
 }

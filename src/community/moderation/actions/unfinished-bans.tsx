@@ -28,10 +28,9 @@ export function UnfinishedBans() {
   const me = useCurrentUser().user?.pubkey;
   const communities = useSavedCommunityEntries().flatMap((entry) => communityFromEntry(entry) ?? []);
   const targetsIn = ({ idHex }: Community) => (me && getReadCutPending(me, idHex)?.targets.join()) ?? '';
-  // The page draws again when there are others.
-  useSyncExternalStore(subscribe, () => communities.map(targetsIn).join('|'));
-  return communities.map((community) => {
-    const targets = targetsIn(community);
+  const owed = useSyncExternalStore(subscribe, () => communities.map(targetsIn).join('|')).split('|');
+  return communities.map((community, at) => {
+    const targets = owed[at];
     return targets && <UnfinishedBan key={`${community.idHex} ${targets}`} community={community} />;
   });
 }
