@@ -64,9 +64,10 @@ async function comeBackAs(name: string): Promise<readonly string[][]> {
   const page = await device.newPage();
   const requests = noteRequests(page);
   await page.goto(mainChat());
-  await conversation(page).getByText(news).first().waitFor();
   await page.waitForTimeout(60_000);
-  return [...requests.values()];
+  const askedSoFar = [...requests.values()].map((lines) => [...lines]);
+  await conversation(page).getByText(news).first().waitFor();
+  return askedSoFar;
 }
 
 test('whoever comes back asks each relay for little in the first minute', async () => {

@@ -36,7 +36,7 @@ interface Message<Request> {
 /** What many relays allow on one socket: ten requests at once, and one more every six seconds. */
 const newCommonAllowance = () => new Allowance(10, 6_000);
 /** What nobody waits for leaves half of that to people. */
-const newOwnAllowance = () => new Allowance(5, 12_000);
+const newOwnAllowance = () => new Allowance(5, 15_000);
 const LEFT_TO_PEOPLE = 3;
 /**
  * Whether a relay counts shows when it was asked a little too much. This little costs a moment, and a whole request would

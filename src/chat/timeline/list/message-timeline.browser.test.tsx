@@ -364,6 +364,15 @@ test('a jump leads to the middle of the view and stays there until the reader mo
   await expect.element(page.getByRole('button', { name: 'Jump to the latest messages' })).not.toBeInTheDocument();
 });
 
+test('the target of a jump is in the middle again when its neighbours take the place of what stood there', async () => {
+  const { handle, update } = await show({ messages: [messageOf(100), messageOf(500), ...messagesOf(9000, 9100)] });
+  handle.current?.scrollToMessage('m500');
+  await frames(4);
+  update(() => ({ messages: messagesOf(400, 600), members: { hasNewer: true } }));
+  await frames(8);
+  expect(offCentre('m500')).toBeLessThan(1);
+});
+
 test('arrivals are followed at the bottom and leave a reader further up alone', async () => {
   const { update } = await show({ messages: messagesOf(0, 200) });
   const arrive = async (number: number) => {

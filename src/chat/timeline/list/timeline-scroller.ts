@@ -143,9 +143,10 @@ export class TimelineScroller implements TimelineHandle {
   /** Rows that go can take a part of the way with them that the reader has just scrolled. */
   readonly beforeDrawing = (): void => this.#position?.catchUp();
 
-  /** For a list that is about to be drawn. */
+  /** For a list that is about to be drawn. A jump looks for its target again instead, and for what surrounds that. */
   survivingEdges(edges: WindowEdges, list: TimelineList): WindowEdges {
-    return this.#drawn ? survivingEdges(edges, this.#drawn.list, list) : edges;
+    const isSeeking = this.#sought !== undefined || this.#position?.heldTarget !== undefined;
+    return this.#drawn && !isSeeking ? survivingEdges(edges, this.#drawn.list, list) : edges;
   }
 
   /** After each drawing, before it is painted. */
