@@ -66,13 +66,17 @@ function useSelfState(): void {
   const repairList = useListRepair();
   const wantsDocuments = useSetting('automaticSettingsSync');
 
-  const watch = useEffectEvent((account: string) =>
-    watchSelfState({
+  const watchedKeys = useRef<string>(undefined);
+  const watch = useEffectEvent((account: string) => {
+    const areKeysNew = watchedKeys.current !== undefined && watchedKeys.current !== keyringIds;
+    watchedKeys.current = keyringIds;
+    return watchSelfState({
       pool,
       eventStore,
       pubkey: account,
       relays: relays.split(' '),
       keys: wantsDocuments ? keys : undefined,
+      areKeysNew,
       onStale: (queryKey) => {
         // The screens show a change that is on its way. Whoever makes it reads the list again afterwards.
         if (queryClient.isMutating({ mutationKey: queryKey }) === 0) void queryClient.invalidateQueries({ queryKey });
@@ -83,8 +87,8 @@ function useSelfState(): void {
         const list = relayListFromEvent(event);
         if (list) updateConfig((config) => withRelayList(config, list));
       },
-    }),
-  );
+    });
+  });
   useEffect(() => {
     if (!pubkey || !relays) return undefined;
     if (isFetched) return watch(pubkey);

@@ -2,7 +2,7 @@
 import { BoundedSet } from '#src/core/bounded-set.ts';
 import { steadyMs, sleep } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter, Rumor } from '#src/core/contracts/events.ts';
-import type { RelayClient } from '#src/core/contracts/relay.ts';
+import type { RelayClient, RequestTurn } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
 import { RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
@@ -20,6 +20,8 @@ export interface SelfStateWatch {
   readonly relays: readonly string[];
   /** Without them only the lists are watched. */
   readonly keys?: SettingsKeys | undefined;
+  /** Another device has just made them, and somebody waits for what it has written. */
+  readonly areKeysNew?: boolean | undefined;
   /** Cached queries of this key show something old. */
   readonly onStale: (queryKey: readonly unknown[]) => void;
   readonly onRelayList: (event: NostrEvent) => void;
@@ -53,17 +55,24 @@ export function watchSelfState(watch: SelfStateWatch): Release {
     const stale = key ? queryKeyForSettingsKey(key) : queryKeyForEvent(event);
     if (stale && !wasKnown) queue.add(stale);
   };
-  const listen = async (from: ReadingPool, relay: string, filters: readonly NostrFilter[]): Promise<void> => {
+  const listen = async (
+    from: ReadingPool,
+    relay: string,
+    filters: readonly NostrFilter[],
+    firstTurn?: RequestTurn,
+  ): Promise<void> => {
+    let turn = firstTurn;
     while (!end.signal.aborted) {
-      await follow(from.relay(relay), filters, end.signal, (event, isLive) => void receive(event, isLive));
+      await follow(from.relay(relay), filters, turn, end.signal, (event, isLive) => void receive(event, isLive));
+      turn = 'later';
       await sleep(RETRY_MS, end.signal);
     }
   };
 
   const lists = ownListsPool(pool, pubkey);
   for (const relay of relays) {
-    void listen(lists, relay, [ownListsFilter(pubkey)]);
-    if (keys) void listen(pool, relay, settingsFilters(pubkey, keys));
+    void listen(lists, relay, [ownListsFilter(pubkey)], 'later');
+    if (keys) void listen(pool, relay, settingsFilters(pubkey, keys), watch.areKeysNew ? undefined : 'later');
   }
   return () => {
     end.abort();
@@ -75,6 +84,7 @@ export function watchSelfState(watch: SelfStateWatch): Release {
 async function follow(
   relay: RelayClient,
   filters: readonly NostrFilter[],
+  turn: RequestTurn | undefined,
   end: AbortSignal,
   onEvent: (event: NostrEvent, isLive: boolean) => void,
 ): Promise<void> {
@@ -83,7 +93,7 @@ async function follow(
   const timer = setTimeout(() => silence.abort(), SILENCE_MS);
   try {
     const signal = AbortSignal.any([end, silence.signal]);
-    for await (const message of relay.req(filters, { signal, turn: 'later', isLasting: true, cache: false })) {
+    for await (const message of relay.req(filters, { signal, turn, isLasting: true, cache: false })) {
       if (message[0] === 'EVENT') {
         onEvent(message[2], isLive);
         continue;
