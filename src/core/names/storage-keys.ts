@@ -71,6 +71,8 @@ export const PREFERRED_VOICE_SERVER_KEY = 'ostrel:voice:preferredServer';
 
 /** The size of the interface's text in percent. */
 export const FONT_SCALE_KEY = 'ostrel:font-scale';
+/** Relays that take logins without a word. */
+export const SILENT_RELAYS_KEY = 'ostrel:silent-relays';
 /** The address for web push that the push service still has to forget. */
 export const WEB_PUSH_RETIREMENT_KEY = 'ostrel:web-push-retirement:v1';
 

@@ -6,6 +6,7 @@ import { wasAskedFor } from './filter-limit.ts';
 import { MessageQueue } from './message-queue.ts';
 import { newestEditions } from './newest-editions.ts';
 import { BoundedSet } from '../bounded-set.ts';
+import { lazyModule } from '../waves.ts';
 import type { RelayFrame } from './relay-frames.ts';
 import { RelayLink, type OpenSocket } from './relay-link.ts';
 import { collectUntilEose } from './relay-set-query.ts';
@@ -44,6 +45,8 @@ interface Sent {
 interface OpenRequest extends Sent, TurnRequest {
   /** Its time begins to run, anew if it did before. */
   readonly startTimeout: () => void;
+  /** It does so with everything that comes. */
+  readonly isTimedBySilence: boolean;
   readonly messages: MessageQueue<RelayMessage>;
   /** An answer that was cut off is asked for again from its start, and what has been handed on comes again. */
   readonly handedOn: BoundedSet<string>;
@@ -74,6 +77,10 @@ interface Session {
 
 const newSession = (): Session => ({ accepted: 0, underway: 0, isNobodys: false });
 
+/** What is longer goes in parts. */
+const LONG_CHARS = 60_000;
+const loadParts = lazyModule('following', () => import('./request-parts.ts'));
+
 /** A relay that cuts its answer this often has no more to give. */
 const MAX_CUTS = 3;
 const MAX_HANDED_ON = 5_000;
@@ -94,13 +101,14 @@ export class RelayConnection implements RelayClient {
   readonly #inbox: VerifyingInbox;
   readonly #requests = new Set<OpenRequest>();
   readonly #events = new Map<string, UnansweredEvent>();
-  readonly #logins = new UnansweredLogins();
+  readonly #logins: UnansweredLogins;
   readonly #turns: RequestTurns<OpenRequest>;
   #session = newSession();
 
   constructor(url: string, options: RelayConnectionOptions = {}) {
     this.url = url;
     this.#options = options;
+    this.#logins = new UnansweredLogins(url);
     this.#inbox = new VerifyingInbox((frame) => this.#receive(frame), options);
     this.#link = new RelayLink(
       url,
@@ -164,7 +172,16 @@ export class RelayConnection implements RelayClient {
   }
 
   async *req(filters: readonly NostrFilter[], options: RequestOptions = {}): AsyncGenerator<RelayMessage, void> {
-    const { signal, turn, isLasting, timeoutMs } = options;
+    if (charsOf(filters) < LONG_CHARS) return yield* this.#request(filters, options);
+    const { askInParts } = await loadParts();
+    return yield* askInParts(filters, (part, over) => {
+      const signal = options.signal ? AbortSignal.any([options.signal, over]) : over;
+      return this.#request(part, { ...options, signal });
+    });
+  }
+
+  async *#request(filters: readonly NostrFilter[], options: RequestOptions): AsyncGenerator<RelayMessage, void> {
+    const { signal, silentMs, turn, isLasting, timeoutMs = silentMs } = options;
     if (signal?.aborted) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const giveUp = () => {
@@ -174,6 +191,7 @@ export class RelayConnection implements RelayClient {
       filters,
       turn,
       isLasting,
+      isTimedBySilence: silentMs !== undefined,
       startTimeout() {
         clearTimeout(timer);
         if (timeoutMs && !this.isLive) timer = setTimeout(giveUp, timeoutMs);
@@ -407,6 +425,7 @@ export class RelayConnection implements RelayClient {
       case 'EVENT': {
         const event = message[2];
         if (!wasAskedFor(event, request.filters) || !request.handedOn.addNew(event.id)) return;
+        if (request.isTimedBySilence) request.startTimeout();
         request.messages.push(message);
         return;
       }

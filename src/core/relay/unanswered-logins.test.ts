@@ -5,9 +5,12 @@ import { UnansweredLogins } from './unanswered-logins.ts';
 let logins: UnansweredLogins;
 beforeEach(() => {
   vi.useFakeTimers();
-  logins = new UnansweredLogins();
+  logins = new UnansweredLogins('wss://relay.example/');
 });
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 /** Sends a login, and after a while what the relay answers then. */
 function logIn(id: string, waitMs: number): readonly string[] {
@@ -36,4 +39,25 @@ test('a relay that was only slow is waited for again', () => {
   expect(logins.noteAnswer('first', true)).toBe(false);
   expect(logIn('second', 3_000)).toEqual([]);
   expect(logins.noteAnswer('second', true)).toBe(true);
+});
+
+test('the next visit remembers whom not to wait for, until that relay answers', () => {
+  let stored: string | null = null;
+  vi.stubGlobal('localStorage', {
+    getItem: () => stored,
+    setItem: (_: string, text: string) => (stored = text),
+    removeItem: () => (stored = null),
+  });
+  const visit = (relay: string) => (logins = new UnansweredLogins(relay));
+  visit('wss://silent.example/');
+  logIn('first', 3_000);
+  visit('wss://silent.example/');
+  expect(logIn('second', 0)).toEqual(['second']);
+  visit('wss://other.example/');
+  expect(logIn('third', 0)).toEqual([]);
+  visit('wss://silent.example/');
+  logins.add('fourth');
+  logins.noteAnswer('fourth', true);
+  visit('wss://silent.example/');
+  expect(logIn('fifth', 0)).toEqual([]);
 });
