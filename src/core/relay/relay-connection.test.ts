@@ -62,6 +62,36 @@ test('an answer that the relay cuts off arrives whole, and each event once', asy
   expect(received).toEqual(idsOf(events));
 }, 15_000);
 
+test('a long answer may take its time for as long as something comes', async () => {
+  relay.script({ silent: true });
+  const events = signMany(8);
+  const connection = connect();
+  const ask = () => connection.queryStrict([{ kinds: [1] }], { silentMs: 300 });
+  const send = (type: string, ...rest: readonly unknown[]) => {
+    const [, id] = relay.received.findLast(([name]) => name === 'REQ')!;
+    relay.sendRaw(JSON.stringify([type, id, ...rest]));
+  };
+  const answer = ask();
+  await vi.waitFor(() => expect(relay.received).not.toHaveLength(0));
+  for (const event of events) {
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    send('EVENT', event);
+  }
+  send('EOSE');
+  expect(idsOf(await answer)).toEqual(idsOf(events));
+  await expect(ask()).rejects.toThrow('did not answer in time');
+});
+
+test('a request that lets others go first loses no time by it, also when it was the first', async () => {
+  const event = sign();
+  relay.add(event);
+  const connection = connect();
+  const answer = connection.queryStrict([{ kinds: [1] }], { turn: 'later', timeoutMs: 500 });
+  await new Promise((resolve) => setTimeout(resolve, 700));
+  await connection.query([{ kinds: [2] }], { turn: 'first' });
+  expect(idsOf(await answer)).toEqual([event.id]);
+});
+
 test('a relay that cuts off every answer fails the request', async () => {
   relay.add(...signMany(3));
   relay.script({ cutAfter: 2 });

@@ -45,6 +45,7 @@ interface Sent {
 interface OpenRequest extends Sent, TurnRequest {
   /** Its time begins to run, anew if it did before. */
   readonly startTimeout: () => void;
+  readonly stopTimeout: () => void;
   /** It does so with everything that comes. */
   readonly isTimedBySilence: boolean;
   readonly messages: MessageQueue<RelayMessage>;
@@ -196,6 +197,7 @@ export class RelayConnection implements RelayClient {
         clearTimeout(timer);
         if (timeoutMs && !this.isLive) timer = setTimeout(giveUp, timeoutMs);
       },
+      stopTimeout: () => clearTimeout(timer),
       messages: new MessageQueue(),
       handedOn: new BoundedSet<string>(MAX_HANDED_ON),
       isLive: false,
@@ -345,7 +347,10 @@ export class RelayConnection implements RelayClient {
     for (const sent of this.#events.values()) this.#sendEvent(sent);
     this.#options.onReady?.();
     for (const request of this.#requests) {
-      if (!request.attempt) void this.#sendRequest(request);
+      if (request.attempt) continue;
+      // It has been for the connection, and the relay's time begins when the request leaves.
+      request.stopTimeout();
+      void this.#sendRequest(request);
     }
   }
 
