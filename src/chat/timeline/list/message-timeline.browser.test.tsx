@@ -89,7 +89,7 @@ test('whoever can jump to the first unread message still needs it', async () => 
   await show({ messages: messagesOf(0, 300), members: { noteFollowing } }, { newDividerId: 'm100' });
   expect(noteFollowing).toHaveBeenLastCalledWith(false);
   await page.getByRole('button', { name: 'Jump to unread' }).click();
-  await page.getByRole('button', { name: 'Jump to the latest messages' }).click();
+  await page.getByRole('button', { name: 'Jump to present' }).click();
   await expect.poll(() => noteFollowing.mock.lastCall).toEqual([true]);
 });
 
@@ -179,9 +179,10 @@ test.each([
     return 10;
   });
   const { update } = await show({ messages, members: { loadOlder, hasMore: true } });
-  await scrollBy(-2_000, 10);
+  const scrollUp = () => scrollBy(-2_000, 10).then(() => area().scrollTop);
+  // Rows that are drawn late push the reader down again.
+  await expect.poll(scrollUp).toBe(0);
   await frames(10);
-  expect(area().scrollTop).toBe(0);
   const { length } = loadOlder.mock.calls;
   isAway = false;
   await frames(10);
@@ -272,7 +273,7 @@ test('a span of history goes on below in the same way, until the reader returns 
   expect(await scrollBy(200, 60)).toBeLessThan(1);
   expect(newest).toBeGreaterThan(1200);
   expect(Number(drawn().at(-1)?.slice(1))).toBeGreaterThan(1200);
-  await page.getByRole('button', { name: 'Jump to the latest messages' }).click();
+  await page.getByRole('button', { name: 'Jump to present' }).click();
   await frames(6);
   expect(drawn().at(-1)).toBe('m9099');
   expect(distanceToBottom()).toBeLessThan(1);
@@ -357,11 +358,11 @@ test('a jump leads to the middle of the view and stays there until the reader mo
   await frames(3);
   expect(offCentre('m5000')).toBeCloseTo(100, 0);
 
-  await page.getByRole('button', { name: 'Jump to the latest messages' }).click();
+  await page.getByRole('button', { name: 'Jump to present' }).click();
   await frames(6);
   expect(drawn().at(-1)).toBe('m9999');
   expect(distanceToBottom()).toBeLessThan(1);
-  await expect.element(page.getByRole('button', { name: 'Jump to the latest messages' })).not.toBeInTheDocument();
+  await expect.element(page.getByRole('button', { name: 'Jump to present' })).not.toBeInTheDocument();
 });
 
 test('the target of a jump is in the middle again when its neighbours take the place of what stood there', async () => {
