@@ -45,6 +45,12 @@ export async function chooseFromAccountMenu(page: Page, accountName: string | Re
   await page.getByRole('menuitem', { name: item }).click();
 }
 
+/** It stands in the channel column then. */
+export async function followTopic(page: Page, name: string): Promise<void> {
+  await page.getByRole('link', { name: 'Topics' }).first().click();
+  await page.getByRole('article', { name }).getByRole('button', { name: 'Follow topic' }).click();
+}
+
 /** Beside the text box. The page has a menu of this name too. */
 export const composerMenu = (page: Page) => page.locator('.composer-box').getByRole('button', { name: 'More options' });
 
@@ -67,10 +73,27 @@ export async function typeUntilSeen(composer: Locator, reader: Page): Promise<vo
   await expect.poll(isSeen, { timeout: PATIENCE_MS, interval: 500 }).toBe(true);
 }
 
-/** What keeps people from using the page as it stands, such as text that can't be read. */
-export async function seriousFaults(page: Page): Promise<string[]> {
+/** What axe finds and is meant as it is. */
+const MEANT: readonly (readonly [rule: string, selector: string])[] = [
+  // Menus and lists of completions belong to what has opened them, a handle to the panes beside it.
+  ['region', '[data-radix-popper-content-wrapper], [data-autocomplete-dropdown], [role=separator]'],
+  // An open menu keeps the focus, so nothing behind it can have it. Its primitive hides all that from readers.
+  ['aria-hidden-focus', '[data-aria-hidden]'],
+  ['page-has-heading-one', ':root:has([data-aria-hidden])'],
+  // The arrow keys of the field scroll it.
+  ['scrollable-region-focusable', '[data-autocomplete-dropdown] [role=listbox]'],
+];
+
+/** What keeps somebody from using the page as it stands, or only makes it harder. */
+export async function pageFaults(page: Page): Promise<string[]> {
   await page.evaluate(axe.source);
-  const { violations } = await page.evaluate(() => (globalThis as unknown as { axe: typeof axe }).axe.run());
-  const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
-  return serious.map(({ id, nodes }) => `${id}: ${nodes.map(({ target }) => target.join(' ')).join(', ')}`);
+  return page.evaluate(async (meant) => {
+    const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run({ elementRef: true });
+    return violations.flatMap(({ id, nodes }) => {
+      const isMeant = (element: Element | undefined) =>
+        meant.some(([rule, selector]) => rule === id && element?.matches(selector));
+      const places = nodes.filter(({ element }) => !isMeant(element)).map(({ target }) => target.join(' '));
+      return places.length > 0 ? [`${id}: ${places.join(', ')}`] : [];
+    });
+  }, MEANT);
 }

@@ -1,0 +1,72 @@
+// Whoever has relays, a media server and a place for the site gets a community: its owner, a first channel, an invite link
+// and the settings by which the site opens it.
+import { parseArgs } from 'node:util';
+import { createInterface } from 'node:readline/promises';
+import { decode, nsecEncode } from 'nostr-tools/nip19';
+import { generateSecretKey } from 'nostr-tools/pure';
+
+const HELP = `npm run found -- [--name NAME] [--relays wss://…,wss://…] [--media https://…] [--site https://…] [--key nsec1…]
+
+Makes a community on these relays and prints the settings of its site. What is missing is asked for; without a key its
+owner gets a new one.`;
+
+const QUESTIONS = {
+  name: 'What is the community called? ',
+  relays: 'On which relays does it live? Addresses that begin with wss://, with commas between them: ',
+  media: 'Where do its pictures and files lie? The address of a media server: ',
+  site: 'Where will people open it? The address of the site: ',
+} as const;
+
+type Answers = Record<keyof typeof QUESTIONS, string>;
+
+export async function found(args: readonly string[]): Promise<void> {
+  const text = { type: 'string' } as const;
+  const { values } = parseArgs({
+    args: [...args],
+    options: { name: text, relays: text, media: text, site: text, key: text, help: { type: 'boolean' } },
+  });
+  if (values.help) {
+    console.log(HELP);
+    return;
+  }
+  const secretKey = values.key ? readKey(values.key) : generateSecretKey();
+  const { media, name, relays, site } = await ask(values);
+  const origin = new URL(site).origin;
+  const places = { RELAYS: relays, BLOSSOM_SERVERS: media, DEFAULT_AVATAR_SERVER: media, PUBLIC_WEB_ORIGIN: origin };
+  // The program reads its settings while it is loaded.
+  Object.assign(globalThis, { ENV: places });
+  const { foundCommunity } = await import('./found-community.ts');
+  const made = await foundCommunity({ name, relays: relays.split(','), origin, secretKey });
+  const settings = {
+    ...places,
+    OSTREL_COMMUNITY_ID: made.communityId,
+    MAIN_CHANNEL_ID: made.channelId,
+    OSTREL_APPLY: '',
+    OSTREL_INVITE_URL: made.inviteUrl,
+  };
+  console.log(`
+The community "${name}" is there.
+${values.key ? '' : `\nIts owner signs in with this key. Whoever has it owns the community, and nobody can bring it back:\n\n  ${nsecEncode(secretKey)}\n`}
+Serve this as /env.js of the site:
+
+globalThis.ENV = ${JSON.stringify(settings, undefined, 2)};
+`);
+}
+
+function readKey(text: string): Uint8Array {
+  const decoded = decode(text.trim());
+  if (decoded.type !== 'nsec') throw new Error('--key takes a secret key, which begins with nsec1.');
+  return decoded.data;
+}
+
+async function ask(given: Partial<Answers>): Promise<Answers> {
+  const answers: Partial<Answers> = { ...given };
+  const missing = (Object.keys(QUESTIONS) as (keyof Answers)[]).filter((name) => !given[name]?.trim());
+  if (missing.length > 0 && !process.stdin.isTTY) throw new Error(`Missing: --${missing.join(', --')}\n\n${HELP}`);
+  const terminal = missing.length > 0 && createInterface({ input: process.stdin, output: process.stdout });
+  for (const name of missing) {
+    while (!answers[name]?.trim()) answers[name] = terminal ? await terminal.question(QUESTIONS[name]) : '';
+  }
+  if (terminal) terminal.close();
+  return answers as Answers;
+}
