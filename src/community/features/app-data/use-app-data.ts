@@ -1,0 +1,102 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useCallback, useEffect } from 'react';
+import { nowMs } from '#src/core/clock.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { PLANE_SCOPES } from '#src/core/names/wire-scopes.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
+import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { type AppDataId, appDataLabel } from '#src/community/protocol/app-data/app-data-streams.ts';
+import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
+import { readAppDataPlane } from '#src/community/sync/control/planes/read-planes.ts';
+import { watchStoredPlanes } from '#src/community/sync/control/watch-stored-planes.ts';
+import { loadPlaneRumors } from '#src/community/sync/store/plane-rumors.ts';
+
+const REREAD_MS = 600_000;
+/** Clocks differ a little. */
+const AHEAD_MS = 60_000;
+const NOTHING: readonly PlainRumor[] = [];
+
+export interface AppData {
+  /** In no order. The same array for all who ask, while nothing has changed. */
+  readonly entries: readonly PlainRumor[];
+  /** The device's store has been read. */
+  readonly isReady: boolean;
+  /** The relays have not been read yet. */
+  readonly isLoading: boolean;
+  /** How many relays could not be read to the end. */
+  readonly failures: number;
+}
+
+/**
+ * What members of a community keep together, of one sort. Relays are asked when they have nothing else to do, unless
+ * somebody waits for the answer.
+ */
+export function useAppData(community: Community | undefined, appId: AppDataId, isAwaited = false): AppData {
+  const { nostr } = useNostr();
+  const queryClient = useQueryClient();
+  const idHex = community?.idHex;
+  const storedKey = ['app-data', idHex ?? ''];
+  const label = idHex ? appDataLabel(appId, idHex) : '';
+  const stored = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: storedKey,
+    queryFn: async () => {
+      const latestMs = nowMs() + AHEAD_MS;
+      // What is dated later waits until something else has changed by then.
+      return idHex ? (await loadPlaneRumors(idHex, 'appData')).filter(({ ms }) => ms <= latestMs) : NOTHING;
+    },
+    enabled: idHex !== undefined,
+    staleTime: Infinity,
+    structuralSharing: false,
+    select: useCallback((rumors: readonly PlainRumor[]) => entriesWith(rumors, label), [label]),
+  });
+  const relays = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: ['app-data-relays', isAwaited, idHex ?? '', String(community?.rootEpoch), community?.relays.join(' ')],
+    queryFn: () => (community ? readAppDataPlane(nostr, community, isAwaited ? {} : { maxAgeMs: 0 }) : 0),
+    enabled: community !== undefined,
+    refetchInterval: REREAD_MS,
+    staleTime: REREAD_MS,
+  });
+
+  useEffect(() => {
+    if (!idHex) return undefined;
+    watchStoredPlanes(idHex);
+    return subscribeWireScopes((scopes) => {
+      if (scopes.has(PLANE_SCOPES.appData(idHex)))
+        void queryClient.invalidateQueries({ queryKey: ['app-data', idHex] });
+    });
+  }, [idHex, queryClient]);
+
+  return {
+    entries: stored.data ?? NOTHING,
+    isReady: stored.isFetched,
+    isLoading: !relays.isFetched,
+    failures: relays.data ?? 0,
+  };
+}
+
+const sorted = new WeakMap<readonly PlainRumor[], Map<string, readonly PlainRumor[]>>();
+
+function entriesWith(rumors: readonly PlainRumor[], label: string): readonly PlainRumor[] {
+  let known = sorted.get(rumors);
+  if (!known) sorted.set(rumors, (known = new Map()));
+  const entries = known.get(label) ?? rumors.filter(({ tags }) => tagValue(tags, 'd') === label);
+  known.set(label, entries);
+  return entries;
+}
+
+/** Folds the same entries under the same circumstances only once, however many parts of a page ask. */
+export function foldOnce<Entries extends object, Circumstances extends readonly unknown[], Folded>(
+  fold: (entries: Entries, ...circumstances: Circumstances) => Folded,
+): typeof fold {
+  const last = new WeakMap<Entries, { readonly circumstances: Circumstances; readonly folded: Folded }>();
+  return (entries, ...circumstances) => {
+    const known = last.get(entries);
+    if (known?.circumstances.every((one, index) => Object.is(one, circumstances[index]))) return known.folded;
+    const folded = fold(entries, ...circumstances);
+    last.set(entries, { circumstances, folded });
+    return folded;
+  };
+}

@@ -1,0 +1,129 @@
+import { FolderInput, FolderPlus, Hash, ListChecks, Waypoints } from 'lucide-react';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { ChoosingGestures } from '#src/chat/timeline/list/selection/choosing-gestures.ts';
+import type { MessageAction } from '#src/chat/timeline/message/types.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { type ChosenMessages, type MessageTools, NO_MESSAGE_TOOLS } from '#src/community/view/message-tools.ts';
+import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
+import { shownMessages } from '#src/community/view/shown-messages.ts';
+import { DIALOG_TEXTS } from '../dialogs/dialog-texts.ts';
+import { TOPIC_TEXTS } from '../topics/topic-messages.ts';
+import { isPlaced, messageChannelId } from '../topics/topic-moves.ts';
+import { useTopicMoves } from '../topics/use-topic-moves.ts';
+
+const MESSAGES = messageDescriptorMap({
+  selectMessages: { id: 'topics.selectMessages', defaultMessage: 'Select messages' },
+  selectMessage: { id: 'topics.selectMessage', defaultMessage: 'Select message' },
+  path: { id: 'topics.path', defaultMessage: 'Topic path…' },
+  move: { id: 'topics.move', defaultMessage: 'Move to topic…' },
+});
+
+export interface MessageToolboxProps {
+  readonly onChange: (tools: MessageTools) => void;
+}
+
+/** Says what the page adds to the menus of messages, and which messages are being chosen. */
+export function MessageToolbox({ onChange }: MessageToolboxProps) {
+  const { change, tools } = useTools();
+  const { choose, chosen, selection } = tools;
+  const tell = useEffectEvent(onChange);
+  useEffect(() => tell(tools), [tools]);
+  const isChoosing = chosen !== undefined;
+  const end = () => choose?.(undefined);
+  useAndroidBack(
+    () => {
+      end();
+      return true;
+    },
+    isChoosing,
+    'overlay',
+  );
+  const endByKey = useEffectEvent((event: KeyboardEvent) => {
+    // A dialog or a menu that is open over the page takes the key for itself.
+    if (event.key === 'Escape' && !event.defaultPrevented) end();
+  });
+  useEffect(() => {
+    if (!isChoosing) return undefined;
+    document.addEventListener('keydown', endByKey);
+    return () => document.removeEventListener('keydown', endByKey);
+  }, [isChoosing]);
+  return isChoosing && <ChoosingGestures selected={selection.selected} onChange={change} />;
+}
+
+/** `change`: other messages are chosen than before. */
+function useTools(): { readonly tools: MessageTools; readonly change: (ids: ReadonlySet<string>) => void } {
+  const { formatMessage } = useAppIntl();
+  const { channel, channels, community, me, view } = useCommunityPage();
+  const { allowed } = useTopicMoves(community, channels);
+  const open = useOpenPageDialog();
+  const topicActions = useTopicActions();
+  // Whoever goes somewhere else has ended the choice.
+  const place = view === 'channel' ? channel?.idHex : view;
+  const [choice, setChoice] = useState<{ readonly place: typeof place; readonly chosen: ChosenMessages }>();
+  if (choice && choice.place !== place) setChoice(undefined);
+  const chosen = choice?.chosen;
+  const choose = (next: ChosenMessages | undefined) => setChoice(next && { place, chosen: next });
+  const change = (ids: ReadonlySet<string>) => {
+    const shown = shownMessages();
+    const messages = [...ids].flatMap((id) => chosen?.get(id) ?? shown.get(id) ?? []);
+    choose(new Map(messages.map((message) => [message.id, message])));
+  };
+
+  const actionsFor = (message: TimelineMessage): readonly MessageAction[] => {
+    if (!isPlaced(message)) return [];
+    const select: MessageAction = {
+      id: 'ostrel-select-messages',
+      label: formatMessage(MESSAGES.selectMessages),
+      icon: ListChecks,
+      onSelect: () => choose(new Map([[message.id, message]])),
+    };
+    const tag: MessageAction = {
+      id: 'ostrel-message-tags',
+      label: formatMessage(DIALOG_TEXTS.tagMessage),
+      icon: Hash,
+      onSelect: () => open({ kind: 'messageTags', message }),
+    };
+    const mayTag = me !== undefined && (message.pubkey === me || allowed);
+    return [...(me ? [select] : []), ...(mayTag ? [tag] : []), ...topicActions(message)];
+  };
+  const selection = chosen
+    ? { active: true, selected: new Set(chosen.keys()), label: formatMessage(MESSAGES.selectMessage) }
+    : NO_MESSAGE_TOOLS.selection;
+  return { tools: { actionsFor, selection, chosen, choose }, change };
+}
+
+function useTopicActions(): (message: TimelineMessage) => readonly MessageAction[] {
+  const { formatMessage } = useAppIntl();
+  const { channels, community } = useCommunityPage();
+  const { allowed, isOpenTopic } = useTopicMoves(community, channels);
+  const open = useOpenPageDialog();
+  return (message) => {
+    const path: MessageAction = {
+      id: 'ostrel-topic-path',
+      label: formatMessage(MESSAGES.path),
+      icon: Waypoints,
+      onSelect: () => open({ kind: 'messageTopics', message }),
+    };
+    if (!allowed) return [path];
+    const place = (operation: 'set' | 'add') => ({
+      disabled: !isOpenTopic(messageChannelId(message)),
+      onSelect: () => open({ kind: 'placeMessages', operation, messages: [message] }),
+    });
+    const { addTopics } = TOPIC_TEXTS;
+    return [
+      { id: 'ostrel-add-topics', label: formatMessage(addTopics), icon: FolderPlus, ...place('add') },
+      path,
+      {
+        id: 'ostrel-move-topic',
+        label: formatMessage(MESSAGES.move),
+        icon: FolderInput,
+        groupStart: true,
+        ...place('set'),
+      },
+    ];
+  };
+}

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest';
+import type { FoldedDialog } from '../fold-dialogs.ts';
+import { assignDialogBands, type BandOptions } from './assign-dialog-bands.ts';
+
+const NOON = Date.parse('2026-03-04T12:00') / 1000;
+
+/** The dialogs "a" to "i", made in this order; each has a colour of its own until there are too many. */
+const dialogOf = (id: string): FoldedDialog =>
+  ({ id, title: id.toUpperCase(), messages: [{ at: NOON - 60 }], createdAt: id.charCodeAt(0), color: 5 }) as never;
+const DIALOGS = new Map(Array.from('abcdefghi', (id) => [id, dialogOf(id)]));
+
+/** One word a message: the dialogs that hold it. They come a minute apart, unless a number of seconds follows. */
+function assign(text: string, options?: BandOptions) {
+  let at = NOON;
+  const rows = text.split(' ').map((word, index) => {
+    const [ids = '', secs = '60'] = word.split('+');
+    at += Number(secs);
+    return { key: ids, id: String(index), at };
+  });
+  const places = assignDialogBands(rows, (key) => Array.from(key).flatMap((id) => DIALOGS.get(id) ?? []), options);
+  return rows.map(({ id }) => places.get(id));
+}
+
+test.each([
+  ['a band that goes on', 'a a a', 'full:start none:middle none:end'],
+  ['one with two others in it', 'a - - a a', 'full:single - - resume:start none:end'],
+  ['one with three others in it', 'a - - - a', 'full:single - - - full:single'],
+  ['one with a long pause', 'a - a+1800', 'full:single - full:single'],
+  ['one that runs into the next day', 'a a+46800', 'full:single full:single'],
+  ['the older of two dialogs', 'ba b', 'full:single full:single'],
+  ['the one that runs already', 'b ab', 'full:start none:end'],
+])('%s', (_, text, expected) => {
+  const found = assign(text).map((place) => (place?.band ? `${place.band.header}:${place.band.position}` : '-'));
+  expect(found.join(' ')).toBe(expected);
+});
+
+test('a band names all dialogs of its message, and begins anew where the unread ones begin', () => {
+  const [first, second] = assign('ab a', { dividerId: '1', hasOlder: true });
+  expect(first?.band).toMatchObject({ dialogId: 'a', title: 'A · B', startsAbove: true });
+  expect(second?.band).toMatchObject({ header: 'resume', startsAbove: false });
+});
+
+test('eight dialogs have colours of their own', () => {
+  const colors = assign('a b c d e f g h i').map((place) => place?.band?.color);
+  expect(colors).toEqual([5, 6, 7, 0, 1, 2, 3, 4, 5]);
+});
+
+test('three dialogs that overlap run side by side, and none that stands alone', () => {
+  const lanes = assign('abcd bcd - bcd i').map((place) => place?.lanes.map(({ mark }) => mark[0]).join(''));
+  expect(lanes).toEqual(['ppp', 'ppp', 'bbb', 'ppp', '']);
+});

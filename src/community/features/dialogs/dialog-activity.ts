@@ -1,0 +1,63 @@
+import { COMMENT_KIND, CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
+import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { placedKey } from '../shared-place.ts';
+import { messageChannelId } from '../topics/topic-moves.ts';
+import type { FoldedDialog } from './fold-dialogs.ts';
+
+export interface DialogActivity {
+  /** In no order. */
+  readonly visibleMessages: readonly TimelineMessage[];
+  readonly count: number;
+  /** The threads among them. */
+  readonly branches: number;
+  /** Who wrote last comes first. */
+  readonly participants: readonly string[];
+  /** Unix seconds; 0 when nothing is known. */
+  readonly latest: number;
+}
+
+/** The messages of a dialog and all answers below them, as far as they are at hand. */
+export function dialogActivity(
+  { anchor, messages: refs }: Pick<FoldedDialog, 'anchor' | 'messages'>,
+  messages: readonly TimelineMessage[],
+): DialogActivity {
+  const known = new Map<string, TimelineMessage>();
+  const answers = new Map<string, string[]>();
+  for (const message of messages) {
+    const channelId = messageChannelId(message);
+    if (!channelId || (message.kind !== CHAT_MESSAGE_KIND && message.kind !== COMMENT_KIND)) continue;
+    known.set(placedKey(channelId, message.id), message);
+  }
+  for (const [key, message] of known) {
+    const parentId = message.kind === COMMENT_KIND ? tagValue(message.tags, 'e') : undefined;
+    if (!parentId) continue;
+    const parent = placedKey(messageChannelId(message)!, parentId);
+    const siblings = answers.get(parent);
+    if (siblings) siblings.push(key);
+    else answers.set(parent, [key]);
+  }
+  const visited = new Set<string>();
+  const open = [...refs, ...(anchor ? [anchor] : [])].map(({ id, source }) => placedKey(source, id));
+  for (let key = open.pop(); key !== undefined; key = open.pop()) {
+    if (visited.has(key)) continue;
+    visited.add(key);
+    open.push(...(answers.get(key) ?? []));
+  }
+  const visibleMessages = [...visited].flatMap((key) => known.get(key) ?? []);
+  const latestOf = new Map<string, number>();
+  for (const { created_at, pubkey } of visibleMessages) {
+    latestOf.set(pubkey, Math.max(created_at, latestOf.get(pubkey) ?? 0));
+  }
+  const comments = visibleMessages.filter(({ kind }) => kind === COMMENT_KIND);
+  return {
+    visibleMessages,
+    count: visibleMessages.length,
+    branches: new Set(
+      comments.map((comment) => placedKey(messageChannelId(comment)!, commentRootEventId(comment) ?? comment.id)),
+    ).size,
+    participants: [...latestOf].toSorted(([, a], [, b]) => b - a).map(([pubkey]) => pubkey),
+    latest: Math.max(0, ...latestOf.values()),
+  };
+}

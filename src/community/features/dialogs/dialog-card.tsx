@@ -1,0 +1,161 @@
+import { GitBranch, MessageSquare, MessagesSquare, Users } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { formatDateTime, formatShortAge, toIsoTimestamp } from '#src/core/time-format.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { useFallbackImageSource } from '#src/shell/ui/people/use-fallback-image-source.ts';
+import { useMediaSource } from '#src/shell/ui/people/use-media-source.ts';
+import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
+import { useMediaHostHold } from '#src/media/hold/media-hold.ts';
+import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { firstImageOf, type MessageImage } from '#src/chat/timeline/message/first-image.ts';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { dialogActivity } from './dialog-activity.ts';
+import type { FoldedDialog } from './fold-dialogs.ts';
+import { useDialogMessages } from './use-dialog-messages.ts';
+
+const MESSAGES = messageDescriptorMap({
+  loadedMessages: {
+    id: 'dialogs.loadedMessages',
+    defaultMessage: '{count, plural, one {# message} other {# messages}}',
+  },
+  branches: { id: 'dialogs.branches', defaultMessage: '{count, plural, one {# branch} other {# branches}}' },
+  participants: {
+    id: 'dialogs.participants',
+    defaultMessage: '{count, plural, one {# participant} other {# participants}}',
+  },
+  lastActivity: { id: 'dialogs.lastActivity', defaultMessage: 'Updated {time}' },
+});
+const MAX_FACES = 5;
+const NOTHING: readonly TimelineMessage[] = [];
+
+export interface DialogCardProps {
+  readonly dialog: FoldedDialog;
+  /** As the reader calls them. */
+  readonly topicNames: readonly string[];
+  readonly onOpen: () => void;
+}
+
+/** A dialog in a list: what it is about, who takes part, and how lively it is. */
+export function DialogCard({ dialog, onOpen, topicNames }: DialogCardProps) {
+  const { formatMessage } = useAppIntl();
+  const messages = useDialogMessages(dialog);
+  const { branches, count, latest, participants, visibleMessages } = dialogActivity(dialog, messages ?? NOTHING);
+  const text = (message: (typeof MESSAGES)[keyof typeof MESSAGES], number: number) =>
+    messages ? formatMessage(message, { count: number }) : '…';
+  return (
+    <button
+      type="button"
+      onClick={onOpen}
+      className="frame cut flex h-full w-full flex-col gap-2.5 rounded-sm p-3 text-start hover:bg-wash"
+    >
+      <span className="flex w-full min-w-0 items-start gap-3">
+        <DialogPicture dialog={dialog} messages={visibleMessages} />
+        <span className="min-w-0 flex-1">
+          <span className="line-clamp-2 font-semibold wrap-anywhere">{dialog.title}</span>
+          <DialogChips topicNames={topicNames} tags={dialog.tags} />
+        </span>
+      </span>
+      <span className="mt-auto flex w-full flex-wrap items-center gap-x-3 gap-y-1 text-xs text-muted-foreground">
+        {participants.length > 0 && (
+          <span className="flex *:ring-2 *:ring-(--ground) *:not-first:-ms-1.25">
+            {participants.slice(0, MAX_FACES).map((pubkey) => (
+              <PersonFace key={pubkey} pubkey={pubkey} className="size-6" withName />
+            ))}
+          </span>
+        )}
+        <Fact icon={<MessageSquare />}>{text(MESSAGES.loadedMessages, count)}</Fact>
+        <Fact icon={<GitBranch />}>{text(MESSAGES.branches, branches)}</Fact>
+        <Fact icon={<Users />}>{text(MESSAGES.participants, participants.length)}</Fact>
+        {latest > 0 && (
+          <time dateTime={toIsoTimestamp(latest)} title={formatDateTime(latest)} className="ms-auto">
+            {formatMessage(MESSAGES.lastActivity, { time: formatShortAge(latest) })}
+          </time>
+        )}
+      </span>
+    </button>
+  );
+}
+
+interface FactProps {
+  readonly icon: ReactNode;
+  readonly children: ReactNode;
+}
+
+const Fact = ({ children, icon }: FactProps) => (
+  <span className="num inline-flex items-center gap-1 [&>.lucide]:size-3.5">
+    {icon}
+    {children}
+  </span>
+);
+
+export interface DialogChipsProps {
+  readonly topicNames: readonly string[];
+  readonly tags: readonly string[];
+}
+
+export function DialogChips({ tags, topicNames }: DialogChipsProps) {
+  if (topicNames.length + tags.length === 0) return null;
+  return (
+    <span className="mt-1 flex flex-wrap gap-1 text-xs text-muted-foreground">
+      {topicNames.map((name) => (
+        <span key={name} className="cut-sm max-w-48 truncate bg-wash px-1.5 py-0.5">
+          {name}
+        </span>
+      ))}
+      {tags.map((tag) => (
+        <span key={`#${tag}`} className="max-w-48 truncate py-0.5">
+          #{tag}
+        </span>
+      ))}
+    </span>
+  );
+}
+
+const PICTURE = 'size-12 flex-none rounded-sm object-cover';
+
+interface DialogPictureProps {
+  readonly dialog: FoldedDialog;
+  readonly messages: readonly TimelineMessage[];
+}
+
+/** Its own picture, or else the first that somebody has sent in it. */
+export function DialogPicture({ dialog, messages }: DialogPictureProps) {
+  const { author, id, image } = dialog;
+  const isHeld = useMediaHostHold(author, id);
+  const own = useDecryptedImage(image && !isHeld(image.url) ? image : undefined);
+  if (own) return <img src={own} alt="" className={PICTURE} />;
+  const found = image ? undefined : earliestImage(messages);
+  return found ? <SentPicture {...found} /> : <NoPicture />;
+}
+
+const NoPicture = () => (
+  <span aria-hidden className={cn(PICTURE, 'grid place-items-center bg-secondary text-muted-foreground')}>
+    <MessagesSquare className="size-5" />
+  </span>
+);
+
+interface FoundImage {
+  readonly message: TimelineMessage;
+  readonly image: MessageImage;
+}
+
+function earliestImage(messages: readonly TimelineMessage[]): FoundImage | undefined {
+  const ordered = messages.toSorted((a, b) => a.created_at - b.created_at || (a.id < b.id ? -1 : 1));
+  for (const message of ordered) {
+    const image = firstImageOf(message);
+    if (image) return { message, image };
+  }
+  return undefined;
+}
+
+function SentPicture({ image, message }: FoundImage) {
+  const isHeld = useMediaHostHold(message.pubkey, message.id);
+  const fallbacks = image.fallbacks?.filter((url) => !isHeld(url));
+  const picture = useFallbackImageSource(isHeld(image.url) ? undefined : image.url, { ...image, fallbacks });
+  const media = useMediaSource(picture.failed ? undefined : picture.src);
+  if (media.status !== 'ready') return <NoPicture />;
+  return <PlainImage src={media.src} alt="" onError={() => picture.onError()} className={PICTURE} />;
+}

@@ -1,0 +1,22 @@
+import { useEffect, useEffectEvent } from 'react';
+import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { dialogRoute } from './use-dialog-links.ts';
+import { useKnownDialogs } from './use-dialogs.ts';
+
+export interface DialogLabelsProps {
+  /** Told the titles by the paths that lead to them. */
+  readonly onChange: (labels: ReadonlyMap<string, string>) => void;
+}
+
+/** Lets links to dialogs read as their titles. */
+export function DialogLabels({ onChange }: DialogLabelsProps): null {
+  const { channels, community, communityId } = useCommunityPage();
+  const { dialogs } = useKnownDialogs(community, channels);
+  const tell = useEffectEvent(onChange);
+  useEffect(() => {
+    const labels = dialogs.map(({ id, title }) => [buildRoutePath(dialogRoute(communityId, id)), title] as const);
+    if (labels.length > 0) tell(new Map(labels));
+  }, [communityId, dialogs]);
+  return null;
+}

@@ -1,0 +1,62 @@
+// How messages look in a dialog, where those of many channels and threads stand together.
+import { CornerDownRight } from 'lucide-react';
+import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import type { MessageLook } from '#src/chat/conversation/types.ts';
+import { commentRootEventId, replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { messageChannelId } from '../topics/topic-moves.ts';
+import { useTopics } from '../topics/use-topics.ts';
+import { DIALOG_TEXTS } from './dialog-texts.ts';
+
+const marked = new WeakMap<TimelineMessage, TimelineMessage>();
+
+/** In a thread an answer stands below what it answers. Here it has to say so. */
+export function withAnswered(message: TimelineMessage, anchorId: string | undefined): TimelineMessage {
+  const parentId = message.kind === COMMENT_KIND ? tagValue(message.tags, 'e') : undefined;
+  if (!parentId || parentId === anchorId || replyParentIdOf(message)) return message;
+  const known = marked.get(message) ?? { ...message, tags: [...message.tags, ['e', parentId, '', 'reply']] };
+  marked.set(message, known);
+  return known;
+}
+
+/** The same for a message as long as the dialog goes on in the same thread, so that its row stays as it is. */
+export function lookInDialog(
+  communityId: string,
+  anchorId: string | undefined,
+): (message: TimelineMessage) => MessageLook {
+  const known = new WeakMap<TimelineMessage, MessageLook>();
+  return (message) => {
+    const threadRoot = commentRootEventId(message);
+    const goesOnHere = anchorId !== undefined && (message.id === anchorId || threadRoot === anchorId);
+    const look = known.get(message) ?? {
+      // Links to it lead to its channel, where everybody finds it.
+      permalink: { kind: 'tavrine', communityId, channelId: messageChannelId(message), threadRoot },
+      ...(!goesOnHere && { heading: <Source message={message} /> }),
+    };
+    known.set(message, look);
+    return look;
+  };
+}
+
+/** The way to where it was said. */
+function Source({ message }: { readonly message: TimelineMessage }) {
+  const { formatMessage } = useAppIntl();
+  const { openMessage } = useCommunityPage();
+  const { nameOf } = useTopics();
+  const channelId = messageChannelId(message);
+  if (!channelId) return null;
+  return (
+    <button
+      type="button"
+      data-tip={formatMessage(DIALOG_TEXTS.openSource)}
+      onClick={() => openMessage(channelId, message)}
+      className="flex max-w-full items-center gap-1 text-xs text-muted-foreground hover:text-foreground hover:underline touch:min-h-8"
+    >
+      <CornerDownRight aria-hidden className="size-3" />
+      <span className="truncate">{nameOf(channelId)}</span>
+    </button>
+  );
+}

@@ -1,0 +1,295 @@
+import { ArrowLeft, Link, MessagesSquare, Pencil, RotateCw } from 'lucide-react';
+import { useState } from 'react';
+import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
+import { tavrineThreadReadKey } from '#src/core/names/room-keys.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
+import { buildRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
+import { Navigate } from '#src/shell/routes/router.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { AwaitedPage } from '#src/shell/ui/parts/awaited-page.tsx';
+import { usePageTitle } from '#src/shell/ui/panes/page-title.ts';
+import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { useReadMarker } from '#src/accounts/read-marks/read-state-context.ts';
+import { Conversation } from '#src/chat/conversation/conversation.tsx';
+import type { ConversationWriting } from '#src/chat/conversation/types.ts';
+import { useWhenSeen } from '#src/chat/read-marks/use-when-seen.ts';
+import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+import { outgoingTags } from '#src/community/view/channel/outgoing-tags.ts';
+import { useChannelWriting } from '#src/community/view/channel/use-channel-writing.ts';
+import { mayWriteAtAll, useCommunityPage } from '#src/community/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
+import { useShownMessages } from '#src/community/view/shown-messages.ts';
+import { SelectionBar } from '../choosing/selection-bar.tsx';
+import { type ArrivalsByChannel, SourceChannel } from '../source-channel.tsx';
+import { transportToSources } from '../source-transport.ts';
+import { useTopics } from '../topics/use-topics.ts';
+import { DialogChips } from './dialog-card.tsx';
+import type { DialogMessageRef } from './dialog-entries.ts';
+import { dialogFlow } from './dialog-flow.ts';
+import { lookInDialog, withAnswered } from './dialog-look.tsx';
+import { DIALOG_TEXTS } from './dialog-texts.ts';
+import type { FoldedDialog } from './fold-dialogs.ts';
+import { dialogRefs } from './load-dialog.ts';
+import { useDialogLinks } from './use-dialog-links.ts';
+import { type Dialogs, useDialogs } from './use-dialogs.ts';
+import { useDialogSources } from './use-dialog-sources.ts';
+import { type FirstMessage, useFirstMessage } from './use-first-message.ts';
+
+const MESSAGES = messageDescriptorMap({
+  firstMessageHelp: { id: 'dialogs.firstMessageHelp', defaultMessage: 'Write the first message to start this dialog.' },
+  replyPlaceholder: { id: 'dialogs.replyPlaceholder', defaultMessage: 'Reply in this dialog…' },
+  missingSource: {
+    id: 'dialogs.missingSource',
+    defaultMessage: 'Some messages are unavailable. Retry loading the conversation.',
+  },
+});
+
+const READ_BACK_MS = 500;
+
+export interface DialogViewProps {
+  readonly route: TavrineRoute;
+}
+
+/** The dialog that the address names, as one conversation. */
+export function DialogView({ route }: DialogViewProps) {
+  const { formatMessage } = useAppIntl();
+  const { channels, community } = useCommunityPage();
+  const dialogs = useDialogs(community, channels);
+  const dialog = dialogs.dialogs.find(({ id }) => id === route.dialogId);
+  // One that was just made takes a moment to be read back.
+  const isGone = useDelayedFlag(!dialog && !dialogs.isLoading, READ_BACK_MS);
+  const { communityId, dialogSource: channelId, messageId, threadRoot } = route;
+  // One thread of it stands in its channel, where everything can be done with it.
+  if (channelId) {
+    return <Navigate to={buildRoutePath({ kind: 'tavrine', communityId, channelId, threadRoot, messageId })} replace />;
+  }
+  if (dialog) return <OpenDialog dialog={dialog} dialogs={dialogs} />;
+  if (!isGone) return <AwaitedPage />;
+  return <EmptyState icon={<MessagesSquare />}>{formatMessage(DIALOG_TEXTS.noResults)}</EmptyState>;
+}
+
+interface OpenDialogProps {
+  readonly dialog: FoldedDialog;
+  readonly dialogs: Dialogs;
+}
+
+const NOT_TYPING = () => {};
+const NO_IDS: readonly EventId[] = [];
+
+function OpenDialog({ dialog: folded, dialogs }: OpenDialogProps) {
+  const { formatMessage } = useAppIntl();
+  const page = useCommunityPage();
+  const { channels, communityId } = page;
+  const main = channels.find(({ idHex }) => idHex === MAIN_CHANNEL_ID);
+  const first = useFirstMessage(folded, main, dialogs);
+  const dialog = first.sent ? { ...folded, anchor: first.sent } : folded;
+  const { anchor } = dialog;
+  const sources = useDialogSources(dialogRefs(dialog));
+  const [arrivals, setArrivals] = useState<ArrivalsByChannel>(new Map());
+  const shown = channels.filter((channel) => channel === main || sources.known.has(channel.idHex));
+  const isLoading =
+    (sources.known.size === 0 && sources.isLoading) ||
+    shown.some(({ idHex }) => arrivals.get(idHex)?.transport.isLoading ?? true);
+
+  const all = [...arrivals.values()];
+  const known = all.flatMap(({ messages, replies, transport }) =>
+    [...messages, ...replies].filter(({ id }) => !transport.quarantinedIds?.has(id)),
+  );
+  const messages = dialogFlow(dialog, known).map((message) => withAnswered(message, anchor?.id));
+  useShownMessages(messages);
+  const anchorMessage = messages.find(({ id }) => id === anchor?.id);
+  useReadThread(anchor?.id, messages.at(-1)?.created_at);
+
+  const look = lookInDialog(communityId, anchor?.id);
+  const canWrite = mayWriteAtAll(page);
+  const general = (main && arrivals.get(main.idHex)?.transport) ?? all[0]?.transport;
+  const transport: TimelineTransport = {
+    ...(general && transportToSources(general, all)),
+    messages,
+    isLoading,
+    canWrite,
+    canModerate: false,
+    isRumor: true,
+    ...WHOLE,
+  };
+  const writing = useDialogWriting({
+    answered: anchorMessage ?? first.message,
+    dialog,
+    first,
+    // Somebody may have begun it already.
+    isUnsure: !anchor && dialogs.isLoading,
+    main,
+    transport,
+  });
+  return (
+    <>
+      {shown.map((channel) => (
+        <SourceChannel
+          key={channel.idHex}
+          channel={channel}
+          ids={withSent(sources.known.get(channel.idHex), channel.idHex, first.sent)}
+          setArrivals={setArrivals}
+        />
+      ))}
+      <Conversation
+        id={`dialog:${dialog.id}`}
+        room={{ kind: 'tavrine', communityId, pane: 'dialogs', dialogId: dialog.id }}
+        transport={transport}
+        writing={canWrite ? writing : undefined}
+        messageLook={look}
+        header={
+          <>
+            <DialogHeader dialog={dialog} canChange={dialogs.canChange(dialog)} />
+            <SelectionBar />
+            {sources.missing.length > 0 && (
+              <StatusRow isBusy={sources.isLoading} onRetry={sources.retry}>
+                {formatMessage(sources.isLoading ? COMMON_MESSAGES.loading : MESSAGES.missingSource)}
+              </StatusRow>
+            )}
+          </>
+        }
+        emptyState={
+          <EmptyState icon={<MessagesSquare />}>{canWrite && formatMessage(MESSAGES.firstMessageHelp)}</EmptyState>
+        }
+        aboveComposer={
+          first.error && (
+            <StatusRow isBusy={false} onRetry={first.retry}>
+              {first.error}
+            </StatusRow>
+          )
+        }
+      />
+    </>
+  );
+}
+
+/** What was just sent shows at once. */
+function withSent(
+  known: readonly EventId[] = NO_IDS,
+  channelId: ChannelId,
+  sent: DialogMessageRef | undefined,
+): readonly EventId[] {
+  return !sent || sent.source !== channelId || known.includes(sent.id) ? known : [...known, sent.id].sort();
+}
+
+/** A dialog is there as a whole. It has no threads of its own, and nothing is pinned in it. */
+const WHOLE = {
+  hasMore: false,
+  hasNewer: false,
+  isLoadingOlder: false,
+  isLoadingNewer: false,
+  loadOlder: undefined,
+  loadNewer: undefined,
+  returnToPresent: undefined,
+  noteFollowing: undefined,
+  rotationDividerIds: undefined,
+  quarantinedIds: undefined,
+  threadRepliesFor: undefined,
+  replyCountFor: undefined,
+  isPinned: undefined,
+  togglePin: undefined,
+  sendPoll: undefined,
+} as const;
+
+interface DialogWritingInput {
+  readonly dialog: FoldedDialog;
+  readonly main: Parameters<typeof useChannelWriting>[0];
+  readonly first: FirstMessage;
+  /** What is answered by whoever answers nothing else. */
+  readonly answered: TimelineMessage | undefined;
+  readonly isUnsure: boolean;
+  readonly transport: TimelineTransport;
+}
+
+/** What is written goes into the thread of what it answers, and else into that in which the dialog goes on. */
+function useDialogWriting(input: DialogWritingInput): ConversationWriting | undefined {
+  const { answered, dialog, first, isUnsure, main, transport } = input;
+  const { formatMessage } = useAppIntl();
+  const inMain = useChannelWriting(main, NOT_TYPING);
+  if (!inMain) return undefined;
+  return {
+    ...inMain,
+    draftScope: `dialog:${dialog.id}`,
+    placeholder: formatMessage(MESSAGES.replyPlaceholder),
+    shareAs: undefined,
+    canSend: () => (isUnsure ? formatMessage(COMMON_MESSAGES.loading) : inMain.canSend?.()),
+    async send(text, tags, replyTo) {
+      const question = transport.messages.find(({ id }) => id === replyTo?.id) ?? answered;
+      if (question) return transport.sendThreadReply?.(question, text, tags);
+      // The message that began it is gone, and a dialog never begins again.
+      if (dialog.anchor) throw new Error(formatMessage(MESSAGES.missingSource));
+      return first.begin(text, outgoingTags(tags, false));
+    },
+  };
+}
+
+function useReadThread(rootId: string | undefined, newestSecs: number | undefined): void {
+  const { markRead } = useReadMarker();
+  useWhenSeen(`${rootId} ${newestSecs}`, () => {
+    if (rootId && newestSecs) markRead(tavrineThreadReadKey(rootId), newestSecs);
+  });
+}
+
+interface DialogHeaderProps {
+  readonly dialog: FoldedDialog;
+  readonly canChange: boolean;
+}
+
+function DialogHeader({ canChange, dialog }: DialogHeaderProps) {
+  const { formatMessage } = useAppIntl();
+  const { openPane } = useCommunityPage();
+  const openDialog = useOpenPageDialog();
+  const { copyLink } = useDialogLinks();
+  const { nameOf, topics } = useTopics();
+  usePageTitle(dialog.title);
+  const isThere = (id: ChannelId) => topics.some((topic) => topic.id === id);
+  return (
+    <header className="flex flex-none items-start gap-2 border-b border-line px-3 py-2">
+      <IconButton label={formatMessage(DIALOG_TEXTS.title)} onClick={() => openPane('dialogs')}>
+        <ArrowLeft className="rtl:rotate-180" />
+      </IconButton>
+      <div className="min-w-0 flex-1 self-center">
+        <h2 className="line-clamp-2 font-semibold wrap-anywhere">{dialog.title}</h2>
+        <DialogChips topicNames={dialog.topicIds.filter(isThere).map(nameOf)} tags={dialog.tags} />
+      </div>
+      <IconButton label={formatMessage(COMMON_MESSAGES.copyLink)} onClick={() => void copyLink(dialog.id)}>
+        <Link />
+      </IconButton>
+      {canChange && (
+        <IconButton
+          label={formatMessage(DIALOG_TEXTS.edit)}
+          onClick={() => openDialog({ kind: 'editDialog', dialogId: dialog.id, messages: [] })}
+        >
+          <Pencil />
+        </IconButton>
+      )}
+    </header>
+  );
+}
+
+interface StatusRowProps {
+  readonly isBusy: boolean;
+  readonly onRetry: () => void;
+  readonly children: string;
+}
+
+function StatusRow({ children, isBusy, onRetry }: StatusRowProps) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <div role="status" className="flex flex-none items-center gap-2 border-b border-line px-4 py-2 text-sm">
+      {isBusy && <Spinner className="size-4" />}
+      <span className="min-w-0 flex-1">{children}</span>
+      {!isBusy && (
+        <Button size="small" icon={<RotateCw />} onClick={onRetry}>
+          {formatMessage(COMMON_MESSAGES.retry)}
+        </Button>
+      )}
+    </div>
+  );
+}

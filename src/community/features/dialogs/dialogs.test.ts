@@ -1,0 +1,181 @@
+import { expect, test } from 'vitest';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { PlainRumor } from '#src/community/protocol/types.ts';
+import { dialogActivity } from './dialog-activity.ts';
+import { dialogIdOf, normalizeDialogTags, parseDialogEntry } from './dialog-entries.ts';
+import { foldDialogs, messageTagsKey } from './fold-dialogs.ts';
+
+const hex = (letter: string) => letter.repeat(64);
+const COMMUNITY = hex('0') as CommunityId;
+const [CHAT, GONE, HIDDEN] = ['a', 'b', 'c'].map(hex) as [string, string, string];
+const [ANN, BEN, STAFF] = ['1', '2', '3'].map(hex) as [string, string, string];
+const DIALOG = hex('d');
+const SALT = hex('f');
+const MADE_BY_ANN = dialogIdOf(ANN as Pubkey, SALT);
+const MESSAGE = hex('e');
+const IMAGE = { url: 'https://media.example/1', key: hex('4'), nonce: '5'.repeat(32), hash: hex('6') };
+
+interface Written {
+  readonly by: string;
+  readonly says: Record<string, unknown>;
+}
+const dialog = (change: Record<string, unknown> = {}) => ({
+  type: 'dialog',
+  dialog: { id: DIALOG, title: 'Roofs', messages: [{ id: MESSAGE, source: CHAT }], topicIds: [], tags: [], ...change },
+});
+const deletion = (dialogAuthor: string) => ({ type: 'delete-dialog', dialogId: DIALOG, dialogAuthor });
+
+function fold(...written: readonly Written[]) {
+  const entries = written.flatMap(({ by, says }, index) => {
+    const text = JSON.stringify({ app: 'app.ostrel.dialogs.v1', community: COMMUNITY, ...says });
+    const entry = parseDialogEntry(text, COMMUNITY);
+    return entry ? [{ entry, rumor: { rumorId: hex(String(index)), author: by, ms: index } as PlainRumor }] : [];
+  });
+  return foldDialogs(entries, {
+    judgePlace: (id) => (id === HIDDEN ? 'closed' : id === GONE ? 'gone' : 'shared'),
+    counts: (author) => author !== hex('9'),
+    isModerator: (author) => author === STAFF,
+    provenAnchors: new Set([hex('1')]) as never,
+  });
+}
+
+test.each<[string, readonly Written[], object | undefined]>([
+  [
+    'somebody else changes nothing',
+    [
+      { by: ANN, says: dialog() },
+      { by: BEN, says: dialog({ title: 'Mine' }) },
+    ],
+    { title: 'Roofs', author: ANN },
+  ],
+  [
+    'staff change what others have made',
+    [
+      { by: ANN, says: dialog() },
+      { by: STAFF, says: dialog({ title: 'Roof tops' }) },
+    ],
+    { title: 'Roof tops', author: ANN, createdAt: 0 },
+  ],
+  [
+    'a picture stays until it is taken away',
+    [
+      { by: ANN, says: dialog({ image: IMAGE }) },
+      { by: ANN, says: dialog() },
+    ],
+    { image: IMAGE },
+  ],
+  [
+    'a picture is taken away',
+    [
+      { by: ANN, says: dialog({ image: IMAGE }) },
+      { by: ANN, says: dialog({ image: null }) },
+    ],
+    { image: null },
+  ],
+  [
+    'nobody takes a dialog over by an earlier date',
+    [
+      { by: BEN, says: dialog({ id: MADE_BY_ANN, salt: SALT, title: 'Mine' }) },
+      { by: ANN, says: dialog({ id: MADE_BY_ANN, salt: SALT }) },
+      { by: BEN, says: dialog({ id: MADE_BY_ANN, title: 'Mine' }) },
+    ],
+    { title: 'Roofs', author: ANN },
+  ],
+  ['a colour that nobody knows is none', [{ by: ANN, says: dialog({ color: 8 }) }], { id: DIALOG }],
+  ['what leads to a hidden channel is nothing', [{ by: ANN, says: dialog({ topicIds: [HIDDEN] }) }], undefined],
+  [
+    'a topic that was deleted only goes itself',
+    [{ by: ANN, says: dialog({ topicIds: [GONE, CHAT] }) }],
+    { topicIds: [CHAT] },
+  ],
+  [
+    'nobody deletes for others, not before either',
+    [
+      { by: BEN, says: deletion(BEN) },
+      { by: ANN, says: dialog() },
+      { by: BEN, says: deletion(ANN) },
+    ],
+    { author: ANN },
+  ],
+  [
+    'a deletion is final',
+    [
+      { by: ANN, says: dialog() },
+      { by: ANN, says: deletion(ANN) },
+      { by: ANN, says: dialog() },
+    ],
+    undefined,
+  ],
+  [
+    'staff delete it for everybody',
+    [
+      { by: ANN, says: dialog() },
+      { by: STAFF, says: deletion(ANN) },
+      { by: BEN, says: dialog() },
+    ],
+    undefined,
+  ],
+  ['who was sent away says nothing', [{ by: hex('9'), says: dialog() }], undefined],
+])('%s', (_, written, expected) => {
+  expect(fold(...written).dialogs).toMatchObject(expected ? [expected] : []);
+});
+
+test('the first proven anchor stays', () => {
+  const anchor = (id: string) => ({
+    type: 'anchor',
+    dialogId: DIALOG,
+    anchor: { id, source: CHAT },
+    proof: { id, pubkey: ANN, kind: 1059, created_at: 1, content: '', tags: [], sig: '' },
+  });
+  const says = [dialog(), anchor(hex('7')), anchor(hex('8'))];
+  expect(fold(...says.map((entry) => ({ by: ANN, says: entry }))).dialogs[0]?.anchor?.id).toBe(hex('7'));
+});
+
+test('hashtags that somebody claims for a message of another hide none of its author', () => {
+  const tagged = (messageAuthor: string, tags: string[]) => ({
+    type: 'message-tags',
+    source: CHAT,
+    id: MESSAGE,
+    messageAuthor,
+    tags,
+  });
+  const { messageTags } = fold(
+    { by: ANN, says: tagged(ANN, ['roof']) },
+    { by: BEN, says: tagged(BEN, ['spam']) },
+    { by: BEN, says: tagged(ANN, []) },
+  );
+  expect(messageTags.get(messageTagsKey(CHAT, MESSAGE, ANN))).toEqual(['roof']);
+});
+
+test('tags are written alike', () => {
+  expect(normalizeDialogTags(['#Foo', 'foo', '##bar', 'a b', ''])).toEqual(['foo', 'bar']);
+});
+
+test('answers of answers count, each thread as a branch', () => {
+  const message = (id: string, pubkey: string, created_at: number, tags: string[][] = []) => ({
+    id,
+    pubkey,
+    created_at,
+    kind: tags.length > 0 ? 1111 : 9,
+    content: '',
+    tags: [['channel', CHAT], ...tags],
+  });
+  const answers = [
+    message(MESSAGE, ANN, 1),
+    message('a1', BEN, 2, [
+      ['E', MESSAGE],
+      ['e', MESSAGE],
+    ]),
+    message('a2', ANN, 4, [
+      ['E', MESSAGE],
+      ['e', 'a1'],
+    ]),
+    message('b1', BEN, 3, [
+      ['E', 'other'],
+      ['e', MESSAGE],
+    ]),
+    message('else', BEN, 9),
+  ];
+  const activity = dialogActivity({ messages: [{ id: MESSAGE, source: CHAT } as never] }, answers);
+  expect(activity).toMatchObject({ count: 4, branches: 2, participants: [ANN, BEN], latest: 4 });
+});

@@ -1,0 +1,153 @@
+import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
+import type { PlainRumor } from '#src/community/protocol/types.ts';
+import { type PlaceVerdict, placedKey } from '../shared-place.ts';
+import { compareEntries } from '../topics/topic-moves.ts';
+import {
+  type DialogContent,
+  type DialogEntry,
+  dialogIdOf,
+  type DialogMessageRef,
+  normalizeDialogTags,
+} from './dialog-entries.ts';
+
+export interface FoldedDialog {
+  readonly id: string;
+  readonly salt?: string | undefined;
+  readonly title: string;
+  readonly messages: readonly DialogMessageRef[];
+  readonly topicIds: readonly ChannelId[];
+  readonly tags: readonly string[];
+  readonly image?: EncryptedImageRef | null | undefined;
+  readonly color?: number | undefined;
+  /** The message in whose thread the dialog goes on. */
+  readonly anchor?: DialogMessageRef | undefined;
+  /** Who made it. */
+  readonly author: Pubkey;
+  /** In milliseconds. */
+  readonly createdAt: number;
+}
+
+export interface FoldedDialogs {
+  /** The newest first. */
+  readonly dialogs: readonly FoldedDialog[];
+  /** By channel, message and the author for whom they were written. */
+  readonly messageTags: ReadonlyMap<string, readonly string[]>;
+}
+
+export const NO_DIALOGS: FoldedDialogs = { dialogs: [], messageTags: new Map() };
+
+export interface ReadDialogEntry {
+  readonly rumor: PlainRumor;
+  readonly entry: DialogEntry;
+}
+
+export interface DialogRules {
+  readonly judgePlace: (channelId: string) => PlaceVerdict;
+  /** Whether the author belonged to the community then, and still may speak. */
+  readonly counts: (author: Pubkey, ms: number) => boolean;
+  /** May change what others have made. */
+  readonly isModerator: (author: Pubkey) => boolean;
+  /** The anchors whose message was seen. */
+  readonly provenAnchors: ReadonlySet<EventId>;
+}
+
+export const messageTagsKey = (channelId: string, messageId: string, author: string): string =>
+  `${placedKey(channelId, messageId)}:${author}`;
+
+export function foldDialogs(entries: readonly ReadDialogEntry[], rules: DialogRules): FoldedDialogs {
+  const { counts, isModerator, judgePlace, provenAnchors } = rules;
+  const dialogs = new Map<string, FoldedDialog>();
+  const messageTags = new Map<string, readonly string[]>();
+  const anchors: { readonly dialogId: string; readonly anchor: DialogMessageRef }[] = [];
+  // Anybody can name any dialog as their own, so a deletion ends only what that person has made.
+  const deleted = new Set<string>();
+  // A date is only what somebody says, so the first entry need not be by who has made the dialog.
+  const makers = new Map(
+    entries.flatMap(({ entry, rumor: { author } }) =>
+      entry.type === 'dialog' && isMadeBy(entry.dialog, author) ? [[entry.dialog.id, author] as const] : [],
+    ),
+  );
+  const isDeleted = (id: string, author: Pubkey) => deleted.has(id) || deleted.has(`${id}:${author}`);
+
+  for (const { entry, rumor } of entries.toSorted((a, b) => compareEntries(a.rumor, b.rumor))) {
+    const { author, ms, rumorId } = rumor;
+    if (!counts(author, ms)) continue;
+    switch (entry.type) {
+      case 'anchor':
+        if (provenAnchors.has(rumorId) && judgePlace(entry.anchor.source) === 'shared') anchors.push(entry);
+        break;
+      case 'message-tags':
+        if (judgePlace(entry.source) !== 'shared') break;
+        if (author !== entry.messageAuthor && !isModerator(author)) break;
+        messageTags.set(messageTagsKey(entry.source, entry.id, entry.messageAuthor), normalizeDialogTags(entry.tags));
+        break;
+      case 'delete-dialog': {
+        const { dialogAuthor, dialogId } = entry;
+        const known = dialogs.get(dialogId);
+        if (author !== dialogAuthor && !isModerator(author)) break;
+        if (known && known.author !== dialogAuthor) break;
+        deleted.add(isModerator(author) ? dialogId : `${dialogId}:${dialogAuthor}`);
+        dialogs.delete(dialogId);
+        break;
+      }
+      case 'dialog': {
+        const before = dialogs.get(entry.dialog.id);
+        const creator = makers.get(entry.dialog.id) ?? before?.author ?? author;
+        if (isDeleted(entry.dialog.id, creator) || (author !== creator && !isModerator(author))) break;
+        const content = withoutGone(entry.dialog, judgePlace);
+        if (content) dialogs.set(content.id, changed(before, content, creator, ms));
+      }
+    }
+  }
+  for (const { anchor, dialogId } of anchors) {
+    const dialog = dialogs.get(dialogId);
+    if (dialog && !dialog.anchor) dialogs.set(dialogId, { ...dialog, anchor });
+  }
+  const newestFirst = [...dialogs.values()].sort((a, b) => b.createdAt - a.createdAt || (a.id < b.id ? -1 : 1));
+  return { dialogs: newestFirst, messageTags };
+}
+
+const isMadeBy = ({ id, salt }: DialogContent, author: Pubkey): boolean =>
+  salt !== undefined && dialogIdOf(author, salt) === id;
+
+/** Nothing for a dialog that leads to what not all may read. What was deleted since is only left out. */
+function withoutGone(content: DialogContent, judgePlace: DialogRules['judgePlace']): DialogContent | undefined {
+  const places = [...content.messages.map(({ source }) => source), ...content.topicIds];
+  if (places.some((place) => judgePlace(place) === 'closed')) return undefined;
+  const isThere = (place: ChannelId) => judgePlace(place) === 'shared';
+  return {
+    ...content,
+    messages: content.messages.filter(({ source }) => isThere(source)),
+    topicIds: content.topicIds.filter(isThere),
+  };
+}
+
+function changed(
+  before: FoldedDialog | undefined,
+  { anchor: _anchor, color, image, tags, ...content }: DialogContent,
+  author: Pubkey,
+  ms: number,
+): FoldedDialog {
+  return {
+    ...content,
+    tags: normalizeDialogTags(tags),
+    image: image === undefined ? before?.image : image,
+    ...(color !== undefined && { color }),
+    author: before?.author ?? author,
+    createdAt: before?.createdAt ?? ms,
+  };
+}
+
+/** Each message once, in the order in which they came. */
+export function mergeDialogMessages(
+  existing: readonly DialogMessageRef[],
+  added: readonly DialogMessageRef[],
+): DialogMessageRef[] {
+  const merged = new Map<string, DialogMessageRef>();
+  for (const ref of [...existing, ...added]) {
+    const key = placedKey(ref.source, ref.id);
+    if (!merged.has(key)) merged.set(key, ref);
+  }
+  return [...merged.values()];
+}

@@ -1,0 +1,91 @@
+import { Hash } from 'lucide-react';
+import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { formatShortAge } from '#src/core/time-format.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { hashtagAliasGroup, type HashtagAliases } from '#src/community/admin/metadata/hashtag-aliases.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { messageChannelId } from '../topics/topic-moves.ts';
+import { useTopics } from '../topics/use-topics.ts';
+import { messagePreviewText } from './message-preview-text.ts';
+import type { TagsOfMessage } from './message-tags.ts';
+
+const MESSAGES = messageDescriptorMap({
+  title: { id: 'dialogs.taggedMessages', defaultMessage: 'Messages with this hashtag' },
+  none: { id: 'dialogs.noTaggedMessages', defaultMessage: 'No matching messages in loaded history.' },
+  attachment: { id: 'dialogs.taggedAttachment', defaultMessage: 'Attachment' },
+  statsNote: {
+    id: 'topics.statsNote',
+    defaultMessage: 'Activity reflects available message history on this device.',
+  },
+});
+
+export interface HashtagMessageListProps {
+  readonly messages: readonly TimelineMessage[];
+  readonly tagsOf: TagsOfMessage;
+  readonly query: string;
+  readonly aliases: HashtagAliases;
+}
+
+/** The loaded messages that carry a hashtag, or one that stands for the same. The newest come first. */
+export function HashtagMessageList({ aliases, messages, query, tagsOf }: HashtagMessageListProps) {
+  const { formatMessage } = useAppIntl();
+  const { channels, openMessage } = useCommunityPage();
+  const wanted = hashtagAliasGroup(query, aliases);
+  const shown = new Set<string | undefined>(channels.map(({ idHex }) => idHex));
+  const found = messages
+    .filter((message) => shown.has(messageChannelId(message)) && hasTag(tagsOf(message), wanted))
+    .sort((a, b) => b.created_at - a.created_at || (a.id < b.id ? -1 : 1));
+  return (
+    <section aria-labelledby="tagged-messages" className="grid gap-2">
+      <h3 id="tagged-messages" className="flex items-center gap-1.5 text-sm font-medium">
+        <Hash aria-hidden className="size-4" />
+        {formatMessage(MESSAGES.title)}
+      </h3>
+      {found.length === 0 && <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.none)}</p>}
+      <ul>
+        {found.map((message) => (
+          <li key={message.id}>
+            <HashtagMessageRow message={message} onOpen={() => openMessage(messageChannelId(message)!, message)} />
+          </li>
+        ))}
+      </ul>
+      <p className="text-xs text-muted-foreground">{formatMessage(MESSAGES.statsNote)}</p>
+    </section>
+  );
+}
+
+/** Also when only a part of a tag is the same. */
+export const hasTag = (tags: readonly string[], wanted: readonly string[]): boolean =>
+  tags.some((tag) => wanted.some((one) => tag.includes(one)));
+
+interface HashtagMessageRowProps {
+  readonly message: TimelineMessage;
+  readonly onOpen: () => void;
+}
+
+function HashtagMessageRow({ message, onOpen }: HashtagMessageRowProps) {
+  const { formatMessage } = useAppIntl();
+  const { nameOf } = useTopics();
+  const name = useDisplayName(message.pubkey, useAuthor(message.pubkey).data?.metadata);
+  const place = nameOf(messageChannelId(message)!);
+  return (
+    <button
+      type="button"
+      onClick={onOpen}
+      className="cut-sm grid w-full gap-0.5 px-2 py-1.5 text-start hover:bg-wash touch:min-h-11"
+    >
+      <span className="flex min-w-0 items-baseline gap-2 text-sm">
+        <span className="truncate font-medium">{name}</span>
+        <span className="flex-none text-xs text-muted-foreground">
+          {place} · {formatShortAge(message.created_at)}
+        </span>
+      </span>
+      <span className="line-clamp-2 text-sm wrap-anywhere text-muted-foreground">
+        {messagePreviewText(message) || formatMessage(MESSAGES.attachment)}
+      </span>
+    </button>
+  );
+}

@@ -1,0 +1,67 @@
+// What the device has of a dialog. Nothing here asks a relay.
+import type { ChannelId, CommunityId, EventId } from '#src/core/contracts/ids.ts';
+import { groupBy } from '#src/core/group-by.ts';
+import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import type { PlainRumor } from '#src/community/protocol/types.ts';
+import {
+  loadChannelMessagesById,
+  queryChannelMessagesByIds,
+  queryThreadReplies,
+} from '#src/community/sync/store/channel-queries.ts';
+import type { DialogMessageRef } from './dialog-entries.ts';
+import type { FoldedDialog } from './fold-dialogs.ts';
+
+/** The message in whose thread it goes on is one of them. */
+export const dialogRefs = ({ anchor, messages }: Pick<FoldedDialog, 'anchor' | 'messages'>): DialogMessageRef[] =>
+  anchor ? [...messages, anchor] : [...messages];
+
+/** Its messages and the threads in which they stand, by channel. */
+export async function loadDialogRows(
+  communityIdHex: CommunityId,
+  refs: readonly DialogMessageRef[],
+  signal: AbortSignal,
+): Promise<(readonly [ChannelId, readonly PlainRumor[]])[]> {
+  const read = async (channelId: ChannelId, ids: readonly EventId[]) => {
+    const messages = await loadChannelMessagesById(communityIdHex, channelId, ids, { signal });
+    const replies = await queryThreadReplies(communityIdHex, channelId, withRoots(ids, messages), { signal });
+    const rows = new Map([...messages, ...replies].map((row) => [row.rumorId, row]));
+    return [channelId, [...rows.values()]] as const;
+  };
+  return Promise.all(Array.from(idsByChannel(refs), ([channelId, ids]) => read(channelId, ids)));
+}
+
+export interface DialogSources {
+  /** Messages that are there, with the first ones of the threads in which they stand. */
+  readonly known: ReadonlyMap<ChannelId, readonly EventId[]>;
+  readonly missing: readonly DialogMessageRef[];
+}
+
+export async function findDialogSources(
+  communityIdHex: CommunityId,
+  refs: readonly DialogMessageRef[],
+  signal: AbortSignal,
+): Promise<DialogSources> {
+  const found = await Promise.all(
+    Array.from(idsByChannel(refs), async ([channelId, ids]) => {
+      const messages = await queryChannelMessagesByIds(communityIdHex, channelId, ids, { signal });
+      const known = messages.map(({ rumorId }) => rumorId);
+      return [channelId, withRoots(known, messages)] as const;
+    }),
+  );
+  const known = new Map(found);
+  return { known, missing: refs.filter(({ id, source }) => !known.get(source)?.includes(id)) };
+}
+
+const idsByChannel = (refs: readonly DialogMessageRef[]): ReadonlyMap<ChannelId, readonly EventId[]> =>
+  new Map(
+    Array.from(
+      groupBy(refs, ({ source }) => source),
+      ([channelId, own]) => [channelId, own.map(({ id }) => id)],
+    ),
+  );
+
+const withRoots = (ids: readonly EventId[], messages: readonly PlainRumor[]): EventId[] => {
+  const roots = messages.flatMap(({ kind, tags }) => (kind === COMMENT_KIND ? (tagValue(tags, 'E') ?? []) : []));
+  return [...new Set([...ids, ...(roots as EventId[])])].sort();
+};

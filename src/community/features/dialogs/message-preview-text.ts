@@ -1,0 +1,18 @@
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+
+const MAX_LENGTH = 160;
+
+/** What a message says, on a line or two; empty when it has only files, or a warning before it. */
+export function messagePreviewText({ content, tags }: Pick<TimelineMessage, 'content' | 'tags'>): string {
+  if (tags.some(([name]) => name === 'content-warning')) return '';
+  return (tagValue(tags, 'subject') || content)
+    .replace(/\|\|[\s\S]*?\|\|/g, '…')
+    .replace(/!\[[^[\]]*\]\([^()]*\)/g, '')
+    .replace(/\[([^[\]]*)\]\([^()]*\)/g, '$1')
+    .replace(/(?:https?:\/\/|nostr:)\S*/gi, '')
+    .replace(/[*_`>#]/g, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, MAX_LENGTH);
+}

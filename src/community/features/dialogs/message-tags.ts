@@ -1,0 +1,62 @@
+// The hashtags of messages: those in the text, those that were given to it, and those of the dialogs that hold it.
+import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
+import { extractHashtags } from '#src/chat/render/text/hashtags.ts';
+import { maskCodeSpans } from '#src/chat/render/text/markdown/inline-code.ts';
+import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
+import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { placedKey } from '../shared-place.ts';
+import { messageChannelId } from '../topics/topic-moves.ts';
+import { normalizeDialogTags } from './dialog-entries.ts';
+import { type FoldedDialogs, messageTagsKey } from './fold-dialogs.ts';
+
+const MAX_CHAIN = 1_000;
+const NO_TAGS: readonly string[] = [];
+
+/** Those that were given to the message beside its text, by its author or by staff. */
+export const directTagsOf = (message: TimelineMessage, { messageTags }: Pick<FoldedDialogs, 'messageTags'>) =>
+  messageTags.get(messageTagsKey(messageChannelId(message) ?? '', message.id, message.pubkey)) ?? NO_TAGS;
+
+export type TagsOfMessage = (message: TimelineMessage) => readonly string[];
+
+/** `context`: loaded messages, among which an answer finds what it answers. */
+export function messageTagger(known: FoldedDialogs, context: readonly TimelineMessage[]): TagsOfMessage {
+  const byId = new Map(context.map((message) => [keyOf(message, message.id), message]));
+  const dialogTags = new Map<string, string[]>();
+  const anchorTags = new Map<string, string[]>();
+  for (const { anchor, messages, tags } of known.dialogs) {
+    for (const { id, source } of anchor ? [...messages, anchor] : messages) {
+      for (const tag of tags) appendTo(dialogTags, placedKey(source, id), tag);
+    }
+    if (anchor) for (const tag of tags) appendTo(anchorTags, placedKey(anchor.source, anchor.id), tag);
+  }
+
+  const chainOf = (message: TimelineMessage): Set<string> => {
+    const chain = new Set<string>();
+    let key = keyOf(message, message.id);
+    for (let at: TimelineMessage | undefined = message; at && !chain.has(key) && chain.size < MAX_CHAIN;) {
+      chain.add(key);
+      const parentId = at.kind === COMMENT_KIND ? tagValue(at.tags, 'e') : undefined;
+      if (!parentId) return chain;
+      key = keyOf(message, parentId);
+      at = byId.get(key);
+      if (!at) chain.add(key);
+    }
+    return chain;
+  };
+
+  return (message) => {
+    const rootId = commentRootEventId(message);
+    return normalizeDialogTags([
+      ...message.tags.flatMap(([name, value = '']) => (name === 't' ? value : [])),
+      ...extractHashtags(maskCodeSpans(message.content)),
+      ...directTagsOf(message, known),
+      ...[...chainOf(message)].flatMap((key) => dialogTags.get(key) ?? []),
+      ...((rootId && anchorTags.get(keyOf(message, rootId))) || []),
+    ]);
+  };
+}
+
+/** Answers stand in the channel of what they answer. */
+const keyOf = (message: TimelineMessage, id: string): string => placedKey(messageChannelId(message) ?? '', id);

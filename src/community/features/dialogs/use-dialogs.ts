@@ -1,0 +1,223 @@
+import { bytesToHex, randomBytes } from '@noble/hashes/utils.js';
+import { keepPreviousData, useQuery } from '@tanstack/react-query';
+import { useContext } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
+import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { type GuestbookQuery, useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
+import { APP_DATA } from '#src/community/protocol/app-data/app-data-streams.ts';
+import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
+import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { publishAppData } from '../app-data/publish-app-data.ts';
+import { foldOnce, useAppData } from '../app-data/use-app-data.ts';
+import { hasMoveMessagesRight, judgePlaces } from '../shared-place.ts';
+import { messageChannelId } from '../topics/topic-moves.ts';
+import {
+  dialogIdOf,
+  type DialogMessageRef,
+  isValidImageRef,
+  MAX_DIALOG_MESSAGES,
+  MAX_DIALOG_TOPICS,
+  MAX_TITLE_LENGTH,
+  normalizeDialogTags,
+} from './dialog-entries.ts';
+import { type FoldedDialog, type FoldedDialogs, foldDialogs, mergeDialogMessages, NO_DIALOGS } from './fold-dialogs.ts';
+import { directTagsOf } from './message-tags.ts';
+import { type ReadDialogs, readDialogs } from './read-dialogs.ts';
+
+/** What members write down of it. */
+type DialogContent = Omit<FoldedDialog, 'anchor' | 'author' | 'createdAt'>;
+
+/** Of a dialog that is written down. What is absent stays as it was. */
+export interface DialogInput {
+  readonly title?: string;
+  readonly topicIds?: readonly ChannelId[];
+  readonly tags?: readonly string[];
+  /** `null`: none. */
+  readonly image?: EncryptedImageRef | null | undefined;
+  /** `null`: none. */
+  readonly color?: number | null;
+}
+
+export interface KnownDialogs extends FoldedDialogs {
+  /** Also while it isn't known yet in which thread each goes on. */
+  readonly isLoading: boolean;
+}
+
+export interface Dialogs extends KnownDialogs {
+  /** Whether the person may change the dialog, delete it and add messages. */
+  readonly canChange: (dialog: FoldedDialog) => boolean;
+  /** Resolves to its id. */
+  readonly create: (input: DialogInput, messages: readonly TimelineMessage[]) => Promise<string>;
+  readonly update: (dialogId: string, input: DialogInput) => Promise<void>;
+  readonly appendMessages: (dialogId: string, messages: readonly TimelineMessage[]) => Promise<void>;
+  readonly remove: (dialog: FoldedDialog) => Promise<void>;
+  /** `proof`: the signed wrap of the message in whose thread the dialog goes on. */
+  readonly setAnchor: (dialogId: string, anchor: DialogMessageRef, proof: NostrEvent) => Promise<void>;
+  /** The hashtags that were given to a message beside its text. */
+  readonly directTagsFor: (message: TimelineMessage) => readonly string[];
+  readonly setMessageTags: (message: TimelineMessage, tags: readonly string[]) => Promise<void>;
+}
+
+const NOTHING_READ: ReadDialogs = { entries: [], provenAnchors: new Set() };
+
+/** The dialogs of a community. Many parts of its page ask for them, and get the same. */
+export function useKnownDialogs(
+  community: Community | undefined,
+  channels: readonly CommunityChannel[],
+  isAwaited = false,
+): KnownDialogs {
+  const { data: control } = useControlState(community, false);
+  const { history } = useGuestbook(community, { poll: false });
+  const { entries, isLoading, isReady } = useAppData(community, APP_DATA.dialogs, isAwaited);
+  const read = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: ['dialogs', community?.idHex ?? '', channels.map(({ idHex }) => idHex).join(), revisionOf(entries)],
+    queryFn: () => (community ? readDialogs(community.idHex, channels, entries) : NOTHING_READ),
+    enabled: community !== undefined && isReady,
+    staleTime: Infinity,
+    structuralSharing: false,
+    placeholderData: keepPreviousData,
+  });
+  const { mutedPubkeys } = useContext(MuteListContext);
+  const folded = read.data && control && history ? foldRead(read.data, channels, control, history) : undefined;
+  const { dialogs, messageTags } = folded ?? NO_DIALOGS;
+  const isRead = !isLoading && folded !== undefined && !read.isPlaceholderData;
+  return {
+    messageTags,
+    // Their titles and pictures would stand in the channels, and anybody can put others' words below them.
+    dialogs: dialogs.filter(({ author }) => !mutedPubkeys.has(author)),
+    isLoading: community !== undefined && !isRead,
+  };
+}
+
+/** With all that can be done. What it refuses it says in plain English for the log; screens have texts of their own. */
+export function useDialogs(community: Community | undefined, channels: readonly CommunityChannel[]): Dialogs {
+  const { nostr: pool } = useNostr();
+  const { user } = useCurrentUser();
+  const me = user?.pubkey;
+  const { data: control } = useControlState(community, false);
+  const { dialogs, isLoading, messageTags } = useKnownDialogs(community, channels, true);
+  const isModerator = control !== undefined && hasMoveMessagesRight(control.roster, control.ownerHex, me);
+
+  const publish = async (entry: Readonly<Record<string, unknown>>) => {
+    if (!community || !user || !control || control.banned.has(user.pubkey)) throw new Error('Not allowed to publish');
+    const isOut = await publishAppData({ community, pool, user }, APP_DATA.dialogs, entry);
+    if (!isOut) throw new Error('Could not publish to any relay');
+  };
+  const isShared = (place: string | undefined) =>
+    control !== undefined && place !== undefined && judgePlaces(channels, control)(place) === 'shared';
+  const refsOf = (messages: readonly TimelineMessage[], added?: number): DialogMessageRef[] =>
+    messages.map((message) => {
+      const source = messageChannelId(message);
+      if (!source || !isShared(source)) throw new Error('Invalid or restricted dialog source');
+      return { id: message.id as EventId, source, at: message.created_at, ...(added !== undefined && { added }) };
+    });
+  const canChange = ({ author }: FoldedDialog) => me !== undefined && (author === me || isModerator);
+  const changeable = (dialogId: string): FoldedDialog => {
+    const dialog = dialogs.find(({ id }) => id === dialogId);
+    if (!dialog || !canChange(dialog)) throw new Error('Not allowed to edit this dialog');
+    return dialog;
+  };
+  const write = async (before: DialogContent, input: DialogInput) => {
+    const { color = before.color, image = before.image, title = before.title, topicIds = before.topicIds } = input;
+    const { color: _color, ...kept } = before;
+    const dialog = {
+      ...kept,
+      title: title.trim(),
+      topicIds: [...new Set(topicIds)],
+      tags: normalizeDialogTags(input.tags ?? before.tags),
+      image: image ?? null,
+      ...(typeof color === 'number' && { color }),
+    };
+    const isRight =
+      dialog.title !== '' &&
+      dialog.title.length <= MAX_TITLE_LENGTH &&
+      dialog.topicIds.length <= MAX_DIALOG_TOPICS &&
+      dialog.topicIds.every(isShared) &&
+      dialog.messages.length <= MAX_DIALOG_MESSAGES &&
+      isValidImageRef(image);
+    if (!isRight) throw new Error('Invalid or restricted dialog source');
+    await publish({ type: 'dialog', dialog });
+  };
+  const waitForAll = () => {
+    if (isLoading) throw new Error('Dialog synchronization is still in progress');
+  };
+
+  return {
+    dialogs,
+    messageTags,
+    isLoading,
+    canChange,
+    async create(input, messages) {
+      if (!me) throw new Error('Not allowed to publish');
+      const salt = bytesToHex(randomBytes(32));
+      const id = dialogIdOf(me, salt);
+      await write({ id, salt, title: '', messages: refsOf(messages), topicIds: [], tags: [] }, input);
+      return id;
+    },
+    update: async (dialogId, input) => write(contentOf(changeable(dialogId)), input),
+    async appendMessages(dialogId, added) {
+      waitForAll();
+      const dialog = changeable(dialogId);
+      const messages = mergeDialogMessages(dialog.messages, refsOf(added, nowSeconds()));
+      if (messages.length > MAX_DIALOG_MESSAGES) throw new Error('Too many messages in this dialog');
+      if (messages.length > dialog.messages.length) await write({ ...contentOf(dialog), messages }, {});
+    },
+    async remove({ id }) {
+      const { author } = changeable(id);
+      await publish({ type: 'delete-dialog', dialogId: id, dialogAuthor: author });
+    },
+    async setAnchor(dialogId, anchor, proof) {
+      waitForAll();
+      const dialog = dialogs.find(({ id }) => id === dialogId);
+      if (!dialog || !isShared(anchor.source)) throw new Error('Invalid anchor');
+      const { anchor: known } = dialog;
+      if (known && known.id === anchor.id && known.source === anchor.source) return;
+      if (known) throw new Error('Dialog already has an anchor');
+      await publish({ type: 'anchor', dialogId, anchor, proof });
+    },
+    directTagsFor: (message) => directTagsOf(message, { messageTags }),
+    async setMessageTags({ id, pubkey, tags: messageTagList }, tags) {
+      const source = messageChannelId({ tags: messageTagList });
+      if (!isShared(source) || (pubkey !== me && !isModerator)) throw new Error('Not allowed to tag this message');
+      await publish({ type: 'message-tags', source, id, messageAuthor: pubkey, tags: normalizeDialogTags(tags) });
+    },
+  };
+}
+
+/** Tells lists of entries apart: one that has changed is another. */
+function revisionOf(entries: readonly PlainRumor[]): number {
+  const known = revisions.get(entries) ?? ++lastRevision;
+  revisions.set(entries, known);
+  return known;
+}
+const revisions = new WeakMap<readonly PlainRumor[], number>();
+let lastRevision = 0;
+
+const foldRead = foldOnce(
+  (
+    { entries, provenAnchors }: ReadDialogs,
+    channels: readonly CommunityChannel[],
+    control: ControlState,
+    history: NonNullable<GuestbookQuery['history']>,
+  ): FoldedDialogs => {
+    const { banned, ownerHex, roster } = control;
+    return foldDialogs(entries, {
+      judgePlace: judgePlaces(channels, control),
+      counts: (author, ms) =>
+        !banned.has(author) &&
+        (author === ownerHex || history.get(author)?.findLast((entry) => entry.ms <= ms)?.state === 'join'),
+      isModerator: (author) => hasMoveMessagesRight(roster, ownerHex, author),
+      provenAnchors,
+    });
+  },
+);
+
+const contentOf = ({ anchor: _anchor, author: _author, createdAt: _createdAt, ...content }: FoldedDialog) => content;

@@ -1,0 +1,304 @@
+import { ArrowLeft, MessageSquarePlus, Pin, Reply } from 'lucide-react';
+import { useContext, useEffect, useImperativeHandle, useRef, useState, type ReactNode } from 'react';
+import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
+import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
+import { takeLostFocus } from '#src/shell/ui/focus/focus-return.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { ConversationColumn, type ConversationList } from '#src/chat/conversation/conversation-column.tsx';
+import type { ConversationProps, ConversationWriting } from '#src/chat/conversation/types.ts';
+import type { ReplyTarget, TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
+import { findTimelineElement } from '#src/chat/timeline/list/scroll/view-position.ts';
+import { flashMessageHighlight } from '#src/chat/timeline/list/scroll/flash-message-highlight.ts';
+import { isTombstoneRow } from '#src/chat/timeline/list/threads/tombstone.ts';
+import { focusRow } from '#src/chat/timeline/message/row/row-focus.ts';
+import { ThreadMessage } from '#src/chat/timeline/panels/thread/thread-message.tsx';
+import { useWhenSeen } from '#src/chat/read-marks/use-when-seen.ts';
+import { FORUM_TEXTS } from './forum-texts.ts';
+import { placeComments, type PlacedComment } from './place-comments.ts';
+import { PostComposer } from './post-composer.tsx';
+import { PostMessage } from './post-message.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  notLoaded: {
+    id: 'forumPostPage.notLoaded',
+    defaultMessage: "The post isn't loaded. It may be older than the channel window.",
+  },
+  blocked: { id: 'forumPostPage.authorBlocked', defaultMessage: 'You blocked the person who wrote this post.' },
+  add: { id: 'forumPostPage.addComment', defaultMessage: 'Add a comment' },
+  comment: { id: 'forumPostPage.comment', defaultMessage: 'Comment' },
+  join: { id: 'forumPostPage.joinToComment', defaultMessage: 'Join this channel to comment.' },
+  comments: { id: 'forumPostPage.comments', defaultMessage: 'Comments' },
+  none: { id: 'forumPostPage.noComments', defaultMessage: 'No comments yet' },
+  replyingToLower: { id: 'forumPostPage.replyingToLower', defaultMessage: 'replying to {name}' },
+  writeReply: { id: 'forumPostPage.writeReply', defaultMessage: 'Write a reply' },
+});
+/** Deeper answers would have no room. They say whom they answer. */
+const MAX_INDENT = 4;
+const INDENT_REM = 1.5;
+const NO_REPLIES: readonly TimelineMessage[] = [];
+
+export interface ForumPostPageProps extends Pick<ConversationProps, 'messageLook'> {
+  /** A stand-in while it isn't loaded. */
+  readonly post: TimelineMessage;
+  readonly title: string | undefined;
+  readonly isPinned: boolean;
+  /** Of the channel. */
+  readonly transport: TimelineTransport;
+  readonly isLoading: boolean;
+  /** Missing where the reader can't write. */
+  readonly writing: ConversationWriting | undefined;
+  /** Why that is so. */
+  readonly readOnlyNotice: ReactNode;
+  readonly permalink: TavrineRoute;
+  /** Told of the newest comment that has been seen. */
+  readonly onRead: (newestSecs: number) => void;
+  readonly onBack: () => void;
+}
+
+/** A post with its comments, and the places to write more. Another post is another page. */
+export function ForumPostPage(props: ForumPostPageProps) {
+  const { isLoading, onBack, onRead, permalink, post, transport } = props;
+  const comments = useMessagesToShow(transport.threadRepliesFor?.(post.id) ?? NO_REPLIES);
+  const newestSecs = Math.max(post.created_at, ...comments.slice(-1).map(({ created_at }) => created_at));
+  useWhenSeen(newestSecs, () => newestSecs > 0 && onRead(newestSecs));
+  useAndroidBack(() => {
+    onBack();
+    return true;
+  });
+  return (
+    <ConversationColumn
+      id={post.id}
+      room={permalink}
+      transport={{
+        ...transport,
+        messages: [post, ...comments],
+        isLoading,
+        // They are there as a whole, and begin nothing of their own.
+        hasMore: false,
+        threadRepliesFor: undefined,
+        sendPoll: undefined,
+        // Without it the page would be empty.
+        deleteMessage:
+          transport.deleteMessage &&
+          ((message) => {
+            transport.deleteMessage?.(message);
+            if (message.id === post.id) onBack();
+          }),
+      }}
+      focus={{ scope: 'thread', enabled: true }}
+      writing={undefined}
+      messageLook={props.messageLook}
+      renderList={(list) => <PostWithComments {...props} {...list} comments={comments} />}
+    />
+  );
+}
+
+/** What is being answered. */
+type Answering = ReplyTarget | undefined;
+
+interface PostWithCommentsProps extends ForumPostPageProps, ConversationList {
+  readonly comments: readonly TimelineMessage[];
+}
+
+function PostWithComments(props: PostWithCommentsProps) {
+  const { comments, handle, isLoading, messageProps, onBack, onEditLast, post, title, transport, writing } = props;
+  const { formatMessage } = useAppIntl();
+  const area = useRef<HTMLElement>(null);
+  // One composer at a time: what stands in the others is kept as their draft.
+  const [answering, setAnswering] = useState<Answering>();
+  const expectOwnComment = useOwnCommentInView(area, comments);
+  useImperativeHandle(handle, () => ({
+    scrollToMessage: (id) => {
+      const element = area.current && findTimelineElement(area.current, id);
+      if (!element) return false;
+      flashMessageHighlight(element, true);
+      focusRow(element);
+      return true;
+    },
+    pinToBottom: () => {},
+    maintainBottom: () => {},
+  }));
+  const stopAnswering = (id: string) => setAnswering((current) => (current?.id === id ? undefined : current));
+  const composerFor = (target: ReplyTarget) => {
+    if (!writing) return null;
+    const isPost = target.id === post.id;
+    const message = isPost ? post : comments.find(({ id }) => id === target.id);
+    const close = () => {
+      stopAnswering(target.id);
+      if (!isPost && area.current) focusRow(findTimelineElement(area.current, target.id));
+    };
+    return (
+      <PostComposer
+        key={target.id}
+        {...{ onEditLast, transport, writing }}
+        draftScope={isPost ? `thread:${post.id}` : `thread:${post.id}:${target.id}`}
+        placeholder={formatMessage(isPost ? MESSAGES.add : MESSAGES.writeReply)}
+        submitLabel={formatMessage(isPost ? MESSAGES.comment : COMMON_MESSAGES.reply)}
+        takesFocus
+        replyTo={isPost && !target.replyQuote ? undefined : target}
+        send={async (text, tags) => {
+          expectOwnComment();
+          if (message) await transport.sendThreadReply?.(message, text, tags);
+        }}
+        onCancelReply={() => stopAnswering(target.id)}
+        onCancel={close}
+        onSent={close}
+      />
+    );
+  };
+  const onReply = writing && setAnswering;
+  const isPostOpen = answering?.id === post.id;
+  return (
+    <ScrollArea ref={area} aria-label={title ?? formatMessage(MESSAGES.comments)} className="min-h-0 flex-1">
+      <div className="mx-auto max-w-3xl py-3">
+        <Button variant="ghost" icon={<ArrowLeft />} onClick={onBack} className="ms-2 swipes:ms-0">
+          {formatMessage(FORUM_TEXTS.allPosts)}
+        </Button>
+        <div className="px-4 pt-2 swipes:px-3">
+          {props.isPinned && (
+            <p className="caps flex items-center gap-1 pb-1">
+              <Pin aria-hidden className="size-3 stroke-2" />
+              {formatMessage(FORUM_TEXTS.pinned)}
+            </p>
+          )}
+          {title && (
+            <h2 ref={takeLostFocus} tabIndex={-1} className="text-xl font-semibold wrap-anywhere outline-none">
+              {title}
+            </h2>
+          )}
+        </div>
+        <Post {...props} message={{ ...messageProps(post), onReply }} />
+        <div className="pt-3">
+          {isPostOpen && composerFor(answering)}
+          {!isPostOpen && writing && (
+            <Button
+              ref={takeLostFocus}
+              icon={<MessageSquarePlus />}
+              onClick={() => setAnswering(post)}
+              className="ms-4 swipes:ms-3"
+            >
+              {formatMessage(MESSAGES.add)}
+            </Button>
+          )}
+          {!writing &&
+            (props.readOnlyNotice || (
+              <p className="px-4 text-sm text-muted-foreground swipes:px-3">{formatMessage(MESSAGES.join)}</p>
+            ))}
+        </div>
+        <h3 className="caps flex items-center gap-2 px-4 pt-6 swipes:px-3">
+          {commentHeading(formatMessage, comments.length, isLoading)}
+          {isLoading && <Spinner className="size-3" />}
+        </h3>
+        {placeComments(post.id, comments).map((placed) => (
+          <Comment
+            key={placed.comment.renderKey ?? placed.comment.id}
+            {...placed}
+            message={{ ...messageProps(placed.comment), onReply }}
+          >
+            {answering?.id === placed.comment.id && composerFor(answering)}
+          </Comment>
+        ))}
+      </div>
+    </ScrollArea>
+  );
+}
+
+/** A new comment stands below all others, or below those that it answers. Whoever wrote it is led there. */
+function useOwnCommentInView(
+  area: Readonly<{ current: HTMLElement | null }>,
+  comments: readonly TimelineMessage[],
+): () => void {
+  const { user } = useContext(CurrentUserContext);
+  const newestId = comments.findLast(({ pubkey }) => pubkey === user?.pubkey)?.id;
+  const isExpected = useRef(false);
+  useEffect(() => {
+    if (!newestId || !isExpected.current || !area.current) return;
+    isExpected.current = false;
+    findTimelineElement(area.current, newestId)?.scrollIntoView({ block: 'nearest' });
+  }, [area, newestId]);
+  return () => {
+    isExpected.current = true;
+  };
+}
+
+function commentHeading(
+  formatMessage: ReturnType<typeof useAppIntl>['formatMessage'],
+  count: number,
+  isLoading: boolean,
+): string {
+  if (isLoading) return formatMessage(MESSAGES.comments);
+  return count > 0 ? formatMessage(FORUM_TEXTS.commentCount, { count }) : formatMessage(MESSAGES.none);
+}
+
+type MessageProps = ReturnType<ConversationList['messageProps']>;
+
+interface PostProps extends Pick<ForumPostPageProps, 'isLoading' | 'post'> {
+  readonly message: MessageProps;
+}
+
+function Post({ isLoading, message, post }: PostProps) {
+  const { formatMessage } = useAppIntl();
+  const { mutedPubkeys, ready } = useContext(MuteListContext);
+  const isBanned = useUserBlockedPredicate();
+  const isBlocked = ready && mutedPubkeys.has(post.pubkey);
+  if (isTombstoneRow(post) && isLoading) return <Spinner className="mx-auto my-6 size-5" />;
+  if (isBanned(post.pubkey)) return <ThreadMessage {...message} />;
+  if (!isBlocked && !isTombstoneRow(post)) return <PostMessage {...message} />;
+  return (
+    <p className="px-4 pt-3 text-sm text-muted-foreground swipes:px-3">
+      {formatMessage(isBlocked ? MESSAGES.blocked : MESSAGES.notLoaded)}
+    </p>
+  );
+}
+
+interface CommentProps extends PlacedComment {
+  readonly message: MessageProps;
+  /** The composer that answers it. */
+  readonly children: ReactNode;
+}
+
+function Comment({ children, comment, depth, message, parent }: CommentProps) {
+  const { formatMessage } = useAppIntl();
+  const steps = Math.min(depth, MAX_INDENT);
+  const { canWrite, isEditing, onReply } = message;
+  return (
+    <div className="relative flow-root" style={{ paddingInlineStart: `${steps * INDENT_REM}rem` }}>
+      <span aria-hidden className="absolute inset-y-0 start-4 swipes:start-3">
+        {Array.from({ length: steps }, (_, step) => (
+          <span
+            key={step}
+            className="absolute inset-y-0 w-px bg-(--line)"
+            style={{ insetInlineStart: `${step * INDENT_REM + 0.75}rem` }}
+          />
+        ))}
+      </span>
+      {parent && depth >= MAX_INDENT && (
+        <p className="ps-16 pt-2 text-xs text-muted-foreground swipes:ps-15">
+          {formatMessage(MESSAGES.replyingToLower, { name: <UserName key="name" pubkey={parent.pubkey} /> })}
+        </p>
+      )}
+      <ThreadMessage {...message} replyParent={undefined} quoteParent={parent} />
+      {canWrite && !isEditing && onReply && !children && (
+        <button
+          type="button"
+          onClick={() => onReply(comment)}
+          className="ms-16 inline-flex items-center gap-1 text-xs text-muted-foreground hover:text-foreground swipes:ms-15 touch:min-h-8"
+        >
+          <Reply aria-hidden className="size-3.5" />
+          {formatMessage(COMMON_MESSAGES.reply)}
+        </button>
+      )}
+      {children && <div className="pt-2 ps-12 swipes:ps-0">{children}</div>}
+    </div>
+  );
+}

@@ -1,0 +1,11 @@
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+
+/** What several of the forum's screens say. */
+export const FORUM_TEXTS = messageDescriptorMap({
+  allPosts: { id: 'forumPostPage.allPosts', defaultMessage: 'All posts' },
+  pinned: { id: 'forumPostPage.pinned', defaultMessage: 'Pinned' },
+  commentCount: {
+    id: 'forumPostPage.commentCount',
+    defaultMessage: '{count, plural, one {# comment} other {# comments}}',
+  },
+});

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { placeComments } from './place-comments.ts';
+
+const comment = (id: string, answers?: string): TimelineMessage => ({
+  id,
+  pubkey: id,
+  created_at: 1,
+  kind: 1111,
+  content: '',
+  tags: [['E', 'post'], ...(answers ? [['e', answers]] : [])],
+});
+
+test.each([
+  ['answers stand below what they answer', ['a>post', 'b>post', 'c>a', 'd>a', 'e>c'], 'a0 c1 e2 d1 b0'],
+  ['what answers a missing comment, itself or nothing stands alone', ['a>gone', 'b>b', 'c'], 'a0 b0 c0'],
+  ['a circle begins with its oldest comment', ['a>b', 'b>a', 'c>post'], 'c0 a0 b1'],
+])('%s', (_, comments, expected) => {
+  const list = comments.map((each) => comment(...(each.split('>') as [string, string?])));
+  const placed = placeComments('post', list);
+  expect(placed.map((each) => each.comment.id + each.depth).join(' ')).toBe(expected);
+});
+
+test('a chain of answers can be of any length', () => {
+  const chain = Array.from({ length: 20_000 }, (_, at) => comment(`${at}`, at ? `${at - 1}` : 'post'));
+  expect(placeComments('post', chain).at(-1)?.depth).toBe(19_999);
+});

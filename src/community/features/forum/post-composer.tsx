@@ -1,0 +1,52 @@
+import { Suspense } from 'react';
+import type { ChatComposerProps } from '#src/chat/composer/chat-composer.tsx';
+import { ChatComposer } from '#src/chat/conversation/conversation-composer.tsx';
+import type { ConversationWriting } from '#src/chat/conversation/types.ts';
+import type { TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+
+/** A phone's keyboard has come by then. */
+const REVEAL_MS = 200;
+
+export interface PostComposerProps extends Pick<
+  ChatComposerProps,
+  'canSend' | 'draftScope' | 'hasLines' | 'onCancelReply' | 'onEditLast' | 'onSent' | 'placeholder' | 'replyTo'
+> {
+  /** Of the channel. */
+  readonly writing: ConversationWriting;
+  readonly transport: TimelineTransport;
+  readonly send: ChatComposerProps['sendOverride'];
+  readonly submitLabel: string;
+  readonly onCancel: () => void;
+  /** It was asked for, and somebody is about to write. */
+  readonly takesFocus?: boolean;
+}
+
+/** Where posts and comments are written. What is cancelled stays as a draft. */
+export function PostComposer(props: PostComposerProps) {
+  const { onCancel, send, takesFocus = false, transport, writing, ...composing } = props;
+  const { attachments, bots, groupId, mentionPubkeys, offers, relayUrl } = writing;
+  return (
+    <Suspense fallback={<div className="composer-box h-44" />}>
+      <div ref={takesFocus ? beginWriting : undefined}>
+        <ChatComposer
+          {...{ attachments, bots, groupId, mentionPubkeys, offers, relayUrl }}
+          {...composing}
+          sealed={transport.isRumor}
+          canMentionEveryone={transport.canMentionEveryone}
+          mentionRoles={transport.mentionRoles}
+          canSend={() => props.canSend?.() ?? writing.canSend?.() ?? transport.canSend?.()}
+          sendOverride={send}
+          onLeave={onCancel}
+          onCancel={onCancel}
+        />
+      </div>
+    </Suspense>
+  );
+}
+
+function beginWriting(box: HTMLElement | null): (() => void) | undefined {
+  if (!box) return undefined;
+  box.querySelector('textarea')?.focus({ preventScroll: true });
+  const timer = setTimeout(() => box.scrollIntoView({ block: 'nearest' }), REVEAL_MS);
+  return () => clearTimeout(timer);
+}

@@ -1,0 +1,38 @@
+// Messages can be shown away from the channel where they were written.
+import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+
+/** What came from one other channel. */
+export interface Arrivals {
+  readonly transport: TimelineTransport;
+  /** In their order there. */
+  readonly messages: readonly TimelineMessage[];
+  /** The answers in their threads. */
+  readonly replies: readonly TimelineMessage[];
+}
+
+/** What is done with a message is done in the channel where it was written. */
+export function transportToSources(own: TimelineTransport, arrivals: readonly Arrivals[]): TimelineTransport {
+  const homes = new Map(
+    arrivals.flatMap(({ messages, replies, transport }) =>
+      [...messages, ...replies].map(({ id }) => [id, transport] as const),
+    ),
+  );
+  const home = (id: string) => homes.get(id) ?? own;
+  return {
+    ...own,
+    sendStatusFor: (id) => home(id).sendStatusFor?.(id),
+    retry: (message) => home(message.id).retry?.(message),
+    discard: (id) => home(id).discard?.(id),
+    deleteMessage: (message) => home(message.id).deleteMessage?.(message),
+    editMessage: async (message, text) => home(message.id).editMessage?.(message, text),
+    replyCountFor: (id) => home(id).replyCountFor?.(id) ?? 0,
+    reactionsFor: (id) => home(id).reactionsFor?.(id),
+    zapsFor: (id) => home(id).zapsFor?.(id),
+    pollFor: (id) => home(id).pollFor?.(id),
+    calendarFor: (id) => home(id).calendarFor?.(id),
+    sendZap: async (message, payment) => home(message.id).sendZap?.(message, payment),
+    sendOnchainZap: async (message, payment) => home(message.id).sendOnchainZap?.(message, payment),
+    threadRepliesFor: (id) => home(id).threadRepliesFor?.(id) ?? [],
+    sendThreadReply: async (root, text, tags) => home(root.id).sendThreadReply?.(root, text, tags),
+  };
+}

@@ -1,0 +1,35 @@
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { deleteChannel } from '#src/community/admin/channels/change-channel.ts';
+import { type CommunityAccess, newestControlState } from '#src/community/admin/community-access.ts';
+import { APP_DATA, appDataLabel } from '#src/community/protocol/app-data/app-data-streams.ts';
+import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
+import { readAppDataPlane } from '#src/community/sync/control/planes/read-planes.ts';
+import { loadPlaneRumors } from '#src/community/sync/store/plane-rumors.ts';
+import { foldTopicMoves, moveRulesOf, moveSourcesOf } from './topic-moves.ts';
+
+const IN_USE = messageDescriptor({
+  id: 'topics.sourceInUse',
+  defaultMessage:
+    'This topic holds original messages displayed in other topics. Move them back before deleting the source topic.',
+});
+
+/** Fails while others show messages that were written here. What has been moved is read first. */
+export async function deleteTopic(
+  access: CommunityAccess,
+  { channelIdHex }: { readonly channelIdHex: ChannelId },
+): Promise<void> {
+  const { community, pool } = access;
+  await readAppDataPlane(pool, community, { maxAgeMs: 0 });
+  const [stored, control] = await Promise.all([
+    loadPlaneRumors(community.idHex, 'appData'),
+    newestControlState(community),
+  ]);
+  const label = appDataLabel(APP_DATA.topicMoves, community.idHex);
+  const entries = stored.filter(({ tags }) => tagValue(tags, 'd') === label);
+  const rules = moveRulesOf(community.idHex, buildCommunityChannelList(community, control), control);
+  if (moveSourcesOf(foldTopicMoves(entries, rules)).has(channelIdHex)) throw new Error(translate(IN_USE));
+  await deleteChannel(access, { channelIdHex });
+}

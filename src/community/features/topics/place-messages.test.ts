@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+import { type Placing, transportWithTopics } from './place-messages.ts';
+import type { TopicMoves } from './topic-moves.ts';
+
+const message = (id: string, channel: string, secs: number) =>
+  ({ id, kind: 9, created_at: secs, pubkey: 'ann', content: id, tags: [['channel', channel]] }) as TimelineMessage;
+const transport = (messages: readonly TimelineMessage[], more: Partial<TimelineTransport> = {}): TimelineTransport => ({
+  messages,
+  isLoading: false,
+  canWrite: true,
+  canModerate: false,
+  ...more,
+});
+
+const MOVES = new Map([
+  ['gone', { source: 'here', destinations: ['there'] }],
+  ['old', { source: 'there', destinations: ['here'] }],
+  ['young', { source: 'there', destinations: ['here', 'there'] }],
+]) as unknown as TopicMoves;
+const THERE = [message('old', 'there', 1), message('young', 'there', 4)];
+const OWN = [message('first', 'here', 2), message('gone', 'here', 3), message('last', 'here', 5)];
+
+test.each<[string, Partial<Placing>, Partial<TimelineTransport>, string]>([
+  ['among the others by their time', {}, {}, 'old first young last'],
+  ['with those that the address names', { named: ['gone'] }, {}, 'old first gone young last'],
+  ['as far back as the channel is loaded', { span: { from: 2 } }, { hasMore: true }, 'first young last'],
+  ['from its beginning once all of it is loaded', { span: { from: 2 } }, {}, 'old first young last'],
+  ['without what is taken for spam there', { quarantined: 'old' } as object, {}, 'first young last'],
+])('messages stand in their topic %s', (_, placing, more, texts) => {
+  const { quarantined } = placing as { readonly quarantined?: string };
+  const arrivals = [
+    {
+      messages: THERE,
+      replies: [],
+      transport: transport(THERE, {
+        replyCountFor: () => 7,
+        ...(quarantined && { quarantinedIds: new Set([quarantined]) }),
+      }),
+    },
+  ];
+  const all = { arrivals, channelId: 'here' as ChannelId, moves: MOVES, named: [], span: undefined, ...placing };
+  const placed = transportWithTopics(transport(OWN, { replyCountFor: () => 1, ...more }), all);
+  expect(placed.messages.map(({ id }) => id).join(' ')).toBe(texts);
+  // What belongs to a message comes from where it was written.
+  expect([placed.replyCountFor?.('young'), placed.replyCountFor?.('last')]).toEqual([7, 1]);
+});

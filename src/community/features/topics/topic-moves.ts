@@ -1,0 +1,196 @@
+// Where messages are shown: under the topics that staff have put them, or else in the channel where they were written.
+import {
+  type ChannelId,
+  type CommunityId,
+  type EventId,
+  parseChannelId,
+  parseEventId,
+  type Pubkey,
+} from '#src/core/contracts/ids.ts';
+import { CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
+import {
+  list,
+  object,
+  oneOf,
+  optional,
+  parseJsonObject,
+  record,
+  type Shape,
+  type ShapeValue,
+  text,
+  valueOf,
+  where,
+  WRONG,
+} from '#src/core/shapes.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { APP_DATA } from '#src/community/protocol/app-data/app-data-streams.ts';
+import type { CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
+import { hasMoveMessagesRight, type PlaceVerdict } from '../shared-place.ts';
+
+export const MAX_MOVED = 100;
+
+const channelId: Shape<ChannelId> = (input) => parseChannelId(input) ?? WRONG;
+const upTo100 = <Value>(shape: Shape<Value>) => where(list(shape), ({ length }) => length <= MAX_MOVED);
+const channelIds = upTo100(channelId);
+
+const storedMove = object({
+  app: oneOf(APP_DATA.topicMoves),
+  community: text,
+  source: channelId,
+  destinations: optional(where(channelIds, ({ length }) => length > 0)),
+  /** Older programs knew only one. */
+  destination: optional(channelId),
+  op: optional(oneOf('set', 'add')),
+  ids: upTo100<EventId>((input) => parseEventId(input) ?? WRONG),
+  bases: optional(where(record(channelIds), (bases) => Object.keys(bases).length <= MAX_MOVED)),
+});
+
+export type MoveOperation = 'set' | 'add';
+
+export interface TopicMove {
+  readonly id: EventId;
+  /** The channel where it was written. */
+  readonly source: ChannelId;
+  /** At least one. */
+  readonly destinations: readonly ChannelId[];
+  readonly author: Pubkey;
+  readonly ms: number;
+  /** The entry that says so. */
+  readonly eventId: EventId;
+}
+
+export type TopicMoves = ReadonlyMap<string, TopicMove>;
+export const NO_MOVES: TopicMoves = new Map();
+
+export interface MoveRules {
+  readonly communityId: CommunityId;
+  /** As things are now: whoever loses the right loses what it was used for. */
+  readonly mayMove: (author: Pubkey) => boolean;
+  /** Shared are those where every member may read. */
+  readonly judge: (channelId: string) => PlaceVerdict;
+}
+
+export const moveRulesOf = (
+  communityId: CommunityId,
+  channels: readonly CommunityChannel[],
+  { banned, channels: folded, ownerHex, roster }: ControlState,
+): MoveRules => {
+  const isOpen = openTopicsOf(channels);
+  return {
+    communityId,
+    mayMove: (author) => !banned.has(author) && hasMoveMessagesRight(roster, ownerHex, author),
+    judge: (channelId) => {
+      if (isOpen(channelId)) return 'shared';
+      const channel = folded.get(channelId as ChannelId);
+      return channel && !channel.deleted ? 'closed' : 'gone';
+    },
+  };
+};
+
+/** Topics of which every member has the key. */
+export function openTopicsOf(channels: readonly CommunityChannel[]): (channelId: string | undefined) => boolean {
+  const open = new Set<string | undefined>(
+    channels.flatMap(({ idHex, isPrivate, view }) => (isPrivate || view === 'voice' ? [] : idHex)),
+  );
+  return (channelId) => open.has(channelId);
+}
+
+export function foldTopicMoves(entries: readonly PlainRumor[], rules: MoveRules): TopicMoves {
+  const { communityId, judge, mayMove } = rules;
+  const isOpenTopic = (channelId: string) => judge(channelId) === 'shared';
+  const moves = new Map<string, TopicMove>();
+  for (const { author, content, ms, rumorId } of entries.toSorted(compareEntries)) {
+    if (!mayMove(author)) continue;
+    const parsed = parseMove(content, communityId);
+    if (!parsed || !isOpenTopic(parsed.source)) continue;
+    if (parsed.destinations.some((topic) => judge(topic) === 'closed')) continue;
+    // A topic that has been deleted takes none of the others along.
+    const entry = { ...parsed, destinations: parsed.destinations.filter(isOpenTopic) };
+    if (entry.destinations.length === 0) continue;
+    for (const messageId of entry.ids) {
+      const destinations = destinationsOf(entry, messageId, moves.get(messageId), isOpenTopic);
+      const moved = { id: messageId, source: entry.source, destinations, author, ms, eventId: rumorId };
+      moves.set(messageId, moved);
+    }
+  }
+  return moves;
+}
+
+/** Oldest first; of one moment, the greater id counts last. */
+export const compareEntries = (a: PlainRumor, b: PlainRumor): number =>
+  a.ms - b.ms || (a.rumorId < b.rumorId ? -1 : Number(a.rumorId > b.rumorId));
+
+type ParsedMove = ShapeValue<typeof storedMove> & { readonly destinations: readonly ChannelId[] };
+
+function parseMove(content: string, communityId: CommunityId): ParsedMove | undefined {
+  const entry = valueOf(storedMove, parseJsonObject(content));
+  if (entry?.community !== communityId) return undefined;
+  const destinations = entry.destinations ?? (entry.destination ? [entry.destination] : []);
+  return destinations.length > 0 ? { ...entry, destinations } : undefined;
+}
+
+function destinationsOf(
+  { bases = {}, destinations, op, source }: ParsedMove,
+  messageId: string,
+  before: TopicMove | undefined,
+  isOpenTopic: (channelId: string) => boolean,
+): ChannelId[] {
+  if (op !== 'add') return [...new Set(destinations)];
+  const based = (Object.hasOwn(bases, messageId) ? bases[messageId]! : []).filter(isOpenTopic);
+  const known = before?.source === source ? before.destinations : based;
+  return [...new Set([...(known.length > 0 ? known : [source]), ...destinations])];
+}
+
+/** The topics that still hold the originals of messages which are shown elsewhere. */
+export const moveSourcesOf = (moves: TopicMoves): Set<ChannelId> =>
+  new Set(
+    [...moves.values()].flatMap(({ destinations, source }) =>
+      destinations.some((topic) => topic !== source) ? source : [],
+    ),
+  );
+
+type Placed = Pick<TimelineMessage, 'id' | 'kind' | 'tags'>;
+
+export const messageChannelId = ({ tags }: Pick<TimelineMessage, 'tags'>): ChannelId | undefined =>
+  tagValue(tags, 'channel') as ChannelId | undefined;
+
+/** What can be shown under topics, and chosen together with others. */
+const PLACED_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND]);
+
+/** Written in a channel by a person. */
+export const isPlaced = (message: Pick<TimelineMessage, 'kind' | 'tags'>): boolean =>
+  PLACED_KINDS.has(message.kind) && messageChannelId(message) !== undefined;
+
+/** Answers in a thread go where its first message goes, unless they were moved themselves. */
+export function messageTopics(message: Placed, moves: TopicMoves): readonly ChannelId[] {
+  const channelId = messageChannelId(message);
+  if (!channelId) return [];
+  for (const messageId of [message.id, ...(message.kind === COMMENT_KIND ? answeredIds(message) : [])]) {
+    const move = moves.get(messageId);
+    if (move?.source === channelId) return move.destinations;
+  }
+  return [channelId];
+}
+
+const answeredIds = ({ tags }: Pick<TimelineMessage, 'tags'>): string[] =>
+  tags.flatMap(([name, value = '']) => (name === 'e' || name === 'E' ? value : []));
+
+export const primaryMessageTopic = (message: Placed, moves: TopicMoves): ChannelId | undefined =>
+  messageTopics(message, moves)[0];
+
+/** With the answers to them among the known ones, and the answers to those. */
+export function withReplies(
+  messages: readonly TimelineMessage[],
+  known: readonly TimelineMessage[],
+): readonly TimelineMessage[] {
+  const all = new Map(messages.map((message) => [message.id, message]));
+  const comments = known.filter(({ kind }) => kind === COMMENT_KIND);
+  for (let before = 0; before < all.size;) {
+    before = all.size;
+    for (const comment of comments) {
+      if (answeredIds(comment).some((id) => all.has(id))) all.set(comment.id, comment);
+    }
+  }
+  return [...all.values()];
+}

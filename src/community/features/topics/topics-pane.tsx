@@ -1,0 +1,269 @@
+import { Bookmark, BookmarkCheck, FolderPlus, Layers, Pencil, Plus } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { formatShortAge } from '#src/core/time-format.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
+import { SegmentedChoice } from '#src/shell/ui/inputs/segmented-choice.tsx';
+import { DeferredRow } from '#src/shell/ui/parts/deferred-row.tsx';
+import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
+import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
+import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
+import { setChannelSyncContext } from '#src/community/sync/history/channel-contexts.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useCommunityFeed } from '#src/community/view/feed/use-community-feed.ts';
+import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
+import { useSyncTopic } from '#src/community/view/use-sync-topic.ts';
+import { TopicIcon } from './topic-icon.tsx';
+import { TOPIC_TEXTS } from './topic-messages.ts';
+import { messageTopics } from './topic-moves.ts';
+import {
+  listTopics,
+  type TopicActivity,
+  topicActivity,
+  topicDisplayDescription,
+  topicDisplayName,
+  topicPath,
+  topicPathText,
+  type TopicRow,
+} from './topic-rows.ts';
+import { useTopicMoves } from './use-topic-moves.ts';
+import { useTopicSubscriptions } from './use-topic-subscriptions.ts';
+import { useTopics } from './use-topics.ts';
+
+const MESSAGES = messageDescriptorMap({
+  intro: { id: 'topics.intro', defaultMessage: 'Find a subject, join a conversation, or start your own.' },
+  alphabetical: { id: 'topics.alphabetical', defaultMessage: 'Name' },
+  recent: { id: 'topics.recent', defaultMessage: 'Recent activity' },
+  empty: { id: 'topics.empty', defaultMessage: 'No topics yet. Create a topic with just a name.' },
+  private: { id: 'topics.private', defaultMessage: 'Private topic' },
+  loadedMessages: {
+    id: 'topics.loadedMessages',
+    defaultMessage: '{count, plural, one {# message} other {# messages}}',
+  },
+  participants: {
+    id: 'topics.participants',
+    defaultMessage: '{count, plural, one {# participant} other {# participants}}',
+  },
+  subtopics: { id: 'topics.subtopics', defaultMessage: '{count, plural, one {# subtopic} other {# subtopics}}' },
+  statsNote: {
+    id: 'topics.statsNote',
+    defaultMessage: 'Activity reflects available message history on this device.',
+  },
+  sort: { id: 'topics.sort', defaultMessage: 'Sort' },
+});
+
+/** They fill a large screen. */
+const FIRST_CARDS = 30;
+const CARD_PX = 150;
+
+/** All topics of the community as a tree, one level at a time. */
+export function TopicsPane() {
+  const { formatMessage, locale } = useAppIntl();
+  const { can, channels, community, control, isDissolved } = useCommunityPage();
+  const { topics } = useTopics();
+  const { isLoading, messages } = useCommunityFeed(community, channels);
+  const { moves } = useTopicMoves(community, channels);
+  const openDialog = useOpenPageDialog();
+  const scroller = useRef<HTMLElement>(null);
+  const [search, setSearch] = useState('');
+  const [inside, setInside] = useState<ChannelId>();
+  const [sort, setSort] = useState<'name' | 'recent'>('name');
+
+  const selected = topics.find(({ id }) => id === inside);
+  const activityOf = topicActivity(messages, (message) => messageTopics(message, moves));
+  const shown = listTopics(topics, { search, sort, inside: selected?.id }, locale, (id) => activityOf(id).latest);
+  const canManage = can.manageChannels && !isDissolved;
+  const enter = (id: ChannelId | undefined) => {
+    setInside(id);
+    setSearch('');
+  };
+  const isWaiting = topics.length === 0 && !control;
+
+  return (
+    <ScrollArea
+      ref={scroller}
+      aria-label={formatMessage(TOPIC_TEXTS.title)}
+      className="flex min-h-0 flex-1 flex-col gap-3 p-4"
+    >
+      <header className="flex flex-wrap items-start justify-between gap-3">
+        <div className="min-w-0">
+          <h2 className="truncate text-lg font-semibold">
+            {selected ? topicDisplayName(selected, locale) : formatMessage(TOPIC_TEXTS.title)}
+          </h2>
+          <p className="text-sm text-muted-foreground">
+            {(selected && topicDisplayDescription(selected, locale)) || formatMessage(MESSAGES.intro)}
+          </p>
+        </div>
+        {canManage && (
+          <Button icon={<Plus />} onClick={() => openDialog({ kind: 'topic', parentId: selected?.id })}>
+            {formatMessage(selected ? TOPIC_TEXTS.createSubtopic : TOPIC_TEXTS.create)}
+          </Button>
+        )}
+      </header>
+      <div className="flex flex-wrap items-center gap-2">
+        <SearchField
+          className="min-w-48 flex-1"
+          placeholder={formatMessage(TOPIC_TEXTS.search)}
+          value={search}
+          onChange={setSearch}
+        />
+        <SegmentedChoice
+          label={formatMessage(MESSAGES.sort)}
+          value={sort}
+          onChange={setSort}
+          options={[
+            { value: 'name', label: formatMessage(MESSAGES.alphabetical) },
+            { value: 'recent', label: formatMessage(MESSAGES.recent) },
+          ]}
+        />
+      </div>
+      {selected && (
+        <nav aria-label={formatMessage(TOPIC_TEXTS.details)} className="flex flex-wrap items-center gap-1 text-sm">
+          <button type="button" className="hover:underline" onClick={() => enter(undefined)}>
+            {formatMessage(TOPIC_TEXTS.all)}
+          </button>
+          {topicPath(selected, topics).map((topic) => (
+            <span key={topic.id} className="flex items-center gap-1">
+              <span aria-hidden>/</span>
+              <button
+                type="button"
+                className="hover:underline"
+                aria-current={topic.id === selected.id || undefined}
+                onClick={() => enter(topic.id)}
+              >
+                {topicDisplayName(topic, locale)}
+              </button>
+            </span>
+          ))}
+        </nav>
+      )}
+      {isWaiting && (
+        <div className="grid gap-3 [grid-template-columns:repeat(auto-fill,minmax(16rem,1fr))]">
+          {['a', 'b', 'c'].map((key) => (
+            <Skeleton key={key} className="h-36 rounded-sm" />
+          ))}
+        </div>
+      )}
+      {!isWaiting && shown.length === 0 && (
+        <EmptyState icon={<Layers />}>
+          {formatMessage(search.trim() ? TOPIC_TEXTS.noResults : MESSAGES.empty)}
+        </EmptyState>
+      )}
+      <ul className="grid gap-3 [grid-template-columns:repeat(auto-fill,minmax(min(16rem,100%),1fr))]">
+        {shown.map((topic, at) => (
+          <li key={topic.id}>
+            <DeferredRow active={at >= FIRST_CARDS} minHeight={CARD_PX} rootRef={scroller}>
+              <TopicCard
+                topic={topic}
+                path={topicPathText(topic, topics, locale)}
+                showsPath={search.trim() !== ''}
+                activity={isLoading ? undefined : activityOf(topic.id)}
+                subtopics={topics.filter(({ parentId }) => parentId === topic.id).length}
+                canManage={canManage}
+                onEnter={() => enter(topic.id)}
+              />
+            </DeferredRow>
+          </li>
+        ))}
+      </ul>
+      {shown.length > 0 && <p className="text-xs text-muted-foreground">{formatMessage(MESSAGES.statsNote)}</p>}
+    </ScrollArea>
+  );
+}
+
+interface TopicCardProps {
+  readonly topic: TopicRow;
+  readonly path: string;
+  readonly showsPath: boolean;
+  /** Absent while it isn't known. */
+  readonly activity: TopicActivity | undefined;
+  readonly subtopics: number;
+  readonly canManage: boolean;
+  readonly onEnter: () => void;
+}
+
+/** The newest messages of a topic on the screen come to this device. Tells whether they are still on their way. */
+function useTopicNews({ channel, id }: TopicRow): boolean {
+  const { nostr } = useNostr();
+  const { community } = useCommunityPage();
+  useEffect(
+    () => (community ? setChannelSyncContext(id, { nostr, community, channel }) : undefined),
+    [channel, community, id, nostr],
+  );
+  const { status } = useSyncTopic(channelSyncTopic(id), 'background');
+  return status === 'idle' || status === 'pending';
+}
+
+function TopicCard({ canManage, onEnter, path, showsPath, subtopics, topic, ...known }: TopicCardProps) {
+  const { formatMessage, locale } = useAppIntl();
+  const { openChannel } = useCommunityPage();
+  const openDialog = useOpenPageDialog();
+  const { isSubscribed, setSubscribed } = useTopicSubscriptions();
+  const isFollowed = isSubscribed(topic.id);
+  const isComing = useTopicNews(topic);
+  const activity = isComing && known.activity?.count === 0 ? undefined : known.activity;
+  const name = topicDisplayName(topic, locale);
+  const countText = (text: (typeof MESSAGES)[keyof typeof MESSAGES], count: number | undefined) =>
+    count === undefined ? '…' : formatMessage(text, { count });
+  return (
+    <article aria-label={name} className="frame cut flex h-full flex-col rounded-sm">
+      <button
+        type="button"
+        title={path}
+        onClick={() => openChannel(topic.id)}
+        className="flex flex-1 flex-col gap-2 p-3 text-start"
+      >
+        <span className="flex w-full min-w-0 items-center gap-3">
+          <TopicIcon name={name} icon={topic.icon} />
+          <span className="min-w-0">
+            <span className="block truncate font-semibold">{name}</span>
+            {topic.channel.isPrivate && (
+              <span className="block text-xs text-muted-foreground">{formatMessage(MESSAGES.private)}</span>
+            )}
+            {showsPath && <span className="block truncate text-xs text-muted-foreground">{path}</span>}
+          </span>
+        </span>
+        <span className="line-clamp-3 text-sm text-muted-foreground">{topicDisplayDescription(topic, locale)}</span>
+        <span className="mt-auto flex flex-wrap gap-x-3 text-xs text-muted-foreground">
+          <span>{countText(MESSAGES.loadedMessages, activity?.count)}</span>
+          <span>{countText(MESSAGES.participants, activity?.participants)}</span>
+          {activity && activity.latest > 0 && <span>{formatShortAge(activity.latest)}</span>}
+        </span>
+      </button>
+      <div className="flex items-center gap-1 border-t border-line p-1">
+        <Button variant="ghost" size="small" onClick={onEnter} className="me-auto">
+          {formatMessage(MESSAGES.subtopics, { count: subtopics })}
+        </Button>
+        <IconButton
+          label={formatMessage(isFollowed ? TOPIC_TEXTS.unfollow : TOPIC_TEXTS.follow)}
+          aria-pressed={isFollowed}
+          onClick={() => setSubscribed(topic.id, !isFollowed)}
+        >
+          {isFollowed ? <BookmarkCheck /> : <Bookmark />}
+        </IconButton>
+        {canManage && (
+          <>
+            <IconButton
+              label={formatMessage(TOPIC_TEXTS.createSubtopic)}
+              onClick={() => openDialog({ kind: 'topic', parentId: topic.id })}
+            >
+              <FolderPlus />
+            </IconButton>
+            <IconButton
+              label={formatMessage(TOPIC_TEXTS.edit)}
+              onClick={() => openDialog({ kind: 'topic', topicId: topic.id })}
+            >
+              <Pencil />
+            </IconButton>
+          </>
+        )}
+      </div>
+    </article>
+  );
+}

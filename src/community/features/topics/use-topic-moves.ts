@@ -1,0 +1,115 @@
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { groupBy } from '#src/core/group-by.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { APP_DATA } from '#src/community/protocol/app-data/app-data-streams.ts';
+import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
+import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { publishAppData } from '../app-data/publish-app-data.ts';
+import { useAppData } from '../app-data/use-app-data.ts';
+import { hasMoveMessagesRight } from '../shared-place.ts';
+import {
+  foldTopicMoves,
+  isPlaced,
+  MAX_MOVED,
+  messageChannelId,
+  messageTopics,
+  type MoveOperation,
+  moveRulesOf,
+  NO_MOVES,
+  openTopicsOf,
+  type TopicMoves,
+} from './topic-moves.ts';
+import { TOPIC_TEXTS } from './topic-messages.ts';
+
+const TEXTS = messageDescriptorMap({
+  denied: { id: 'topics.moveDenied', defaultMessage: "You don't have permission to move messages." },
+  private: {
+    id: 'topics.privateMove',
+    defaultMessage:
+      'Moving across private spaces requires a separate access-sharing operation. Choose community-readable topics.',
+  },
+  tooMany: { id: 'topics.moveBatch', defaultMessage: 'Move up to 100 messages at a time.' },
+});
+
+export interface TopicMoving {
+  /** The same while nothing about them changes, on the whole page. */
+  readonly moves: TopicMoves;
+  /** The signed-in member may move messages. */
+  readonly allowed: boolean;
+  /** Every member may read there, so messages can be moved from it and to it. */
+  readonly isOpenTopic: (channelId: string | undefined) => boolean;
+  /** Fails with a text for the person. What went out before a failure stays. */
+  readonly move: (
+    messages: readonly TimelineMessage[],
+    destinations: readonly ChannelId[],
+    operation: MoveOperation,
+  ) => Promise<void>;
+}
+
+/** Which messages staff have put under other topics. */
+export function useTopicMoves(community: Community | undefined, channels: readonly CommunityChannel[]): TopicMoving {
+  const { nostr: pool } = useNostr();
+  const { user } = useCurrentUser();
+  const { data: control } = useControlState(community, false);
+  const { entries } = useAppData(community, APP_DATA.topicMoves);
+  const moves = community && control ? foldOnce(entries, community, channels, control) : NO_MOVES;
+  const isOpenTopic = openTopicsOf(channels);
+  const allowed =
+    control !== undefined &&
+    user !== undefined &&
+    !control.banned.has(user.pubkey) &&
+    hasMoveMessagesRight(control.roster, control.ownerHex, user.pubkey);
+
+  return {
+    moves,
+    allowed,
+    isOpenTopic,
+    async move(messages, chosen, operation) {
+      if (!community || !user || !allowed) throw new Error(translate(TEXTS.denied));
+      const destinations = [...new Set(chosen)];
+      const isMovable =
+        destinations.every(isOpenTopic) && messages.every((message) => isOpenTopic(messageChannelId(message)));
+      if (destinations.length === 0 || !isMovable) throw new Error(translate(TEXTS.private));
+      if (messages.length > MAX_MOVED) throw new Error(translate(TEXTS.tooMany));
+      for (const [source, group] of groupBy(messages.filter(isPlaced), messageChannelId)) {
+        const entry = {
+          source,
+          destinations,
+          op: operation,
+          ids: group.map(({ id }) => id),
+          ...(operation === 'add' && {
+            bases: Object.fromEntries(group.map((one) => [one.id, messageTopics(one, moves)])),
+          }),
+        };
+        const isOut = await publishAppData({ community, pool, user }, APP_DATA.topicMoves, entry);
+        if (!isOut) throw new Error(translate(TOPIC_TEXTS.moveFailed));
+      }
+    },
+  };
+}
+
+interface Fold {
+  readonly channels: readonly CommunityChannel[];
+  readonly control: ControlState;
+  readonly moves: TopicMoves;
+}
+
+const folds = new WeakMap<readonly PlainRumor[], Fold>();
+
+/** Many parts of the page ask for the same. */
+function foldOnce(
+  entries: readonly PlainRumor[],
+  { idHex }: Community,
+  channels: readonly CommunityChannel[],
+  control: ControlState,
+): TopicMoves {
+  const known = folds.get(entries);
+  if (known?.channels === channels && known.control === control) return known.moves;
+  const moves = foldTopicMoves(entries, moveRulesOf(idHex, channels, control));
+  folds.set(entries, { channels, control, moves });
+  return moves;
+}

@@ -1,0 +1,121 @@
+// What members put in order together: conversations under a title, and what words mean.
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { dialogAnchorKey } from '#src/core/names/storage-keys.ts';
+import { openMemberPages, PHONE } from './member-pages.ts';
+import { mainChat, pageFaults } from './steps.ts';
+
+const { arrive, scriptRelays } = openMemberPages({ inOwnCommunity: true });
+
+const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
+const messageWith = (page: Page, text: string) => conversation(page).getByRole('article').filter({ hasText: text });
+const inDialog = (page: Page) => page.getByRole('textbox', { name: 'Reply in this dialog…' });
+/** A short message is shorter once it is sealed, and the entry that names it holds it whole. */
+const NAMES_MESSAGE_CHARS = 4_000;
+const UNLINKED = dialogAnchorKey('', '', '').replace(/:+$/, '');
+
+async function write(page: Page, text: string): Promise<void> {
+  await inDialog(page).fill(text);
+  await page.getByRole('button', { name: 'Send message' }).click();
+  await messageWith(page, text).waitFor();
+}
+
+test('messages kept under a title go on as a conversation, whose beginning survives a reload, for all who have its link', async () => {
+  const greta = await arrive('greta');
+  await greta.getByRole('button', { name: 'Select messages' }).click();
+  await greta.getByText('Selected: 0').waitFor();
+  await messageWith(greta, 'I bring the long cable').click();
+  await messageWith(greta, 'Who has the spare antenna?').first().click();
+  await greta.getByText('Selected: 2').waitFor();
+  await greta.getByRole('button', { name: 'Dialog', exact: true }).click();
+  await greta.getByRole('textbox', { name: 'Title' }).fill('Things for the roof');
+  await greta.getByRole('textbox', { name: 'Hashtags' }).fill('#Roof');
+  await greta.getByRole('button', { name: 'Create', exact: true }).click();
+  await greta.waitForURL(/\/dialogs\/[0-9a-f]{64}$/);
+  await expect.poll(() => conversation(greta).getByRole('article').count()).toBe(2);
+
+  scriptRelays({ refuseEvents: ({ content }) => (content.length > NAMES_MESSAGE_CHARS ? 'blocked: full' : undefined) });
+  await write(greta, 'We also need a lamp');
+  await greta.getByText('the dialog could not be linked').waitFor();
+  scriptRelays();
+  await greta.reload();
+  await messageWith(greta, 'We also need a lamp').waitFor();
+
+  const link = greta.url();
+  const unlinked = () =>
+    greta.evaluate((prefix) => Object.keys(localStorage).some((key) => key.startsWith(prefix)), UNLINKED);
+  await expect.poll(unlinked).toBe(false);
+  await greta.getByRole('link', { name: 'Chat', exact: true }).click();
+  await greta.getByRole('textbox', { name: 'Message #Chat' }).fill(`Come to ${link} please`);
+  await greta.getByRole('button', { name: 'Send message' }).click();
+  const yuki = await arrive('yuki', PHONE);
+  await messageWith(yuki, 'Come to').getByRole('link', { name: 'Things for the roof' }).tap();
+  await messageWith(yuki, 'We also need a lamp').waitFor();
+  expect(await yuki.getByRole('button', { name: 'Edit dialog' }).count()).toBe(0);
+  await write(yuki, 'I have two lamps');
+  await greta.goBack();
+  await messageWith(greta, 'I have two lamps').waitFor();
+  expect(await pageFaults(yuki)).toEqual([]);
+
+  await yuki.goto(mainChat());
+  await messageWith(yuki, 'We also need a lamp').getByRole('button', { name: '1 reply' }).waitFor();
+  expect(await messageWith(yuki, 'We also need a lamp').count()).toBe(1);
+  const band = yuki.getByRole('button', { name: /^Dialog: Things for the roof, 3 messages/ });
+  await band.last().waitFor();
+  await yuki.getByRole('button', { name: 'Collapse' }).last().tap();
+  await messageWith(yuki, 'We also need a lamp').waitFor({ state: 'detached' });
+  await yuki.reload();
+  await band.last().waitFor();
+  expect(await messageWith(yuki, 'We also need a lamp').count()).toBe(0);
+
+  await greta.getByRole('link', { name: 'Dialogs' }).click();
+  await greta.getByRole('article', { name: 'Things for the roof' }).click({ button: 'right' });
+  await greta.getByRole('menuitem', { name: 'Delete' }).click();
+  await greta.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await band.first().waitFor({ state: 'detached' });
+  await messageWith(yuki, 'We also need a lamp').waitFor();
+});
+
+test('who reads a word that its writer has defined is told what it means, and all find what members share', async () => {
+  const [bob, lin] = await Promise.all([arrive('bob'), arrive('lin')]);
+  const openDefinitions = async (page: Page) => {
+    await page.getByRole('button', { name: 'More options' }).first().click();
+    await page.getByRole('menuitem', { name: 'Definitions' }).click();
+    return page.getByRole('dialog', { name: 'Definitions' });
+  };
+  const own = await openDefinitions(bob);
+  const add = async (term: string, meaning: string) => {
+    await own.getByRole('textbox', { name: 'Term' }).fill(term);
+    await own.getByRole('textbox', { name: 'Definition' }).fill(meaning);
+    await own.getByRole('button', { name: 'Add definition' }).click();
+    await own.getByText(meaning).waitFor();
+  };
+  await own.getByRole('checkbox').check();
+  await add('azimuth', 'The direction along the horizon');
+  await own.getByRole('combobox', { name: 'Dictionary' }).click();
+  await bob.getByRole('option', { name: 'This chat' }).click();
+  await add('the ridge', 'The hills in the north');
+  await own.getByRole('button', { name: 'Close' }).click();
+  const composer = bob.getByRole('textbox', { name: 'Message #Chat' });
+  await composer.fill('Mind the azimuth');
+  await composer.press('Enter');
+
+  await messageWith(lin, 'Mind the azimuth').getByRole('button', { name: 'azimuth' }).click();
+  await lin.getByText('The direction along the horizon').waitFor();
+  await lin.keyboard.press('Escape');
+  const shared = await openDefinitions(lin);
+  await shared.getByText('The hills in the north').waitFor();
+  expect(await shared.getByRole('button', { name: 'Edit' }).count()).toBe(0);
+
+  // Nothing of somebody whom she has blocked stands there.
+  await lin.keyboard.press('Escape');
+  await lin.getByRole('article').getByRole('button', { name: 'Bob Lindqvist' }).last().click();
+  await lin.getByRole('button', { name: 'More actions' }).click();
+  await lin.getByRole('menuitem', { name: 'Moderation' }).click();
+  await lin.getByRole('menuitem', { name: 'Block person' }).click();
+  await lin.getByText("You won't see this person anymore.").waitFor();
+  await lin.keyboard.press('Escape');
+  await openDefinitions(lin);
+  await shared.getByRole('textbox', { name: 'Term' }).waitFor();
+  await expect.poll(() => shared.getByText('The hills in the north').count()).toBe(0);
+});
