@@ -17,7 +17,6 @@ export function hapticImpact(style: ImpactStyle = 'medium'): void {
   knock(native, IMPACT_MS[style]);
 }
 
-/** @later wallet */
 export function hapticNotification(type: NotificationStyle = 'success'): void {
   const native = () => haptics.notification({ type: type.toUpperCase() as Uppercase<NotificationStyle> });
   knock(native, type === 'error' ? [10, 40, 10] : 20);

@@ -4,6 +4,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { onAppStateChange } from '#src/core/sync/app-state.ts';
 import { cancelOtherGestures, isPointerClaimed, isSyntheticPointerCancel } from './pointer-claims.ts';
 import { addSwipeSample, isSwipeCommitted, planSwipeStart, swipeVelocity, type SwipeSample } from './swipe-rules.ts';
+import { isZoomedIn } from './zoomed-in.ts';
 
 const STALL_MS = 3_000;
 const STALL_CHECK_MS = 500;
@@ -46,7 +47,9 @@ export function watchSwipe(element: HTMLElement, events: SwipeGestureEvents): { 
   }
 
   function onDown(event: PointerEvent): void {
-    cancel(); // Another finger begins anew.
+    cancel();
+    // Two fingers zoom.
+    if (!event.isPrimary || isZoomedIn()) return;
     if (!events.isEnabled() || event.pointerType === 'mouse') return;
     const { target } = event;
     if (!(target instanceof Element) || !element.contains(target)) return;

@@ -180,7 +180,8 @@ export function SwipeMotion(props: SwipeMotionProps): null {
   return null;
 }
 
-const viewWidth = (): number => window.innerWidth || 1;
+/** Not that of the window, which in some browsers shrinks while somebody has zoomed in. */
+const viewWidth = (): number => document.documentElement.clientWidth || 1;
 
 /** The transition has begun by then, so that the page's own drawing doesn't hold it up. */
 function afterTwoFrames(action: () => void): Release {

@@ -55,7 +55,7 @@ export function SwipeRailPane({ underlay, children, open, canClose = true, ...ev
         inert={isBelow}
         className={cn(
           'contents swipes:absolute swipes:inset-0 swipes:flex swipes:contain-[layout_paint]',
-          isRevealed ? 'swipes:touch-pan-y' : 'swipes:invisible',
+          isRevealed ? 'swipes:touch-list' : 'swipes:invisible',
           // The page slides in over its list.
           'data-entering:visible!',
         )}
@@ -66,7 +66,7 @@ export function SwipeRailPane({ underlay, children, open, canClose = true, ...ev
         ref={pane}
         inert={isAside}
         className={cn(
-          'contents swipes:absolute swipes:inset-0 swipes:z-1 swipes:flex swipes:touch-pan-y swipes:bg-background swipes:shadow-2xl swipes:contain-[layout_paint]',
+          'contents swipes:absolute swipes:inset-0 swipes:z-1 swipes:flex swipes:touch-list swipes:bg-background swipes:shadow-2xl swipes:contain-[layout_paint]',
           isRevealed && 'swipes:pointer-events-none swipes:invisible',
           'data-entering:animate-pane-in',
         )}

@@ -15,9 +15,9 @@ export function BrandMark({ align = 'center', tagline, lines = [] }: BrandMarkPr
   const { formatMessage } = useAppIntl();
   return (
     <div className={cn('flex flex-col', align === 'center' ? 'items-center text-center' : 'items-start')}>
-      <p className={cn('text-xl font-semibold tracking-[0.16em]', align === 'center' && 'indent-[0.16em]')}>
+      <h1 className={cn('text-xl font-semibold tracking-[0.16em]', align === 'center' && 'indent-[0.16em]')}>
         {APP_NAME}
-      </p>
+      </h1>
       <p className="mt-1.5 text-muted-foreground">{tagline ?? formatMessage(TAGLINE)}</p>
       {lines.map((line, at) => (
         <p key={line} className="mt-2 text-base text-muted-foreground">

@@ -15,10 +15,10 @@ export function useFocusReturn(onCloseAutoFocus?: CloseHandler): (event: Event) 
 /** Of places that are gone. */
 const heirs = new WeakMap<Element, HTMLElement>();
 
-/** For an element that is about to go: what stands beside it takes its focus, now or when it would come back. */
+/** For an element that is about to go: another one takes the focus of all in it, now or when it would come back. */
 export function leaveFocusTo(gone: Element, heir: HTMLElement): void {
   heirs.set(gone, heir);
-  if (gone.contains(document.activeElement)) heir.focus({ preventScroll: true });
+  if (gone.contains(document.activeElement) && !raisesKeyboard(heir)) heir.focus({ preventScroll: true });
 }
 
 /** A card that has led on to a dialog may be gone by now. Then the page beneath it has the focus where it had it last. */
@@ -31,7 +31,7 @@ export function returnFocus(place: Element | null): void {
 
 function standingPlace(place: Element | null): Element | null {
   let standing = place;
-  while (standing && !standing.isConnected) standing = heirs.get(standing) ?? null;
+  while (standing && !standing.isConnected) standing = heirs.get(standing) ?? standing.parentElement;
   return standing;
 }
 
@@ -52,6 +52,15 @@ let pagePlace: Element | null = null;
 /** The `onFocus` of the page. It hears of menus and cards too, which lie outside its element. */
 export function notePageFocus({ currentTarget, target }: FocusEvent): void {
   if (currentTarget.contains(target)) pagePlace = target;
+}
+
+/**
+ * The `ref` of a page's heading, which has a `tabIndex` of -1: the page has taken the place of another one, and with that
+ * went what had the focus.
+ */
+export function takeLostFocus(heading: HTMLElement | null): void {
+  const isLost = document.activeElement === document.body && pagePlace?.isConnected === false;
+  if (isLost) heading?.focus({ preventScroll: true });
 }
 
 /** After an overlay. What has opened it may have been a menu or a card, which couldn't give the focus to the page beneath. */

@@ -25,6 +25,8 @@ export interface ChannelSidebarViewProps {
   readonly compactNavigation?: boolean;
   readonly subtitle?: ReactNode;
   readonly titleIcon?: ReactNode;
+  /** Buttons at the end of the header. */
+  readonly titleActions?: ReactNode;
   /** Opens below the header, such as the community's menu. */
   readonly titleExpansion?: ReactNode;
   /** An image. */
@@ -74,11 +76,12 @@ export function ChannelSidebarView(props: ChannelSidebarViewProps) {
               {props.badge}
             </div>
           </div>
+          {props.titleActions}
           {compactNavigation && <CollapseToggle collapsed={collapsed} onToggle={() => setFolded(!isFolded)} />}
         </header>
         {props.titleExpansion}
         {banner && <div className="hidden h-22 flex-none overflow-hidden sidebar:block">{banner}</div>}
-        <div ref={scrollRef} className="min-h-0 flex-1 touch-pan-y overflow-y-auto overscroll-contain px-2 pb-2">
+        <div ref={scrollRef} className="min-h-0 flex-1 touch-list overflow-y-auto overscroll-contain px-2 pb-2">
           {props.preChannels}
           <ActionsRow {...props} />
           <div className="ostrel-channel-tree" data-expanded="true">

@@ -1,11 +1,14 @@
 import { ArrowLeft } from 'lucide-react';
-import type { ReactNode, Ref } from 'react';
+import { useId, type ReactNode, type Ref } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useSwipeRailLayout } from '../../gestures/use-swipe-rail-layout.ts';
 import { useBackOrHome } from '../../routes/navigation.ts';
+import { takeLostFocus } from '../focus/focus-return.ts';
 import { IconButton } from '../inputs/icon-button.tsx';
+import { usePageTitle } from './page-title.ts';
 import { RailSlot } from './rail-slot.tsx';
+import { ScrollArea } from './scroll-area.tsx';
 
 export interface DetailPageProps {
   readonly title: ReactNode;
@@ -16,7 +19,7 @@ export interface DetailPageProps {
   /** What lies over the page, such as a dialog. */
   readonly overlay?: ReactNode;
   /** What scrolls. */
-  readonly scroller?: Ref<HTMLDivElement>;
+  readonly scroller?: Ref<HTMLElement>;
 }
 
 /** The frame of simple pages: a header with the way back, and one column of content. */
@@ -24,21 +27,30 @@ export function DetailPage({ title, icon, actions, children, overlay, scroller }
   const { formatMessage } = useAppIntl();
   const back = useBackOrHome();
   const swipes = useSwipeRailLayout();
+  const titleId = useId();
+  usePageTitle(typeof title === 'string' ? title : undefined);
   return (
     <>
       {swipes && <RailSlot />}
       <main className="flex h-full min-w-0 flex-1 flex-col bg-background pt-[env(safe-area-inset-top)]">
-        <header className="flex h-12 w-full flex-none items-center gap-2 border-b border-chrome-divider bg-chrome px-2 touch:h-13">
+        <header className="@container flex h-12 w-full flex-none items-center gap-2 border-b border-chrome-divider bg-chrome px-2 touch:h-13">
           <IconButton label={formatMessage(COMMON_MESSAGES.back)} onClick={back}>
             <ArrowLeft />
           </IconButton>
-          {icon}
-          <h1 className="truncate text-base font-semibold">{title}</h1>
+          {/* Large text on a small screen needs the room. */}
+          <span className="contents @max-[16rem]:hidden">{icon}</span>
+          <h1 id={titleId} ref={takeLostFocus} tabIndex={-1} className="truncate text-base font-semibold">
+            {title}
+          </h1>
           {actions}
         </header>
-        <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto pb-[env(safe-area-inset-bottom)]">
+        <ScrollArea
+          ref={scroller}
+          aria-labelledby={titleId}
+          className="min-h-0 flex-1 pb-[env(safe-area-inset-bottom)]"
+        >
           <div className="mx-auto max-w-2xl space-y-4 p-3 sm:p-4">{children}</div>
-        </div>
+        </ScrollArea>
         {overlay}
       </main>
     </>

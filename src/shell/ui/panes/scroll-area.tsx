@@ -1,10 +1,9 @@
 import type { ComponentProps } from 'react';
 import { cn } from '../cn.ts';
 
-export interface ScrollAreaProps extends ComponentProps<'section'> {
-  /** What is inside. The keyboard can reach and scroll it. */
-  readonly 'aria-label': string;
-}
+/** The name says what is inside: the keyboard can reach and scroll it. */
+export type ScrollAreaProps = ComponentProps<'section'> &
+  ({ readonly 'aria-label': string } | { readonly 'aria-labelledby': string });
 
 /** Scrolls by itself and never takes the page along. */
 export function ScrollArea({ className, ...props }: ScrollAreaProps) {

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { nowSeconds } from '#src/core/clock.ts';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import type { TimelineMessage } from '../../timeline/fold/types.ts';
+import { ADA, INES, JONAH, LENA, messageBy, MIRA, renderMessages } from '../../timeline/message/message.fixture.tsx';
+import { Arrivals } from './arrivals.tsx';
+
+test('whoever listens hears of what others write now: of one message its words, of several a sentence', async () => {
+  const fold = messageBy(INES, 'Buy antennas', { created_at: nowSeconds() + 1 });
+  const mutes = { mutedPubkeys: new Set([LENA]), ready: true, wireReady: true, configReady: true };
+  const draw = (messages: readonly TimelineMessage[]) => (
+    <MuteListContext value={mutes}>
+      <Arrivals messages={messages} quarantinedIds={new Set([fold.id])} />
+    </MuteListContext>
+  );
+  let messages = [messageBy(MIRA, 'Is the ladder back?')];
+  const { update } = await renderMessages(draw(messages));
+  const heard: string[] = [];
+  const region = document.querySelector('[aria-live="polite"]') as HTMLElement;
+  new MutationObserver(() => region.textContent && heard.push(region.textContent)).observe(region, {
+    childList: true,
+    subtree: true,
+  });
+  const arrive = (...arrivals: readonly TimelineMessage[]) => update(draw((messages = [...messages, ...arrivals])));
+  const now = (pubkey: typeof ADA, content: string) => messageBy(pubkey, content, { created_at: nowSeconds() + 1 });
+
+  arrive(messageBy(JONAH, 'From yesterday'), now(ADA, 'Mine'), now(LENA, 'Muted'), fold, now(JONAH, 'I **have** it'));
+  await expect.poll(() => heard).toEqual(['Jonah: I have it ']);
+  arrive(now(JONAH, 'It leans'));
+  arrive(now(JONAH, 'on the shed'));
+  await expect.poll(() => heard.slice(1)).toEqual(['2 new messages from Jonah']);
+  arrive(now(JONAH, 'Or did'), now(MIRA, 'It does'));
+  await expect.poll(() => heard.slice(2)).toEqual(['2 new messages from 2 people']);
+});
