@@ -15,6 +15,8 @@ import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { addEditionBinding } from '#src/community/protocol/editions/build-control-edition.ts';
 import { buildMetadataEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { editionBindingKey } from '#src/community/protocol/keys/entity-ids.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community, ControlState, StreamRumor } from '#src/community/protocol/types.ts';
 import { type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
@@ -24,6 +26,7 @@ import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control
 import { communityFromEntry, joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { mutateCommunityList } from '#src/community/sync/list/mutate-community-list.ts';
 import type { CommunityList, CommunityListAction } from '#src/community/sync/list/types.ts';
+import { withNewRoot } from '#src/community/sync/rekey/with-new-root.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { createCommunity } from './create/create-community.ts';
 import type { OpenCommunityAccess } from './use-community-change.ts';
@@ -74,6 +77,16 @@ export class AdminDevice {
 
   async found(name = 'Harbour'): Promise<void> {
     this.use((await createCommunity(this, { name, relays: this.urls })).communityId);
+  }
+
+  /** Gives the community new keys, and brings along nothing. */
+  async changeRoot(): Promise<void> {
+    const { community } = this;
+    const [epoch, controlRoot] = [community.rootEpoch + 1n, randomKey32()];
+    const { pk: controlPk } = deriveControlSignerKey(controlRoot, community.id, epoch);
+    const root = { epoch, key: randomKey32(), controlPk, controlRoot, refounder: this.owner.pubkey };
+    const current = joinMaterialFromCommunity(withNewRoot(community, root, nowSeconds()), { relays: this.urls });
+    await this.changeList({ type: 'refresh-current', current });
   }
 
   /** The community that all else here is about. */

@@ -4,6 +4,7 @@ import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { markCommunityDissolved, sendDissolveMarker } from '#src/community/sync/control/dissolve-community.ts';
+import { keepDissolveMarker } from '#src/community/sync/duties/keep-dissolved.ts';
 import type { CommunityAccess } from './community-access.ts';
 
 const TEXTS = messageDescriptorMap({
@@ -31,6 +32,7 @@ export async function dissolveCommunity(
   if (user.pubkey !== owner) throw new Error(translate(TEXTS.onlyOwner));
   const marker = await sendDissolveMarker(idHex, owner, user.signer);
   await publishToAnyRelay(pool, relays, marker, translate(TEXTS.notAccepted));
+  keepDissolveMarker(community, marker);
   await markCommunityDissolved(queryClient, idHex, deviceMs());
   await retire?.().catch(() => {});
   // It is over for everyone by now. A list that can't be written keeps it, and offers to remove it.

@@ -3,7 +3,12 @@ import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { buildBanListEdition, buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import {
+  buildBanListEdition,
+  buildChannelEdition,
+  buildSignalEdition,
+} from '#src/community/protocol/editions/kind-editions.ts';
+import { ROOT_SIGNAL, rootVoucherOf } from '#src/community/protocol/fold/root-voucher.ts';
 import { buildInviteBundleEvent } from '#src/community/protocol/invites/bundle-events.ts';
 import { buildInviteLink, parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { newInviteToken, newLinkKeyPair } from '#src/community/protocol/invites/invite-secrets.ts';
@@ -43,6 +48,12 @@ export class InvitedCommunity {
   /** Every community has entries; these say who is banned. */
   banList(...banned: readonly Pubkey[]): Promise<NostrEvent> {
     return this.#wrap(buildBanListEdition(this.community.id, banned, this.#fields()));
+  }
+
+  /** By it newcomers know that these keys are the community's. `place`: where somebody has copied it to. */
+  voucher(community = this.community, place = community): Promise<NostrEvent> {
+    const content = rootVoucherOf(community);
+    return this.#wrap(buildSignalEdition(community.id, ROOT_SIGNAL, content, this.#fields()), place);
   }
 
   /** `community`: the same one under a later root. */

@@ -1,6 +1,7 @@
 'use no memo';
 
 import { Ellipsis } from 'lucide-react';
+import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
@@ -22,6 +23,7 @@ const ChannelButtons = lazyPart('page', async () => (await import('./channel/cha
 const PageMenu = lazyPart('page', async () => (await import('./panes/page-menu.tsx')).PageMenu);
 
 const MORE = { id: 'chatHeader.moreOptions', defaultMessage: 'More options' };
+const TOPICS = { id: 'topics.title', defaultMessage: 'Topics' };
 const SETTINGS = { id: 'tavrinePage.pane.communitySettings', defaultMessage: 'Community settings' };
 
 export interface PageHeaderProps {
@@ -35,6 +37,8 @@ export function PageHeader({ onBack }: PageHeaderProps) {
   const { formatMessage } = useAppIntl();
   const swipes = useSwipeRailLayout();
   const heading = useChannelHeading();
+  const isTopic =
+    view === 'channel' && channel !== undefined && channel.view !== 'voice' && channel.idHex !== MAIN_CHANNEL_ID;
   const place = {
     avatar: (
       <SeldomPart place={<ChannelAvatar src="/logo.svg" />}>
@@ -47,7 +51,11 @@ export function PageHeader({ onBack }: PageHeaderProps) {
   };
   return (
     <ChatHeaderBar className="relative">
-      {swipes && <ChatHeaderBack onClick={onBack} />}
+      {isTopic ? (
+        <ChatHeaderBack desktop label={formatMessage(TOPICS)} onClick={() => openPane('topics')} />
+      ) : (
+        swipes && <ChatHeaderBack onClick={onBack} />
+      )}
       {view === 'channel' ? (
         <ChatHeaderTitle {...place} {...heading} />
       ) : (

@@ -1,6 +1,7 @@
 import '#src/styles/styles.css';
 import type { ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
+import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
@@ -36,6 +37,7 @@ const channelOf = (name: string, digits: string, view?: CommunityChannel['view']
 const ANTENNAS = channelOf('antennas', 'a1');
 const LOUNGE = channelOf('lounge', 'b2', 'voice');
 const CHANNELS = [ANTENNAS, LOUNGE];
+const FOLLOWED = { topicSubscriptions: [`${CONFIGURED_COMMUNITY_ID}:${ANTENNAS.idHex}`] };
 const NOBODY: readonly Pubkey[] = [];
 
 function Page() {
@@ -87,6 +89,7 @@ async function open({ calls, channels, stage }: Filling) {
         </PagePartsContext>
       </ReadStateProvider>
     </MemoryRouter>,
+    { config: FOLLOWED },
   );
   return screen;
 }

@@ -2,7 +2,7 @@ import '#src/styles/styles.css';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { CONFIGURED_COMMUNITY_ID, MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { parseRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
@@ -80,7 +80,11 @@ const open = (unread = unreadOf(), path = HOME) =>
     </AppProvider>,
   );
 
-beforeEach(() => localStorage.clear());
+beforeEach(() => {
+  localStorage.clear();
+  const topicSubscriptions = CHANNELS.map(({ idHex }) => `${CONFIGURED_COMMUNITY_ID}:${idHex}`);
+  localStorage.setItem('page-test', JSON.stringify({ topicSubscriptions }));
+});
 
 test('panes are loaded when the pointer comes to their link, and only those that exist are offered', async () => {
   const screen = await open();

@@ -3,26 +3,47 @@
 import { MessageCircle } from 'lucide-react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
+import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import type { ChatHeaderTitleProps } from '#src/chat/timeline/panels/header/chat-header-title.tsx';
+import { channelNameIn, channelTopicIn } from '#src/community/view/channel/local-name.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 
+const TopicGlyph = lazyPart(
+  'page',
+  async () => (await import('#src/community/features/topics/topic-icon.tsx')).TopicGlyph,
+);
+
 const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };
+const NONE = { id: 'tavrinePage.gone.heading', defaultMessage: 'No channel' };
+/** A channel that was made just now is on its way. */
+const ARRIVES_WITHIN_MS = 1_000;
 
 /** What the open channel is called and is for. */
 export function useChannelHeading(): Pick<ChatHeaderTitleProps, 'glyph' | 'title' | 'topic'> {
-  const { formatMessage } = useAppIntl();
-  const { channel } = useCommunityPage();
-  if (channel?.idHex === MAIN_CHANNEL_ID) {
+  const { formatMessage, locale } = useAppIntl();
+  const { channel, control } = useCommunityPage();
+  const isGone = useDelayedFlag(control !== undefined && !channel, ARRIVES_WITHIN_MS);
+  if (!channel) {
+    return { glyph: (size) => <ChannelGlyph className={size} />, title: isGone ? formatMessage(NONE) : '…' };
+  }
+  const topic = channelTopicIn(channel, locale);
+  if (channel.idHex === MAIN_CHANNEL_ID) {
     return {
       glyph: (size) => <MessageCircle aria-hidden className={size} />,
       title: formatMessage(CHAT),
-      topic: channel.topic,
+      topic,
     };
   }
   return {
-    glyph: (size) => <ChannelGlyph isPrivate={channel?.isPrivate} view={channel?.view} className={size} />,
-    title: channel?.name ?? '…',
-    topic: channel?.topic,
+    glyph: (size) => (
+      <LaterPart place={<ChannelGlyph isPrivate={channel.isPrivate} view={channel.view} className={size} />}>
+        <TopicGlyph channel={channel} className={size} />
+      </LaterPart>
+    ),
+    title: channelNameIn(channel, locale),
+    topic,
   };
 }

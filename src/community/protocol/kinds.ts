@@ -20,6 +20,8 @@ export const GUESTBOOK_TIMEOUT_KIND = 3314;
 export const GUESTBOOK_NICKNAME_KIND = 3315;
 
 export const CHANNEL_EDIT_KIND = 3302;
+/** What members keep together: dialogs, definitions, the topics of messages, statistics. */
+export const APP_DATA_KIND = 30078;
 /** What a mini-app in a channel tells its copies on other devices. */
 export const APP_STATE_KIND = 3310;
 
@@ -69,6 +71,7 @@ export const STREAM_TABLE = {
     sealKind: ENCRYPTED_SEAL_KIND,
   },
   rekey: { kinds: [REKEY_KIND], sealKind: ENCRYPTED_SEAL_KIND },
+  appData: { kinds: [APP_DATA_KIND], sealKind: ENCRYPTED_SEAL_KIND },
 } as const satisfies Record<string, StreamRules>;
 
 /** Never a channel's message, whatever stream it came from. */

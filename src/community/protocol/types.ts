@@ -49,7 +49,7 @@ export interface OpenedRumorRow extends PlainRumor {
   readonly seal: NostrEvent;
 }
 
-/** Counts the editions of one entity, from 1. It has no upper end, so there is always a next one. */
+/** Counts the editions of one entity, from 1. */
 export type EditionVersion = bigint;
 
 export interface EditionAuthority {
@@ -265,6 +265,8 @@ export interface ControlSnapshotHints {
   readonly roleIds?: readonly Hex64[];
   readonly grantees?: readonly Pubkey[];
   readonly roleManagers?: readonly Pubkey[];
+  /** The entities in which somebody vouches for what a former moderator has written. */
+  readonly tenures?: readonly Hex64[];
 }
 
 export interface HeldRoot {
@@ -324,6 +326,8 @@ export interface CommunityChannel {
   readonly position?: number;
   readonly positionKey?: string;
   readonly topic?: string;
+  /** What features keep with the channel, such as its names in other languages. */
+  readonly custom?: unknown;
   readonly view?: 'chat' | 'forum' | 'voice';
   readonly publicUntil?: number;
   readonly voice: { readonly room: StreamKey; readonly mediaKey: Uint8Array };

@@ -61,3 +61,11 @@ export function useCommunityPage(): CommunityPage {
   if (!page) throw new Error('useCommunityPage must be used within the page of a community');
   return page;
 }
+
+/** Nothing about the community or the member's standing in it forbids writing, whichever channel is open. */
+export const mayWriteAtAll = (
+  page: Pick<CommunityPage, 'me' | 'isDissolved' | 'isExcluded' | 'isStranded' | 'timedOutUntil'>,
+): boolean =>
+  page.me !== undefined &&
+  !(page.isDissolved || page.isExcluded || page.isStranded) &&
+  page.timedOutUntil === undefined;

@@ -9,9 +9,6 @@ import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import type { CommunityChannel, PlainRumor } from '#src/community/protocol/types.ts';
 
-/** As long as posts have no page of their own, every forum opens as a chat, and all that is written there counts. */
-const HAS_POSTS_PAGE = false as boolean;
-
 const changes = new Listeners();
 let known: { readonly text: string | null; readonly ids: ReadonlySet<string> } = { text: null, ids: new Set() };
 
@@ -22,7 +19,6 @@ function forumAsChatChannels(): ReadonlySet<string> {
   return known.ids;
 }
 
-/** @later forums */
 export function toggleForumAsChat(channelIdHex: ChannelId): void {
   const ids = new Set(forumAsChatChannels());
   if (!ids.delete(channelIdHex)) ids.add(channelIdHex);
@@ -30,12 +26,10 @@ export function toggleForumAsChat(channelIdHex: ChannelId): void {
   changes.notify();
 }
 
-const useStoredChoice = (): ReadonlySet<string> => useSyncExternalStore(subscribeForumAsChat, forumAsChatChannels);
-const NONE: ReadonlySet<string> = new Set();
-export const useForumAsChat = HAS_POSTS_PAGE ? useStoredChoice : () => NONE;
+export const useForumAsChat = (): ReadonlySet<string> =>
+  useSyncExternalStore(subscribeForumAsChat, forumAsChatChannels);
 
-export const isForum = (channel: Pick<CommunityChannel, 'view'> | undefined): boolean =>
-  HAS_POSTS_PAGE && channel?.view === 'forum';
+export const isForum = (channel: Pick<CommunityChannel, 'view'> | undefined): boolean => channel?.view === 'forum';
 
 export const isForumView = (channel: CommunityChannel, forumAsChat: ReadonlySet<string>): boolean =>
   isForum(channel) && !forumAsChat.has(channel.idHex);

@@ -1,7 +1,7 @@
 // What the page of a community can ask its member, from wherever it is asked for.
 import { createContext, useContext } from 'react';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
-import type { CalendarEntry, ChannelCalendar } from '#src/chat/timeline/fold/types.ts';
+import type { CalendarEntry, ChannelCalendar, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { AskedReport } from '#src/chat/timeline/panels/moderation/user-moderation-context.ts';
 import type { CommunityChannel, Hex64 } from '#src/community/protocol/types.ts';
 
@@ -48,6 +48,26 @@ export interface EventDialog {
   readonly editing?: CalendarEntry;
 }
 
+export interface TopicDialog {
+  /** Nothing for a new one. */
+  readonly topicId?: ChannelId | undefined;
+  /** Above a new one. */
+  readonly parentId?: ChannelId | undefined;
+}
+
+export interface MessagesDialog {
+  readonly messages: readonly TimelineMessage[];
+}
+
+export interface MessageDialog {
+  readonly message: TimelineMessage;
+}
+
+export interface DialogEditor extends MessagesDialog {
+  /** Nothing for a new one, which begins with the messages. */
+  readonly dialogId?: string;
+}
+
 export type PageDialog =
   | ({ readonly kind: 'ban' | 'kick' } & MembersDialog)
   | ({ readonly kind: 'nickname' | 'timeout' } & PersonDialog)
@@ -59,7 +79,14 @@ export type PageDialog =
   | ({ readonly kind: 'deleteCategory' } & NamedCategory)
   | { readonly kind: 'permissions'; readonly scope: PermissionScope }
   | ({ readonly kind: 'addChannelMembers' } & ChannelDialog)
-  | ({ readonly kind: 'event' } & EventDialog);
+  | ({ readonly kind: 'event' } & EventDialog)
+  | ({ readonly kind: 'topic' } & TopicDialog)
+  /** `add` leaves the messages under the topics that they have. */
+  | ({ readonly kind: 'placeMessages'; readonly operation: 'set' | 'add' } & MessagesDialog)
+  | ({ readonly kind: 'deleteMessages' } & MessagesDialog)
+  | ({ readonly kind: 'messageTopics' | 'messageTags' } & MessageDialog)
+  | ({ readonly kind: 'editDialog' } & DialogEditor)
+  | { readonly kind: 'definitions' };
 
 /** Opens it over the page. Outside a community nothing opens. */
 export const PageDialogContext = createContext<(dialog: PageDialog) => void>(() => {});

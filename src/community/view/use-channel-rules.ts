@@ -4,7 +4,6 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
-import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
 import { type ChannelRules, channelRulesFor, type Timeouts } from '#src/community/protocol/rules/channel-rules.ts';
 import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
@@ -75,7 +74,8 @@ function useStoredGuestbook(community: Community | undefined): readonly PlainRum
     },
     enabled: community !== undefined,
     staleTime: Number.POSITIVE_INFINITY,
-    structuralSharing: shareRowsByRumorId,
+    // What has not changed is the same already.
+    structuralSharing: false,
   });
   return data;
 }

@@ -32,6 +32,15 @@ export function buildApplicationQueue(
   return entries.sort((a, b) => b.createdAt - a.createdAt);
 }
 
+/**
+ * Whether an approval was given before the keys of the community changed: its invite leads to the old ones, and the applicant
+ * doesn't believe the key that it was signed with.
+ */
+export function isApprovalOutdated({ decision, revisions }: ApplicationQueueEntry, form: Pubkey): boolean {
+  const latest = revisions.at(-1) ?? decision;
+  return latest?.verdict === 'approve' && latest.reader !== form;
+}
+
 export function applicationTab({ claim, decision, earlyRetry }: ApplicationQueueEntry): ApplicationTab {
   if (decision ? decision.verdict === 'spam' : earlyRetry) return 'spam';
   if (decision) return 'decided';
@@ -74,12 +83,17 @@ const keyOf = ({ applicant, id }: Pick<Application, 'applicant' | 'id'>): string
 function readReviews(records: readonly OpenedRecord[]) {
   const claims = new Map<string, { readonly by: Pubkey; readonly at: number }>();
   const decisions = new Map<string, Review[]>();
-  for (const { content, createdAt: at, sender: by } of records.toSorted((a, b) => a.createdAt - b.createdAt)) {
+  for (const { content, createdAt: at, reader, sender: by } of records.toSorted((a, b) => a.createdAt - b.createdAt)) {
     const { targets, type, verdict, ...rest } = parseJsonObject(content) ?? {};
     for (const key of Array.isArray(targets) ? targets.slice(0, MAX_TARGETS).flatMap(readTarget) : []) {
       if (type === 'claim') claims.set(key, { by, at });
       if (type !== 'decision' || (verdict !== 'approve' && verdict !== 'reject' && verdict !== 'spam')) continue;
-      decisions.set(key, [...(decisions.get(key) ?? []), { by, at, verdict, ...readRemarks(rest) }]);
+      const earlier = decisions.get(key) ?? [];
+      const review: Review = { by, at, verdict, reader, ...readRemarks(rest) };
+      const last = earlier.at(-1);
+      // Renewed for other keys, it is the same approval.
+      const isRenewal = verdict === 'approve' && last?.verdict === 'approve';
+      decisions.set(key, isRenewal ? [...earlier.slice(0, -1), { ...last, reader }] : [...earlier, review]);
     }
   }
   return { claims, decisions };

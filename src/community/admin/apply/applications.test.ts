@@ -43,14 +43,14 @@ test.each([
     { kind: 'none', blockedUntil: null },
   ],
   [
-    'a refusal from before a ban',
-    [application(1), earlier(2, { verdict: 'reject', retryAfter: 90 })],
-    { kind: 'rejected' },
+    'that they have applied when an approval is from before a ban',
+    [application(1), earlier(2, { verdict: 'approve' })],
+    { kind: 'pending' },
   ],
   [
-    'the form again when an approval came too early',
-    [application(1), earlier(2, { verdict: 'approve' })],
-    { kind: 'none' },
+    'the last of two approvals, which came with newer keys',
+    [application(1), decision(2, { verdict: 'approve' }), decision(3, { verdict: 'approve', inviter: 'x' })],
+    { kind: 'approved', decision: { content: { verdict: 'approve', inviter: 'x' } } },
   ],
   [
     'what the staff say, whatever somebody says who has left them',
@@ -69,6 +69,12 @@ test.each([
   ['nothing decided', [application(1), decision(2, { verdict: 'spam' })], { kind: 'pending' }],
 ])('an applicant sees %s', (_, records, expected) => {
   expect(applicantState(records, me, form, [formerForm])).toMatchObject(expected);
+});
+
+test('a refusal from before a ban brings neither words nor a date', () => {
+  const refusal = earlier(2, { verdict: 'reject', retryAfter: null, comment: 'Join us elsewhere' });
+  const state = applicantState([application(1), refusal], me, form, [formerForm]);
+  expect(state).toHaveProperty('decision.content', { verdict: 'reject' });
 });
 
 test('when somebody may try again', () => {

@@ -21,20 +21,20 @@ export function latestApplications(
   isWanted: (sender: Pubkey) => boolean = () => true,
 ): Application[] {
   const latest = new Map<string, Application>();
-  for (const { content, createdAt, d, sender } of records) {
+  for (const { content, createdAt, d, reader, sender } of records) {
     const id = applicationIdOf(d);
     const payload = id !== undefined && isWanted(sender) && parseApplication(content);
     if (!payload) continue;
     const known = latest.get(`${sender}:${id}`);
     if (known && known.createdAt >= createdAt) continue;
-    latest.set(`${sender}:${id}`, { id, applicant: sender, content: payload, createdAt });
+    latest.set(`${sender}:${id}`, { id, applicant: sender, content: payload, createdAt, ...(reader && { reader }) });
   }
   return [...latest.values()].sort((a, b) => a.createdAt - b.createdAt);
 }
 
 /**
  * Where somebody stands. Only what the key of the form has said counts. A former one may be in the hands of somebody who
- * was sent away: it can't let anybody in, and speaks of nothing but what this person has sent.
+ * was sent away: it can't let anybody in, and of what this person has sent it can only say that it was declined.
  */
 export function applicantState(
   records: readonly OpenedRecord[],
@@ -43,19 +43,22 @@ export function applicantState(
   formerForms: readonly Pubkey[] = [],
 ): ApplicantState {
   const applications = latestApplications(records, (sender) => sender === me);
-  const present = firstDecisions(records, [form]);
-  const earlier = [...firstDecisions(records, formerForms)].filter(([id]) => applications.some((own) => own.id === id));
-  const decisions = new Map([...earlier, ...present]);
+  const earlier = [...firstDecisions(records, formerForms).values()].filter(
+    ({ applicationId, content }) => content.verdict === 'reject' && applications.some(({ id }) => id === applicationId),
+  );
+  const decisions = new Map<string, Decision>([
+    ...earlier.map((refusal) => [refusal.applicationId, { ...refusal, content: { verdict: 'reject' } }] as const),
+    ...firstDecisions(records, [form]),
+  ]);
   const refusals = [...decisions.values()].filter(({ content }) => content.verdict === 'reject');
   const dates = refusals.map(({ content }) => (content.retryAfter === undefined ? 0 : content.retryAfter));
   const application = applications.at(-1);
-  const decision = application && decisions.get(application.id);
-  // The invite that came with it leads to the old keys.
-  const isOutdated = decision?.content.verdict === 'approve' && !present.has(decision.applicationId);
-  if (!application || application.content.withdrawn || isOutdated) {
+  if (!application || application.content.withdrawn) {
     if (dates.length === 0) return { kind: 'none' };
     return { kind: 'none', blockedUntil: dates.includes(null) ? null : Math.max(...(dates as number[])) };
   }
+  const decision = decisions.get(application.id);
+  // An approval from before the keys changed has brought an invite to the old ones. Staff send another.
   if (!decision) return { kind: 'pending', application };
   return { kind: decision.content.verdict === 'approve' ? 'approved' : 'rejected', application, decision };
 }
@@ -68,11 +71,14 @@ export const mayApplyAgain = (blockedUntil: number | null | undefined, nowSecs: 
 export const answerText = (answer: ApplyAnswer | undefined): string =>
   typeof answer === 'string' ? answer : (answer?.text ?? answer?.option ?? '');
 
-/** The first one counts. But whoever was refused and approved after all has an invite waiting, and is to hear of it. */
+/**
+ * The first refusal counts. But whoever was refused and approved after all has an invite waiting, and is to hear of it. Of
+ * several approvals the last has come with the newest keys.
+ */
 function outranks(decision: Pick<Decision, 'content' | 'createdAt'>, known: Decision): boolean {
   const isApproval = decision.content.verdict === 'approve';
-  const wasApproval = known.content.verdict === 'approve';
-  return isApproval === wasApproval ? decision.createdAt < known.createdAt : isApproval;
+  if (isApproval !== (known.content.verdict === 'approve')) return isApproval;
+  return isApproval ? decision.createdAt > known.createdAt : decision.createdAt < known.createdAt;
 }
 
 function firstDecisions(records: readonly OpenedRecord[], forms: readonly Pubkey[]): ReadonlyMap<string, Decision> {

@@ -12,16 +12,14 @@ import { queryRelaySet, type ReadingPool } from '#src/core/relay/relay-set-query
 import { verifyEvent } from '#src/core/relay/verify-events.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { deriveScalar } from '#src/community/protocol/keys/key-info.ts';
+import { NO_ANSWER } from '#src/community/sync/mail/read-mail.ts';
 import { parseApplyForm } from './parse-apply-form.ts';
 import type { ApplyForm, ApplyFormKey, PublishedApplyForm } from './types.ts';
 
 export const APPLY_KIND = 30_078;
-const FORM_ID = 'app.ostrel.apply.v1';
+export const FORM_ID = 'app.ostrel.apply.v1';
 const MAX_HINTS = 4;
-/** A link may be many bans old. Each move brings the older addresses along, as far as it knows them. */
-const MAX_MOVES = 8;
 const RELAY_TIMEOUT_MS = 8_000;
-export const NO_ANSWER = 'no relay has answered';
 
 export interface ApplyFormAddress {
   readonly pubkey: Pubkey;
@@ -67,24 +65,16 @@ export function readApplyForm(event: NostrEvent, author: Pubkey): PublishedApply
   return descriptor && { descriptor, id: event.id, pubkey: author, createdAt: event.created_at };
 }
 
-/**
- * The newest one that any of the relays has, also where it has moved since the address was given out; null when there is
- * none. Fails when no relay has answered.
- */
+/** The newest one that any of the relays has; null when there is none. Fails when no relay has answered. */
 export async function fetchApplyForm(
   pool: ReadingPool,
   author: Pubkey,
   relays: readonly string[],
   signal?: AbortSignal,
-  maxMoves = MAX_MOVES,
   timeoutMs?: number,
 ): Promise<PublishedApplyForm | null> {
   const [form] = await fetchApplyForms(pool, [author], relays, signal, timeoutMs);
-  const { movedTo, relays: ownRelays = [] } = form?.descriptor ?? {};
-  if (!form || !movedTo || maxMoves === 0) return form ?? null;
-  const allRelays = [...new Set([...relays, ...ownRelays])];
-  const present = await fetchApplyForm(pool, movedTo, allRelays, signal, maxMoves - 1, timeoutMs);
-  return present ? { ...present, formerPubkeys: [author, ...(present.formerPubkeys ?? [])] } : form;
+  return form ?? null;
 }
 
 /** The newest of each author, and of these the newest first. Fails when there is none and no relay has answered. */

@@ -2,23 +2,23 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { countLeadingZeroBits } from '#src/accounts/signers/proof-of-work.ts';
 import { nowSeconds } from '#src/core/clock.ts';
-import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { giveWay } from '#src/core/relay/in-slices.ts';
-import { queryRelaySet, type ReadingPool } from '#src/core/relay/relay-set-query.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { sealDirectInvite, unwrapDirectInvite, wrapSealFor } from '#src/community/protocol/invites/direct-invite.ts';
-import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { StreamRumor } from '#src/community/protocol/types.ts';
-import { APPLY_KIND, NO_ANSWER, withinTime } from './apply-form.ts';
+import { type MailSearch, readMail } from '#src/community/sync/mail/read-mail.ts';
+import { APPLY_KIND } from './apply-form.ts';
 import type { OpenedRecord } from './types.ts';
 
 export const APPLY_TEXTS = messageDescriptorMap({
   notReady: { id: 'apply.notReady', defaultMessage: 'Not ready yet. Try again.' },
-  noNip44: { id: 'apply.noNip44', defaultMessage: "This signer can't encrypt (NIP-44)." },
+  noNip44: { id: 'apply.noNip44', defaultMessage: "Your way of signing in can't encrypt, so you can't apply with it." },
   sendFailed: { id: 'apply.sendFailed', defaultMessage: "Couldn't send. Check your connection." },
 });
 
@@ -72,50 +72,61 @@ async function unwrapApplyPayload(
   const d = opened?.rumor.tags.find(([name]) => name === 'd')?.[1];
   if (!opened || opened.rumor.kind !== APPLY_KIND || d === undefined) return undefined;
   const { content, created_at: createdAt } = opened.rumor;
-  return { sender: opened.sender, d, content, createdAt };
+  return { sender: opened.sender, d, content, createdAt, reader };
 }
 
 /** The work in an event whose id has been checked. */
 export const powBitsOf = ({ id }: Pick<NostrEvent, 'id'>): number => countLeadingZeroBits(hexToBytes(id));
 
-/** All that the relays have for these readers, still closed. Fails when none has answered. */
-export async function fetchApplyWraps(
-  pool: ReadingPool,
-  readers: readonly Pubkey[],
-  relays: readonly string[],
-  limit: number,
-  signal?: AbortSignal,
-): Promise<readonly NostrEvent[]> {
-  const filter: NostrFilter = { kinds: [STREAM_WRAP_KIND], '#p': readers, '#k': [String(APPLY_KIND)], limit };
-  const { answered, events } = await queryRelaySet(pool, relays, [filter], withinTime(signal));
-  if (answered.length === 0) throw new Error(NO_ANSWER);
-  return events;
+export interface ApplyReader {
+  readonly pubkey: Pubkey;
+  readonly signer: Pick<Signer, 'nip44'>;
+}
+
+interface RecordSearch extends Pick<MailSearch, 'beforeRelay' | 'memo' | 'relays' | 'signal' | 'timeoutMs'> {
+  readonly readers: readonly ApplyReader[];
+  /** What carries less work stays closed, so spam that has paid nothing costs nothing. */
+  readonly powBits?: number;
+}
+
+/**
+ * All that these readers have got, in this look or an earlier one. Each wrap is opened once for as long as `memo` lives: a
+ * signer may ask the person for every one. Fails when no relay has answered.
+ */
+export async function readApplyRecords(
+  pool: Pick<RelayPool, 'relay'>,
+  { powBits = 0, readers, ...search }: RecordSearch,
+): Promise<readonly OpenedRecord[]> {
+  const { memo } = search;
+  const take = async (wraps: readonly NostrEvent[], reader: Pubkey) => {
+    const { signer } = readers.find(({ pubkey }) => pubkey === reader)!;
+    for (const wrap of wraps) {
+      const key = memoPrefix(reader) + wrap.id;
+      if (memo.has(key) || powBitsOf(wrap) < powBits) continue;
+      await giveWay();
+      // Fails while the signer is away, and the next look asks it again.
+      memo.set(key, (await unwrapApplyPayload(wrap, reader, signer)) ?? null);
+    }
+  };
+  const pubkeys = readers.map(({ pubkey }) => pubkey);
+  const purpose = `applications with ${powBits} bits`;
+  await readMail(pool, { ...search, readers: pubkeys, kind: APPLY_KIND, purpose, take });
+  return pubkeys.flatMap((reader) => openedRecords(memo, reader, powBits));
 }
 
 /** Under which a memo has the records of a reader. */
-export const memoPrefix = (reader: Pubkey): string => `${reader}:`;
+const memoPrefix = (reader: Pubkey): string => `${reader}:`;
 
-/** Opens each wrap once for as long as `memo` lives: a signer may ask the person for every one. */
-export async function openOnce(
-  memo: Map<string, unknown>,
-  reader: Pubkey,
-  signer: Pick<Signer, 'nip44'>,
-  wraps: readonly NostrEvent[],
-): Promise<OpenedRecord[]> {
-  const records: OpenedRecord[] = [];
-  let isAway = false;
-  for (const wrap of wraps) {
-    const key = memoPrefix(reader) + wrap.id;
-    await giveWay();
-    if (!isAway && !memo.has(key)) {
-      try {
-        memo.set(key, (await unwrapApplyPayload(wrap, reader, signer)) ?? null);
-      } catch {
-        isAway = true; // The next look asks the signer again.
-      }
-    }
-    const record = memo.get(key) as OpenedRecord | null | undefined;
-    if (record) records.push(record);
-  }
-  return records;
+/** What this page has opened for a reader. */
+export function openedRecords(memo: ReadonlyMap<string, unknown>, reader: Pubkey, powBits = 0): OpenedRecord[] {
+  const prefix = memoPrefix(reader);
+  return [...memo].flatMap(([key, record]) =>
+    record && key.startsWith(prefix) && powBitsOf({ id: key.slice(prefix.length) as EventId }) >= powBits
+      ? (record as OpenedRecord)
+      : [],
+  );
 }
+
+/** What was written on this device needs no opening. */
+export const noteOpenedRecord = (memo: Map<string, unknown>, reader: Pubkey, id: EventId, record: OpenedRecord): void =>
+  void memo.set(memoPrefix(reader) + id, record);

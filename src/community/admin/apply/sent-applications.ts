@@ -2,7 +2,7 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { sentApplicationsKey } from '#src/core/names/storage-keys.ts';
-import { list, number, object, text, valueOf, where } from '#src/core/shapes.ts';
+import { list, number, object, optional, text, valueOf, where } from '#src/core/shapes.ts';
 import type { OpenedRecord } from './types.ts';
 
 const MAX_KEPT = 10;
@@ -10,7 +10,7 @@ const MAX_KEPT = 10;
 export function readSentApplications(me: Pubkey): readonly OpenedRecord[] {
   try {
     const own = where(text, (sender) => sender === me);
-    const records = list(object({ sender: own, d: text, content: text, createdAt: number }));
+    const records = list(object({ sender: own, d: text, content: text, createdAt: number, reader: optional(text) }));
     return (valueOf(records, JSON.parse(readLocal(sentApplicationsKey(me)) ?? '[]')) ?? []) as OpenedRecord[];
   } catch {
     return []; // Damaged. The relays have the rest.
@@ -19,9 +19,16 @@ export function readSentApplications(me: Pubkey): readonly OpenedRecord[] {
 
 export function keepSentApplications(me: Pubkey, records: readonly OpenedRecord[]): void {
   const kept = readSentApplications(me);
-  const isKnown = ({ createdAt, d }: OpenedRecord) => kept.some((each) => each.d === d && each.createdAt === createdAt);
-  const added = records.filter((record) => record.sender === me && !isKnown(record));
+  const find = (among: readonly OpenedRecord[], { createdAt, d }: OpenedRecord) =>
+    among.find((each) => each.d === d && each.createdAt === createdAt);
+  const added = records.filter((record) => {
+    const known = find(kept, record);
+    // The person's own copy doesn't say to which form it went.
+    const isElsewhere = record.reader !== me && record.reader !== known?.reader;
+    return record.sender === me && (!known || isElsewhere);
+  });
   if (added.length === 0) return;
-  const newest = [...kept, ...added].sort((a, b) => a.createdAt - b.createdAt).slice(-MAX_KEPT);
+  const others = kept.filter((record) => !find(added, record));
+  const newest = [...others, ...added].sort((a, b) => a.createdAt - b.createdAt).slice(-MAX_KEPT);
   writeLocal(sentApplicationsKey(me), JSON.stringify(newest));
 }

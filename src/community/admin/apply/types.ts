@@ -43,7 +43,7 @@ export interface ApplyForm {
   readonly rules?: LanguageTexts;
   readonly community: string;
   readonly relays: readonly string[];
-  /** The staff have another key by now, and read what is sent there. */
+  /** The staff have another key by now. Older builds follow it; today only the owner's word counts. */
   readonly movedTo?: Pubkey;
 }
 
@@ -52,7 +52,7 @@ export interface PublishedApplyForm {
   readonly id: string;
   readonly pubkey: Pubkey;
   readonly createdAt: number;
-  /** Where it was before, as far as it was followed from there. */
+  /** Where it was before. Present where the community's owner has said that this is the form. */
   readonly formerPubkeys?: readonly Pubkey[];
 }
 
@@ -75,6 +75,8 @@ export interface Application {
   readonly applicant: Pubkey;
   readonly content: ApplicationPayload;
   readonly createdAt: number;
+  /** The key of the form that was answered, where staff have read it. */
+  readonly reader?: Pubkey | undefined;
 }
 
 export type ApplyReason = 'short' | 'offtopic' | 'rules' | 'other';
@@ -106,6 +108,8 @@ export interface Review {
   readonly by: Pubkey;
   readonly at: number;
   readonly verdict: 'approve' | 'reject' | 'spam';
+  /** The key of the form by then. An approval from before the keys changed has brought an invite to the old ones. */
+  readonly reader?: Pubkey | undefined;
   readonly reason?: string;
   readonly comment?: string;
   readonly retryAfter?: number | null;
@@ -129,4 +133,6 @@ export interface OpenedRecord {
   readonly d: string;
   readonly content: string;
   readonly createdAt: number;
+  /** For whom it was sealed. */
+  readonly reader?: Pubkey | undefined;
 }

@@ -3,34 +3,20 @@ import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { bytesToHex, randomBytes } from '@noble/hashes/utils.js';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowSeconds } from '#src/core/clock.ts';
+import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
 import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
 import { decryptMemo } from '#src/core/store/memory-caches.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { CONFIGURED_APPLY_ADDRESS } from '#src/shell/routes/deployment-links.ts';
-import { type ApplyFormAddress, fetchApplyForm, parseApplyFormAddress, withinTime } from './apply-form.ts';
-import {
-  APPLY_TEXTS,
-  applicationRecordId,
-  buildApplyRumor,
-  fetchApplyWraps,
-  giftWrapApplyPayload,
-  memoPrefix,
-  openOnce,
-} from './apply-records.ts';
+import { APPLY_TEXTS, applicationRecordId, openedRecords, readApplyRecords } from './apply-records.ts';
 import { applicantState } from './applications.ts';
+import { configuredApplyForm } from './configured-form.ts';
+import { findApplyForm, FIRST_LOOK_MS } from './find-apply-form.ts';
+import { sendApplication, sendToPresentForm } from './send-application.ts';
 import { keepSentApplications, readSentApplications } from './sent-applications.ts';
-import type {
-  ApplicantState,
-  Application,
-  ApplicationPayload,
-  ApplyAnswers,
-  OpenedRecord,
-  PublishedApplyForm,
-} from './types.ts';
+import type { ApplicantState, Application, ApplicationPayload, ApplyAnswers, PublishedApplyForm } from './types.ts';
 
 /** Begins the key of every query below. */
 export const APPLY_QUERIES_KEY = ['ostrel-apply'] as const;
@@ -44,24 +30,11 @@ const myApplicationKey = (pubkey = '', form = '', relays: readonly string[] = []
 
 const POLL_MS = 15_000;
 const FORM_POLL_MS = 60_000;
-const MAX_WRAPS = 200;
 const MAX_NAME = 80;
-
-/** Whoever comes to the gate waits no longer for a silent relay, as long as another one answers. */
-const FIRST_LOOK_MS = 3_000;
-
-const configuredApplyForm = () => parseApplyFormAddress(CONFIGURED_APPLY_ADDRESS ?? '');
 
 const formRelays = ({ descriptor }: PublishedApplyForm): readonly string[] => [
   ...new Set([...descriptor.relays, ...(configuredApplyForm()?.relays ?? [])]),
 ];
-
-async function findApplyForm(pool: ReadingPool, { pubkey, relays }: ApplyFormAddress, signal: AbortSignal) {
-  const find = (timeoutMs?: number) => fetchApplyForm(pool, pubkey, relays, signal, undefined, timeoutMs);
-  const form = await find(FIRST_LOOK_MS).catch(() => null);
-  // Whoever is banned by now can read what is sent to a form that has moved, so the present one is worth the wait.
-  return form && !form.descriptor.movedTo ? form : find();
-}
 
 /** Null when the form of this deployment belongs to another community. Fails when no relay has it. */
 export function useApplyForm(communityId: string) {
@@ -70,7 +43,7 @@ export function useApplyForm(communityId: string) {
   return useQuery({
     queryKey: applyFormQueryKey(address?.pubkey),
     queryFn: async ({ signal }) => {
-      const form = address && (await findApplyForm(nostr, address, signal));
+      const form = address && (await findApplyForm(nostr, communityId, address, signal));
       if (!form) throw new Error('descriptor unavailable');
       return form;
     },
@@ -88,7 +61,8 @@ export function usePublicApplyForm() {
   const address = configuredApplyForm();
   return useQuery({
     queryKey: publicApplyFormKey(address?.pubkey),
-    queryFn: ({ signal }) => (address ? findApplyForm(nostr, address, signal) : null),
+    queryFn: ({ signal }) =>
+      address && CONFIGURED_COMMUNITY_ID ? findApplyForm(nostr, CONFIGURED_COMMUNITY_ID, address, signal) : null,
     staleTime: 300_000,
     retry: 1,
   });
@@ -117,25 +91,33 @@ export function useMyApplication(form: PublishedApplyForm | null | undefined, is
 
 async function readMyApplication(
   pool: ReadingPool,
-  { pubkey: me, signer }: SignedInUser,
+  user: SignedInUser,
   form: PublishedApplyForm,
   signal: AbortSignal,
   isFirst: boolean,
 ): Promise<ApplicantState> {
-  const read = (limit: AbortSignal) => fetchApplyWraps(pool, [me], formRelays(form), MAX_WRAPS, limit);
-  const look = isFirst ? read(withinTime(signal, FIRST_LOOK_MS)).catch(() => read(signal)) : read(signal);
-  const wraps = await look.catch(() => []);
-  keepSentApplications(me, await openOnce(decryptMemo, me, signer, wraps));
-  return knownState(me, form);
+  const me = user.pubkey;
+  const relays = formRelays(form);
+  const read = (timeoutMs?: number) =>
+    readApplyRecords(pool, {
+      memo: decryptMemo,
+      readers: [user],
+      relays,
+      signal,
+      timeoutMs,
+    });
+  const look = isFirst ? read(FIRST_LOOK_MS).catch(() => read()) : read();
+  keepSentApplications(me, await look.catch(() => []));
+  const state = knownState(me, form);
+  sendToPresentForm(pool, user, { form, relays }, state).catch(() => {}); // The next look tries again.
+  return state;
 }
 
 /** As far as this device knows. */
 function knownState(me: Pubkey, form: PublishedApplyForm): ApplicantState {
   // An answer that was there stays, also while the relay that has it is away.
-  const opened = [...decryptMemo].flatMap(([key, record]) =>
-    record && key.startsWith(memoPrefix(me)) ? (record as OpenedRecord) : [],
-  );
-  return applicantState([...readSentApplications(me), ...opened], me, form.pubkey, form.formerPubkeys);
+  const records = [...readSentApplications(me), ...openedRecords(decryptMemo, me)];
+  return applicantState(records, me, form.pubkey, form.formerPubkeys);
 }
 
 /** Nobody has to wait for a silent relay to see that they have applied. Whether they haven't, only the relays know. */
@@ -163,7 +145,6 @@ export function useSubmitApplication(form: PublishedApplyForm | null | undefined
     networkMode: 'always',
     mutationFn: async (input: ApplicationInput) => {
       if (!user || !form) throw new Error(translate(APPLY_TEXTS.notReady));
-      const { pubkey: me, signer } = user;
       const { answers, lang, name, replaced, withdrawn } = input;
       const payload: ApplicationPayload = {
         answers,
@@ -175,18 +156,8 @@ export function useSubmitApplication(form: PublishedApplyForm | null | undefined
       };
       const d = applicationRecordId(replaced?.id ?? bytesToHex(randomBytes(16)));
       const createdAt = Math.max(nowSeconds(), (replaced?.createdAt ?? 0) + 1);
-      const rumor = buildApplyRumor(me, d, payload, createdAt);
-      const relays = formRelays(form);
-      const send = async (recipient: typeof me, powBits?: number) => {
-        const wrap = await giftWrapApplyPayload(rumor, recipient, signer, powBits);
-        await publishToAnyRelay(pool, relays, wrap, translate(APPLY_TEXTS.sendFailed));
-      };
-      await send(form.pubkey, form.descriptor.pow);
-      const record = { sender: me, d, content: rumor.content, createdAt };
-      decryptMemo.set(memoPrefix(me) + rumor.id, record); // Storage can be full.
-      keepSentApplications(me, [record]);
-      // For the person's other devices. This one knows already.
-      await send(me).catch(() => {});
+      const place = { form, relays: formRelays(form) };
+      await sendApplication(pool, user, place, { d, content: JSON.stringify(payload), createdAt });
     },
     onSuccess: () => {
       if (!user || !form) return;

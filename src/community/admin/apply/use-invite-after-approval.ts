@@ -1,55 +1,82 @@
 import { useQuery } from '@tanstack/react-query';
+import { useState } from 'react';
 import { nowMs } from '#src/core/clock.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { queryRelaySet, type ReadingPool } from '#src/core/relay/relay-set-query.ts';
+import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
 import { decryptMemo } from '#src/core/store/memory-caches.ts';
+import { isRootVouched } from '#src/community/protocol/fold/root-voucher.ts';
 import { parseDirectInviteBundle, unwrapDirectInvite } from '#src/community/protocol/invites/direct-invite.ts';
 import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
 import { isInviteBundleExpired } from '#src/community/protocol/invites/validate-invite-bundle.ts';
-import { DIRECT_INVITE_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import { DIRECT_INVITE_KIND } from '#src/community/protocol/kinds.ts';
+import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
+import { readMail } from '#src/community/sync/mail/read-mail.ts';
 import { fetchOwnInboxRelays } from '../invites/inbox-relays.ts';
+import { entryFromInviteBundle } from '../join/invite-entry.ts';
 import { joinByBundle } from '../join/join-from-invite.ts';
+import { readInviteEntries } from '../join/pre-join-checks.ts';
 import { useJoinAccess } from '../join/use-create-and-join.ts';
-import { withinTime } from './apply-form.ts';
 import type { Decision } from './types.ts';
 import { APPLY_QUERIES_KEY } from './use-application.ts';
 
 /** The invite that follows an approval. */
-const approvalInviteKey = (communityId: string, applicationId: string) =>
-  [...APPLY_QUERIES_KEY, 'invite', communityId, applicationId] as const;
+const approvalInviteKey = (communityId: string, applicationId: string, approvedAt: number, isTrusted: boolean) =>
+  [...APPLY_QUERIES_KEY, 'invite', communityId, applicationId, approvedAt, isTrusted] as const;
 
 const RETRY_MS = 8_000;
-const MAX_WRAPS = 200;
+/** The invite goes first. A signer may ask for each step in between. */
+const SENDING_SECS = 600;
 
 /**
  * Joins with the invite that an approval brings, as soon as it is there. Anybody can send an invite that looks like one to
- * this community, so only that of the member whom the decision names is taken without a question.
+ * this community, so only that of the member whom the decision names is taken without a question. Whoever was sent away can
+ * still answer at a former address: where nobody who runs the community has signed for its keys, the person decides.
  */
-export function useInviteAfterApproval(communityId: string, { applicationId, content }: Decision) {
+export function useInviteAfterApproval(communityId: string, { applicationId, content, createdAt }: Decision) {
   const access = useJoinAccess();
   const { nostr } = useNostr();
+  const [isTrusted, setTrusted] = useState(false);
   const { inviter } = content;
-  const { data: hasJoined = false, error } = useQuery({
-    queryKey: approvalInviteKey(communityId, applicationId),
+  const { data: outcome, error } = useQuery({
+    queryKey: approvalInviteKey(communityId, applicationId, createdAt, isTrusted),
     queryFn: async ({ signal }) => {
-      const invite = await findInvite(nostr, access.user!, { communityId, inviter: inviter!, signal });
-      if (invite) await joinByBundle(access, invite);
-      return invite !== undefined;
+      const wanted = { communityId, inviter: inviter!, sinceSecs: createdAt - SENDING_SECS, signal };
+      const invite = await findInvite(nostr, access.user!, wanted);
+      if (!invite) return 'awaited';
+      if (!isTrusted && !(await isInviteVouched(nostr, invite))) return 'unvouched';
+      await joinByBundle(access, invite);
+      return 'joined';
     },
     enabled: access.user !== undefined && inviter !== undefined,
     retry: false,
     gcTime: 0,
     networkMode: 'always',
-    refetchInterval: ({ state }) => state.data !== true && RETRY_MS,
+    refetchInterval: ({ state }) => state.data !== 'joined' && RETRY_MS,
   });
-  return { hasJoined, ...(error && { failed: error.message }) };
+  return {
+    failed: error?.message,
+    /** For who trusts the inviter. Present while nobody else answers for the invite. */
+    joinAnyway: outcome === 'unvouched' ? () => setTrusted(true) : undefined,
+  };
+}
+
+/** Whether these are the keys of the community, and not of a copy in which somebody else reads along. */
+export async function isInviteVouched(pool: Pick<RelayPool, 'relay'>, bundle: InviteBundle): Promise<boolean> {
+  const community = communityFromEntry(entryFromInviteBundle(bundle));
+  if (!community) return false;
+  const { editions, state } = await readInviteEntries(pool, community);
+  return isRootVouched(editions, state, community);
 }
 
 interface WantedInvite {
   readonly communityId: string;
   readonly inviter: string;
+  /** An earlier one may lead to keys that have changed since then. */
+  readonly sinceSecs: number;
   readonly signal: AbortSignal;
 }
 
@@ -59,26 +86,39 @@ interface OpenedInvite {
   readonly createdAt: number;
 }
 
-/** The newest one that still holds. */
+/** The newest one that still holds. Fails when it may be among those that the signer doesn't open at the moment. */
 export async function findInvite(
   pool: ReadingPool,
   { pubkey, signer }: SignedInUser,
-  { communityId, inviter, signal }: WantedInvite,
+  { communityId, inviter, signal, sinceSecs }: WantedInvite,
 ): Promise<InviteBundle | undefined> {
-  const relays = await fetchOwnInboxRelays(pool, pubkey);
-  const filter = { kinds: [STREAM_WRAP_KIND], '#p': [pubkey], '#k': [String(DIRECT_INVITE_KIND)], limit: MAX_WRAPS };
-  const { events } = await queryRelaySet(pool, relays, [filter], withinTime(signal));
-  const invites: OpenedInvite[] = [];
-  for (const wrap of events) {
-    const key = `invite:${pubkey}:${wrap.id}`;
-    if (!decryptMemo.has(key)) {
-      const { rumor, sender } = (await unwrapDirectInvite(wrap, pubkey, signer)) ?? {};
+  const prefix = `invite:${pubkey}:`;
+  let signerFailure: unknown;
+  const unwrap = (wrap: NostrEvent) =>
+    unwrapDirectInvite(wrap, pubkey, signer).catch((error: unknown) => {
+      signerFailure = error;
+      throw error;
+    });
+  const take = async (wraps: readonly NostrEvent[]) => {
+    for (const wrap of wraps) {
+      if (decryptMemo.has(prefix + wrap.id)) continue;
+      const { rumor, sender } = (await unwrap(wrap)) ?? {};
       const bundle = rumor && parseDirectInviteBundle(rumor.kind, rumor.content);
-      decryptMemo.set(key, bundle ? { sender, bundle, createdAt: rumor.created_at } : null);
+      decryptMemo.set(prefix + wrap.id, bundle ? { sender, bundle, createdAt: rumor.created_at } : null);
     }
-    const invite = decryptMemo.get(key) as OpenedInvite | null;
-    if (invite?.sender === inviter && invite.bundle.community_id === communityId) invites.push(invite);
-  }
-  const valid = invites.filter(({ bundle }) => !isInviteBundleExpired(bundle, nowMs()));
-  return valid.sort((a, b) => b.createdAt - a.createdAt)[0]?.bundle;
+  };
+  const relays = await fetchOwnInboxRelays(pool, pubkey);
+  const mail = { relays, readers: [pubkey], kind: DIRECT_INVITE_KIND, purpose: 'invites', memo: decryptMemo };
+  await readMail(pool, { ...mail, signal, take }).catch(() => {}); // The next look asks again.
+  const invites = [...decryptMemo].flatMap(([key, invite]) =>
+    invite && key.startsWith(prefix) ? (invite as OpenedInvite) : [],
+  );
+  const [newest] = invites
+    .filter(({ bundle, createdAt, sender }) => {
+      const isWanted = sender === inviter && bundle.community_id === communityId && createdAt >= sinceSecs;
+      return isWanted && !isInviteBundleExpired(bundle, nowMs());
+    })
+    .toSorted((a, b) => b.createdAt - a.createdAt);
+  if (!newest && signerFailure) throw signerFailure;
+  return newest?.bundle;
 }

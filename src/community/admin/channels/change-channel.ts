@@ -12,7 +12,7 @@ import type { CommunityAccess } from '../community-access.ts';
 import { channelNameOf } from './channel-name.ts';
 import { requireChannel, requireChannelManager, requireLiveChannel } from './channel-rights.ts';
 import { editChannel } from './edit-channel.ts';
-import { isTopicMoveSource, requireShortDescription, requireTopicParent } from './topics.ts';
+import { requireShortDescription, requireTopicParent } from './topics.ts';
 
 const TEXTS = messageDescriptorMap({
   topicTooLong: {
@@ -31,11 +31,6 @@ const TEXTS = messageDescriptorMap({
   mainChatRequired: {
     id: 'ostrel.mainChatRequired',
     defaultMessage: 'The main chat is always available and cannot be deleted.',
-  },
-  sourceInUse: {
-    id: 'topics.sourceInUse',
-    defaultMessage:
-      'This topic holds original messages displayed in other topics. Move them back before deleting the source topic.',
   },
 });
 
@@ -59,7 +54,7 @@ export async function updateTopic(
   const name = channelNameOf(text);
   requireShortDescription(details);
   await editChannel(access, channelIdHex, (state) => {
-    if ('parentId' in details) requireTopicParent(state, channelIdHex, details.parentId);
+    if ('parentId' in details) requireTopicParent(access.community, state, channelIdHex, details.parentId);
     return { metadata: (metadata) => applyTopicDetails({ ...metadata, name }, details) };
   });
 }
@@ -102,6 +97,5 @@ export async function publiciseChannel(access: CommunityAccess, { channelIdHex }
 /** Also one of which only a key is known, as a creation that broke off leaves it. */
 export async function deleteChannel(access: CommunityAccess, { channelIdHex }: OfChannel): Promise<void> {
   if (channelIdHex === MAIN_CHANNEL_ID) throw new Error(translate(TEXTS.mainChatRequired));
-  if (isTopicMoveSource(access.community.idHex, channelIdHex)) throw new Error(translate(TEXTS.sourceInUse));
   await editChannel(access, channelIdHex, () => ({ outcome: 'deleted' }));
 }

@@ -125,13 +125,13 @@ const publishPlain = (
 
 function planMetadata(
   state: ControlState,
-  { user }: CommunityAccess,
+  { community, user }: CommunityAccess,
   name: string,
   { category, isPrivate = false, repository, topicDetails, view = 'chat' }: NewChannelInput,
 ): ChannelMetadata {
   let metadata = withChannelView({ name, private: isPrivate }, view);
   if (topicDetails) {
-    requireTopicParent(state, undefined, topicDetails.parentId);
+    requireTopicParent(community, state, undefined, topicDetails.parentId);
     requireShortDescription(topicDetails);
     metadata = applyTopicDetails(metadata, topicDetails);
   }

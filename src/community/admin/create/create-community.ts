@@ -14,6 +14,7 @@ import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts'
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
+import { vouchForRoot } from '#src/community/sync/rekey/vouch-for-root.ts';
 import { publishPrivateChannel } from '../channels/create-channel.ts';
 import { type CommunityAccess, newestControlState } from '../community-access.ts';
 import { savePendingGuestbookJoin } from '../guestbook/pending-guestbook-joins.ts';
@@ -28,7 +29,7 @@ const TEXTS = messageDescriptorMap({
   },
   signerUnsupported: {
     id: 'useCommunityActions.signerNoEncryptedCommunities',
-    defaultMessage: "This signer can't hold encrypted communities (NIP-44 unsupported).",
+    defaultMessage: "Your way of signing in can't start a community, since it can't encrypt.",
   },
   nameRequired: { id: 'useCommunityActions.nameRequired', defaultMessage: 'Name your community first.' },
 });
@@ -70,6 +71,8 @@ export async function createCommunity(
   await publishControlEdition(pool, community, user.signer, buildMetadataEdition(id, metadata, fields));
   const general = buildChannelEdition(generalChannelId, { name: 'general', private: false }, fields);
   await publishControlEdition(pool, community, user.signer, general);
+  // Where it fails, the owner's device does it at the next visit.
+  await vouchForRoot({ pool, user }, community, { heads: new Map(), ownerHex: user.pubkey }).catch(() => {});
   await tryRankedRoles({ community, pool, user });
 
   const material = joinMaterialFromCommunity(community, { relays });

@@ -10,7 +10,7 @@ const TEXTS = messageDescriptorMap({
   titleRequired: { id: 'tavrineForum.titleRequired', defaultMessage: 'A post needs a title.' },
   titleTooLong: { id: 'tavrineForum.titleTooLong', defaultMessage: 'Titles are limited to {max} bytes.' },
 });
-const FORUM_TITLE_MAX_BYTES = 256;
+export const FORUM_TITLE_MAX_BYTES = 256;
 
 /** Nothing for a message that is no post. What is too long was written elsewhere, and gets cut. */
 export function forumTitle({ kind, tags }: { readonly kind: number; readonly tags: Tags }): string | undefined {

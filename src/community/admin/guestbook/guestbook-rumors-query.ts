@@ -5,15 +5,18 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
 import { mergeByRumorId } from '#src/community/sync/control/planes/merge-by-rumor-id.ts';
-import { readGuestbookPlane } from '#src/community/sync/control/planes/read-planes.ts';
 import { watchStoredPlanes } from '#src/community/sync/control/watch-stored-planes.ts';
 import { fillGuestbookAddresses } from '#src/community/sync/store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '#src/community/sync/store/plane-rumors.ts';
 import { setPlaneMark } from './plane-marks.ts';
 
 type Rumors = readonly PlainRumor[];
+
+/** Who is here can wait until the first messages stand. */
+const loadReading = lazyModule('following', () => import('#src/community/sync/control/planes/read-planes.ts'));
 
 /** What the device has of a guestbook, with what its relays have added, under one root. */
 export const guestbookKeyOf = (community: Community | undefined) =>
@@ -26,11 +29,15 @@ export async function readGuestbookRumors(
   community: Community,
 ): Promise<Rumors> {
   const stored = await loadStoredGuestbook(community);
-  readGuestbookPlane(pool, community, {
-    maxAgeMs: 0,
-    onFresh: (rumors) => void addRumors(queryClient, community, rumors),
-    onWalked: () => setPlaneMark(community, 'walked'),
-  }).catch(() => {}); // The next reading asks again.
+  loadReading()
+    .then(({ readGuestbookPlane }) =>
+      readGuestbookPlane(pool, community, {
+        maxAgeMs: 0,
+        onFresh: (rumors) => void addRumors(queryClient, community, rumors),
+        onWalked: () => setPlaneMark(community, 'walked'),
+      }),
+    )
+    .catch(() => {}); // The next reading asks again.
   return joinRumors(queryClient.getQueryData<Rumors>(guestbookKeyOf(community)), stored);
 }
 
@@ -40,7 +47,13 @@ export function watchGuestbookRumors(queryClient: QueryClient, community: Commun
   return subscribeWireScopes((scopes) => {
     if (!scopes.has(communityGuestbookScope(community.idHex))) return;
     loadStoredGuestbook(community)
-      .then((stored) => addRumors(queryClient, community, stored))
+      .then((stored) =>
+        queryClient.setQueryData<Rumors>(guestbookKeyOf(community), (known) => {
+          const joined = joinRumors(known, stored);
+          // Several screens listen, and one of them is enough.
+          return joined === known ? undefined : joined;
+        }),
+      )
       .catch(() => {}); // What the screen shows stays.
   });
 }
@@ -57,9 +70,19 @@ async function addRumors(queryClient: QueryClient, community: Community, added: 
   queryClient.setQueryData<Rumors>(guestbookKeyOf(community), (known) => joinRumors(known, placed));
 }
 
-/** The same list comes back when there is nothing new, so that nothing is folded again. */
+/**
+ * The same list comes back when there is nothing new, and the other one when it has all there is: what has been folded of
+ * either is not folded again.
+ */
 function joinRumors(known: Rumors | undefined, added: Rumors): Rumors {
-  if (!known) return added;
+  if (!known || known === added) return added;
+  const newCount = added.length - known.length;
+  if (newCount >= 0) {
+    // The store gives back what it has given before, with the new ones in front.
+    if (known.every((rumor, at) => rumor === added[at + newCount])) return added;
+    const ids = new Set<string>(added.map(({ rumorId }) => rumorId));
+    if (known.every(({ rumorId }) => ids.has(rumorId))) return added;
+  }
   const addresses = new Map<string, string>(known.map(({ rumorId, streamPk }) => [rumorId, streamPk ?? '']));
   const isNew = ({ rumorId, streamPk }: PlainRumor) => addresses.get(rumorId) !== (streamPk ?? '');
   return added.some(isNew) ? mergeByRumorId(known, added) : known;

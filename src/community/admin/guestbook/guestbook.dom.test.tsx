@@ -44,7 +44,8 @@ const joinOf = ({ pubkey, sk }: typeof member, community: Community, ms: number)
 
 test('a moderator sees at once what a time-out, a nickname and a kick have done', async () => {
   const town = new InvitedCommunity([relay.url], me);
-  relay.add(await town.newChannel('general'), await joinOf(member, town.community, Date.now() - 60_000));
+  // Whoever dates a join ahead isn't safe from a kick until then.
+  relay.add(await town.newChannel('general'), await joinOf(member, town.community, Date.now() + 59 * 60_000));
   let members = new Set<Pubkey>();
   let moderation: ReturnType<typeof useGuestbookModeration>;
   let publish: ReturnType<typeof useGuestbookPublish>['mutateAsync'];

@@ -19,10 +19,12 @@ import {
   buildTimeoutRumor,
 } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { nextKickMs } from '#src/community/protocol/guestbook/next-guestbook-ms.ts';
 import type { InviteAttribution } from '#src/community/protocol/guestbook/types.ts';
-import type { Community, EditionAuthority, StreamRumor } from '#src/community/protocol/types.ts';
+import type { Community, EditionAuthority, PlainRumor, StreamRumor } from '#src/community/protocol/types.ts';
 import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-rumor.ts';
 import { sendToRelays } from '#src/community/sync/rekey/send-key-rumor.ts';
+import { loadOwnEntries } from '#src/community/sync/store/plane-rumors.ts';
 import { ingestPlaneRumors } from '#src/community/sync/store/store-rumors.ts';
 import { GUESTBOOK_RELAY_TIMEOUT_MS } from './publish-guestbook-join.ts';
 
@@ -64,6 +66,7 @@ export type GuestbookPublishRequest =
       readonly ms?: number;
       readonly authority?: EditionAuthority | undefined;
     }
+  /** Without `ms` it comes after the member's last join. */
   | {
       readonly type: 'kick';
       readonly target: Pubkey;
@@ -86,7 +89,8 @@ export async function publishGuestbookEntry(
   if (relays.length === 0) throw new Error(translate(GUESTBOOK_TEXTS.noRelayAccepted));
   const streamKey = currentGuestbookStreamKey(community);
   await relayTimeSettled();
-  const wrap = await wrapGuestbookRumor(rumorOf(request, pubkey), streamKey, signer);
+  const joins = request.type === 'kick' ? await loadOwnEntries(idHex, request.target).catch(() => []) : [];
+  const wrap = await wrapGuestbookRumor(rumorOf(request, pubkey, joins), streamKey, signer);
   const isLeave = request.type === 'leave';
   if (isLeave) {
     await enqueueOutbox(wrap, undefined, relays, { expiresAt: deviceMs() + LEAVE_RETRY_MS });
@@ -110,7 +114,8 @@ async function publishQueued(pool: Pool, relays: readonly string[], wrap: NostrE
 const isModeration = (request: GuestbookPublishRequest, self: Pubkey): boolean =>
   request.type === 'kick' || request.type === 'timeout' || (request.type === 'nickname' && request.target !== self);
 
-function rumorOf(request: GuestbookPublishRequest, self: Pubkey): StreamRumor {
+/** `joins`: those of a member who is to be kicked. */
+function rumorOf(request: GuestbookPublishRequest, self: Pubkey, joins: readonly PlainRumor[]): StreamRumor {
   switch (request.type) {
     case 'join':
       return buildJoinRumor(self, nowMs(), request.attribution);
@@ -121,6 +126,6 @@ function rumorOf(request: GuestbookPublishRequest, self: Pubkey): StreamRumor {
     case 'timeout':
       return buildTimeoutRumor(self, request.target, request.until, request.ms ?? nowMs(), request.authority);
     case 'kick':
-      return buildKickRumor(self, request.target, request.ms ?? nowMs(), request.vac);
+      return buildKickRumor(self, request.target, request.ms ?? nextKickMs(joins, nowMs()), request.vac);
   }
 }

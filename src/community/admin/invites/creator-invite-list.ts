@@ -19,23 +19,23 @@ import { changeInviteCopy, type CreatorInviteListCopy, keepInvites } from './cre
 import { type FoldedCreatorInvites, foldCreatorInvites, isSameList } from './fold-creator-invites.ts';
 
 const TEXTS = messageDescriptorMap({
-  nip44Unsupported: { id: 'useInvites.nip44Unsupported', defaultMessage: 'NIP-44 unsupported.' },
+  nip44Unsupported: { id: 'useInvites.nip44Unsupported', defaultMessage: "Your way of signing in can't encrypt." },
   undecryptable: {
     id: 'useInvites.listUndecryptable',
-    defaultMessage: "Couldn't decrypt the current creator invite list; not saving to avoid losing revocation secrets.",
+    defaultMessage:
+      "Couldn't read the list of your invite links, so nothing was saved: you could no longer revoke them.",
   },
   unconfirmed: {
     id: 'useInvites.listUnconfirmed',
-    defaultMessage:
-      "Couldn't confirm your creator invite list on an account-state relay; not saving to avoid overwriting it.",
+    defaultMessage: "Your relays didn't send the list of your invite links, so nothing was saved. Try again later.",
   },
   notAccepted: {
     id: 'useInvites.noRelayAcceptedList',
-    defaultMessage: 'No relay accepted your creator invite list update',
+    defaultMessage: 'No relay took the list of your invite links. Try again later.',
   },
   cannotEncrypt: {
     id: 'usePublishPortableSetup.cannotEncryptInvites',
-    defaultMessage: 'Your signer cannot encrypt creator invite records',
+    defaultMessage: "Your way of signing in can't encrypt the list of your invite links.",
   },
   signerMismatch: { id: 'useCommunityList.signerMismatch', defaultMessage: 'The signer returned a different account' },
 });
@@ -79,6 +79,14 @@ export const readConfirmedInvites = (
       );
     }
     return { list: copy.list, isConfirmed: isConfirmed && !isUnreadable };
+  });
+
+/** What another device has made a moment ago may be missing elsewhere. Nothing where relays can't tell. */
+export const readNewestInvites = (access: ListAccess): Promise<CreatorInviteList | undefined> =>
+  inTurn(access, async () => {
+    const reading = await readInvites(access);
+    const { list } = await takeInInvites(access, reading);
+    return reading.isConfirmed && !reading.isUnreadable ? list : undefined;
   });
 
 /** Has the relays know together what each of them and this device know. Refuses as `updateCreatorInviteList` does. */

@@ -3,6 +3,8 @@ import { syncLog } from '#src/core/debug/sync-log.ts';
 import { buildInviteLinksEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { liveLinkSigners } from '#src/community/protocol/invites/creator-invite-list.ts';
+import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
+import type { CreatorInviteList } from '#src/community/protocol/invites/types.ts';
 import { inviteLinksEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import type { Hex64 } from '#src/community/protocol/types.ts';
@@ -10,6 +12,7 @@ import { publishControlEdition } from '#src/community/sync/control/publish-contr
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { newestControlState } from '../community-access.ts';
 import { readInviteCopy } from './creator-invite-copy.ts';
+import { readNewestInvites } from './creator-invite-list.ts';
 import type { InviteAccess } from './invite-access.ts';
 
 /**
@@ -18,18 +21,19 @@ import type { InviteAccess } from './invite-access.ts';
  * counts no more.
  */
 export async function updateInviteRegistry(
-  { community, pool, user }: InviteAccess,
+  access: InviteAccess,
   change: (linkSigners: readonly Hex64[]) => readonly Hex64[] | undefined,
 ): Promise<number> {
+  const { community, pool, user } = access;
   const { id, idHex } = community;
   try {
     return await runSerialByKey(idHex, async () => {
       const state = await newestControlState(community);
-      const { list } = await readInviteCopy(user.pubkey);
       const registered = state.registriesByCreator.get(user.pubkey) ?? [];
       const changed = change(registered);
       if (!changed) return 0;
-      const links = liveLinkSigners([...new Set(changed)], list.entries, idHex, nowSeconds());
+      const known = await listKnowing(access, changed);
+      const links = liveLinkSigners([...new Set(changed)], known?.entries, idHex, nowSeconds());
       if (links.join() === registered.join()) return 0;
       const fields = nextEditionFields(state, id, user.pubkey, inviteLinksEntityId(id, parseHex32(user.pubkey)));
       const edition = buildInviteLinksEdition(id, user.pubkey, links, fields);
@@ -40,4 +44,11 @@ export async function updateInviteRegistry(
     syncLog('invites', `registry of ${idHex.slice(0, 8)} not updated: ${String(error)}`);
     return 0;
   }
+}
+
+/** Links that this device doesn't know may be those of another one. Nothing when that can't be told now. */
+async function listKnowing(access: InviteAccess, signers: readonly Hex64[]): Promise<CreatorInviteList | undefined> {
+  const { list } = await readInviteCopy(access.user.pubkey);
+  const known = new Set(list.entries.map(({ url }) => parseInviteLink(url)?.linkSigner));
+  return signers.every((signer) => known.has(signer)) ? list : readNewestInvites(access).catch(() => undefined);
 }

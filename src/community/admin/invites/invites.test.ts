@@ -2,27 +2,37 @@ import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
+import { creatorInviteListCacheKey } from '#src/core/names/kv-prefixes.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
+import { buildBanListEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { isRootVouched } from '#src/community/protocol/fold/root-voucher.ts';
 import { inviteTombstoneOf } from '#src/community/protocol/invites/creator-invite-list.ts';
-import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
+import { buildInviteLink, parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { parseDirectInviteBundle, unwrapDirectInvite } from '#src/community/protocol/invites/direct-invite.ts';
 import type { CreatorInviteList, InviteBundle, InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
+import { banListEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
-import type { Community } from '#src/community/protocol/types.ts';
+import type { Community, Epoch } from '#src/community/protocol/types.ts';
 import { INVITE_LIST_KIND } from '#src/community/protocol/kinds.ts';
 import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
+import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
 import { getListData } from '#src/community/sync/list/list-access.ts';
+import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
 import { refoundCommunity } from '#src/community/sync/rekey/refound-community.ts';
 import { AdminDevice, userOf } from '../admin-device.fixture.ts';
 import { createChannel } from '../channels/create-channel.ts';
 import { loadGuestbookMembers } from '../guestbook/guestbook-members.ts';
+import { entryFromInviteBundle } from '../join/invite-entry.ts';
 import { openInvite } from '../join/open-invite.ts';
+import { readInviteEntries } from '../join/pre-join-checks.ts';
 import { setStaffTier } from '../roles/edits/member-roles.ts';
 import { setOverwrite } from '../roles/edits/ranked-edits.ts';
-import { readInviteCopy } from './creator-invite-copy.ts';
+import { keepInvites, readInviteCopy } from './creator-invite-copy.ts';
 import { readCreatorInviteList, updateCreatorInviteList } from './creator-invite-list.ts';
 import { createInviteLink } from './create-invite-link.ts';
+import { updateInviteRegistry } from './invite-registry.ts';
 import { refreshInviteLinks } from './refresh-invite-links.ts';
 import { renewInviteLinks } from './renew-invite-links.ts';
 import { ownInviteLinks, revokeInviteLink, revokeOwnInviteLinks } from './revoke-invite-links.ts';
@@ -87,7 +97,7 @@ test('a revoked link is not counted either when the account’s own relays are a
   for (const relay of device.relays) {
     relay.script({ refuseEvents: ({ kind }) => (kind === INVITE_LIST_KIND ? 'error: busy' : undefined) });
   }
-  await expect(revokeInviteLink(device.access(), { url })).rejects.toThrow('No relay accepted');
+  await expect(revokeInviteLink(device.access(), { url })).rejects.toThrow('No relay took');
   expect(await registered()).toEqual([]);
 });
 
@@ -127,6 +137,20 @@ test('links follow the community, but none from before a cut or that another dev
   expect([await rootOf(kept), await rootOf(revoked)]).toEqual([1, 0]);
 });
 
+test('the community still counts the links that another device of the account has made', async () => {
+  const access = device.access();
+  const ofPhone = await createInviteLink(access);
+  await vi.waitFor(async () => expect(await readInviteCopy(device.user.pubkey)).not.toHaveProperty('needsPublish'));
+  await vi.waitFor(async () => expect(await registered()).toEqual([signerOf(ofPhone)]));
+  const [entry] = (await readCreatorInviteList(access)).entries;
+  await getLocalDb().kv.delete(creatorInviteListCacheKey(device.user.pubkey));
+  const ofLaptop = newMember().pubkey;
+  const url = buildInviteLink('https://ostrel.example', ofLaptop, new Uint8Array(16), []);
+  await keepInvites(access, { entries: [{ ...entry!, token: 'b', url }] });
+  await updateInviteRegistry(access, (links) => [...links, ofLaptop]);
+  expect(await registered()).toEqual([signerOf(ofPhone), ofLaptop]);
+});
+
 test('a link leads to the new keys, unless it was revoked, and goes when somebody is cut off', async () => {
   const access = device.access();
   const [kept, revoked] = [await createInviteLink(access), await createInviteLink(access)];
@@ -141,17 +165,20 @@ test('a link leads to the new keys, unless it was revoked, and goes when somebod
     readList: async () => {},
     moveApplyForm: async () => {},
     hasInviteLinks: async () => (await ownInviteLinks(access)).length > 0,
-    renewInviteLinks: (community: Community) => renewInviteLinks({ ...access, community }),
+    renewInviteLinks: (community: Community, severedEpoch?: Epoch) =>
+      renewInviteLinks({ ...access, community }, severedEpoch),
     loadMembers: loadGuestbookMembers,
   };
   await refoundCommunity(keyAccess, device.community, { keep: [], exclude: [] });
   expect((await open(kept)).root_epoch).toBe(1);
   await expect(open(revoked)).rejects.toThrow('revoked');
+  const found = communityFromEntry(entryFromInviteBundle(await open(kept)))!;
+  const { editions, state } = await readInviteEntries(device.pool, found);
+  expect(isRootVouched(editions, state, found)).toBe(true);
   await renewInviteLinks(device.access(ben));
   expect((await open(ofWhoMayNot)).root_epoch).toBe(0);
 
-  // As when another moderator had begun this root in order to cut somebody off.
-  await renewInviteLinks(device.access(), 1n);
+  await refoundCommunity(keyAccess, device.community, { keep: [], exclude: [ben.pubkey] });
   await expect(open(kept)).rejects.toThrow('revoked');
   expect(await registered()).toEqual([]);
 });
@@ -208,12 +235,12 @@ test.each<[string, () => Promise<void>, string]>([
       const event = { kind: INVITE_LIST_KIND, content: 'x', tags: [], created_at: nowSeconds() };
       device.relays[0].add(await device.user.signer.signEvent(event));
     },
-    "Couldn't decrypt",
+    "Couldn't read",
   ],
   [
     'no relay can show',
     async () => device.relays.forEach((relay) => relay.script({ closeRequests: 'error: busy' })),
-    "Couldn't confirm",
+    "Your relays didn't",
   ],
 ])('a list that %s is not replaced, and what was to be added goes out later', async (_, breakList, message) => {
   await breakList();
@@ -227,6 +254,14 @@ test.each<[string, () => Promise<void>, string]>([
   }
   expect((await readCreatorInviteList(access)).entries).toHaveLength(1);
   expect(await publishedList()).toMatchObject({ entries: [{ token: 'a' }] });
+});
+
+test('nobody who is banned is invited by name, since they would get the new keys', async () => {
+  const { community, pool, user } = device;
+  const { pubkey } = newMember();
+  const fields = nextEditionFields(await device.state(), community.id, user.pubkey, banListEntityId(community.id));
+  await publishControlEdition(pool, community, user.signer, buildBanListEdition(community.id, [pubkey], fields));
+  await expect(sendDirectInvite(device.access(), { recipientPubkey: pubkey })).rejects.toThrow('banned here');
 });
 
 test('a direct invite brings the keys of the private channels that its recipient may read', async () => {

@@ -21,6 +21,10 @@ const TEXTS = messageDescriptorMap({
     id: 'useInvites.signerCantSendDirect',
     defaultMessage: "Your way of signing in can't send invites, since it can't encrypt.",
   },
+  banned: {
+    id: 'useInvites.recipientBanned',
+    defaultMessage: 'This person is banned here. Lift the ban before you invite them.',
+  },
   networkUnreachable: {
     id: 'useInvites.networkUnreachable',
     defaultMessage: "Couldn't reach the network to send the invite. Please try again.",
@@ -44,7 +48,8 @@ export async function sendDirectInvite(access: InviteAccess, input: DirectInvite
   const { entitlementOverlay: overlay, expiresAtMs, label, onlyChannelIdHexes: only, recipientPubkey: member } = input;
   if (!user.signer.nip44) throw new Error(translate(TEXTS.signerCantSend));
   const state = await newestControlState(community);
-  const { ownerHex: owner, roster } = state;
+  const { banned, ownerHex: owner, roster } = state;
+  if (banned.has(member)) throw new Error(translate(TEXTS.banned));
   const recipient = { kind: 'member', roster, owner, member, ...(overlay && { overlay }) } as const;
   const channels = channelsVisibleTo(community.privateChannels, recipient, { ...(only && { only }) });
   const bundle = presentBundle(access, state, { channels, expiresAtMs, label });

@@ -11,8 +11,8 @@ import { creatorInviteListKey } from './creator-invite-copy.ts';
 import { readCreatorInviteList } from './creator-invite-list.ts';
 
 /** The root epochs that the account's links of a community lead to, by their tokens. */
-const inviteEpochsKey = (communityId: string | null, tokens: readonly string[]) =>
-  ['tavrine', 'invite-epochs', communityId, tokens.toSorted().join()] as const;
+const inviteEpochsKey = (communityId: string | null, rootEpoch: string, tokens: readonly string[]) =>
+  ['tavrine', 'invite-epochs', communityId, rootEpoch, tokens.toSorted().join()] as const;
 
 const STALE_MS = 60_000;
 
@@ -42,7 +42,7 @@ export function useInviteEpochs(community: Community | undefined) {
   const links = useOwnInviteLinks(community);
   const tokens = links.map(({ token }) => token);
   return useQuery({
-    queryKey: inviteEpochsKey(community?.idHex ?? null, tokens),
+    queryKey: inviteEpochsKey(community?.idHex ?? null, String(community?.rootEpoch ?? ''), tokens),
     queryFn: async (): Promise<ReadonlyMap<string, number>> => {
       const epochs = links.map(async ({ token, url }) => {
         const bundle = await openInvite(nostr, parseInviteLink(url)!, community?.relays ?? []);

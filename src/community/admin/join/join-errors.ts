@@ -17,6 +17,11 @@ const TEXTS = messageDescriptorMap({
     id: 'useCommunityActions.controlUnreadable',
     defaultMessage: "Couldn't verify your access to this community. Please try again.",
   },
+  unvouched: {
+    id: 'useCommunityActions.unvouched',
+    defaultMessage:
+      'Nobody who runs this community has signed for this invite link yet. Whoever made it could lead you into a copy of the community and read what you write there. Join only if you trust them.',
+  },
   notFound: {
     id: 'useCommunityActions.inviteNotFound',
     defaultMessage: "Couldn't find that invite on its relays.",
@@ -26,6 +31,14 @@ const TEXTS = messageDescriptorMap({
     defaultMessage: "The relays of this invite don't answer. Check your connection and try again.",
   },
 });
+
+/** Nobody who may give the community keys has signed for those of the link, so they can be somebody else's. */
+export class UnvouchedRootError extends Error {
+  override readonly name = 'UnvouchedRootError';
+  constructor() {
+    super(translate(TEXTS.unvouched));
+  }
+}
 
 /** None of the relays can be reached, so nobody knows yet whether they have it. */
 export class InviteRelaysSilentError extends Error {

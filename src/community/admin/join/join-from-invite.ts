@@ -22,7 +22,13 @@ import { publishGuestbookJoin } from '../guestbook/publish-guestbook-join.ts';
 import { entryFromInviteBundle, inviteRefOf } from './invite-entry.ts';
 import { UnusableRelaysError } from './join-errors.ts';
 import { openInvite } from './open-invite.ts';
-import { checkNotBanned, checkNotBlocked, checkNotDissolved } from './pre-join-checks.ts';
+import {
+  checkNotBanned,
+  checkNotBlocked,
+  checkNotDissolved,
+  checkVouched,
+  readInviteEntries,
+} from './pre-join-checks.ts';
 import { relayUsabilityProblem } from './relay-usability.ts';
 
 const TEXTS = messageDescriptorMap({
@@ -57,6 +63,8 @@ export interface JoinOptions {
   /** The pending join that this is another attempt at. */
   readonly pendingId?: string;
   readonly expectedCommunityId?: string | undefined;
+  /** The person trusts whoever made the link. */
+  readonly isTrusted?: boolean | undefined;
 }
 
 export function requireUser(user: SignedInUser | undefined): SignedInUser {
@@ -87,11 +95,11 @@ export function entryOfNewcomer(
 /** The whole way: from the link to the published list, and on to the guestbook, which is not waited for. */
 export async function joinFromInvite(
   access: JoinAccess,
-  { expectedCommunityId, invite, pendingId }: JoinOptions,
+  { expectedCommunityId, invite, isTrusted, pendingId }: JoinOptions,
 ): Promise<JoinResult> {
   requireUser(access.user);
   const bundle = await openInviteInto(access, invite, expectedCommunityId);
-  return joinByBundle(access, bundle, { invite, pendingId });
+  return joinByBundle(access, bundle, { invite, isTrusted, pendingId });
 }
 
 /** Whoever has made a link can turn it elsewhere at any time. Without `communityId`, anywhere is welcome. */
@@ -109,7 +117,7 @@ export async function openInviteInto(
 export async function joinByBundle(
   access: JoinAccess,
   bundle: InviteBundle,
-  { invite, pendingId }: { readonly invite?: ParsedInviteLink; readonly pendingId?: string | undefined } = {},
+  { invite, isTrusted = false, pendingId }: Partial<JoinOptions> = {},
 ): Promise<JoinResult> {
   const { pool, queryClient } = access;
   const user = requireUser(access.user);
@@ -121,12 +129,16 @@ export async function joinByBundle(
   const community = communityFromEntry(entry);
   // In the list it would be a community that never opens.
   if (!community) throw new InviteError('bad-bundle', "bundle's keys are no keys");
-  await checkNotBanned(pool, community, user.pubkey);
+  const entries = await readInviteEntries(pool, community);
+  checkNotBanned(entries, user.pubkey);
 
   const result = { communityId, name: bundle.name };
   const pendingJoin = () => pendingId && getPendingJoin(user.pubkey, pendingId);
   const accepted = pendingJoin();
   if (pendingId && !accepted) return result; // Settled on another way meanwhile.
+  const isAccepted = isTrusted || (accepted && accepted.current.community_root === bundle.community_root);
+  // Of a direct invite the person knows who has sent it.
+  if (invite && !isAccepted) checkVouched(invite, community, entries);
   const addedAt = accepted ? accepted.added_at : entry.added_at;
   const joined = await addToList(access, user, { ...entry, added_at: addedAt }, pendingId !== undefined);
   void queryClient.invalidateQueries({ queryKey: COMMUNITY_LISTS_KEY });

@@ -1,4 +1,5 @@
 import 'fake-indexeddb/auto';
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { QueryClient } from '@tanstack/react-query';
 import { finalizeEvent } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -10,6 +11,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { communityListKey } from '#src/core/names/query-keys.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { dismissToast, presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
@@ -21,6 +23,7 @@ import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
 import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/protocol/kinds.ts';
 import { parseHex32, randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
+import type { Community } from '#src/community/protocol/types.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { sendDissolveMarker } from '#src/community/sync/control/dissolve-community.ts';
 import { applyCommunityListAction } from '#src/community/sync/list/apply-list-action.ts';
@@ -36,11 +39,12 @@ import { entryFromInviteBundle, inviteRefOf } from './invite-entry.ts';
 import { InviteNotFoundError, InviteRelaysSilentError, isTerminalJoinError } from './join-errors.ts';
 import { joinFromInvite, type JoinAccess } from './join-from-invite.ts';
 import { openInvite, type SecondHopResult } from './open-invite.ts';
-import { checkNotBanned } from './pre-join-checks.ts';
+import { readInviteEntries } from './pre-join-checks.ts';
 import { previewInvite } from './preview-invite.ts';
 import { isRelayUsable, relayUsabilityProblem } from './relay-usability.ts';
 import { retryPendingJoins, settleJoin } from './settle-join.ts';
 import { takeNewerKeys } from './take-newer-keys.ts';
+import { joinOrBegin } from './use-create-and-join.ts';
 
 const newcomer = newMember();
 const user = { ...newcomer, method: 'nsec' as const, signer: new SecretKeySigner(newcomer.sk) };
@@ -68,7 +72,7 @@ beforeEach(async () => {
     (list = await mutateCommunityList({ pool, user, queryClient, relays: normalizeRelayList(urls) }, action));
   access = { pool, user, queryClient, fallbackRelays: urls, changeList };
   town = new InvitedCommunity(urls);
-  relays[0].add(await town.newChannel('general'), await town.bundleEvent());
+  relays[0].add(await town.newChannel('general'), await town.voucher(), await town.bundleEvent());
   toasts = [];
   stopToasts = presentToasts({ show: (toast) => toasts.push(toast), dismiss: () => {} });
 });
@@ -129,16 +133,48 @@ test.each([
   const control = 'root_epoch' in change && { control_pk: controlPk };
   relays[0].add(await town.bundleEvent({ ...change, ...control }), await town.newChannel('trap', trap));
   vi.useRealTimers();
-  expect(await joinFromInvite({ ...access, changeList }, { invite: invite() })).toMatchObject({ name: 'Harbour' });
+  const joining = joinFromInvite({ ...access, changeList }, { invite: invite(), isTrusted: true });
+  expect(await joining).toMatchObject({ name: 'Harbour' });
   const [entry] = liveCommunityEntries(list);
   expect(entry?.current).toMatchObject({ community_root: current.community_root, channels: current.channels });
   // The guestbook that others read.
   await vi.waitFor(() => expect(guestbook()).toHaveLength(1));
 });
 
+/** With the real owner's entries, and read by whoever has set it up. */
+async function copyTown(epoch = 0): Promise<Community> {
+  const root = randomKey32();
+  const { pk: controlPk } = deriveControlSignerKey(town.community.controlRoot!, town.community.id, epoch);
+  const copy = { ...town.community, root, rootEpoch: BigInt(epoch), controlPk, heldRoots: [] };
+  const change = { community_root: bytesToHex(root), root_epoch: epoch, control_pk: controlPk };
+  relays[0].add(await town.newChannel('general', copy), await town.voucher(town.community, copy));
+  relays[0].add(await town.bundleEvent(change));
+  return copy;
+}
+
+test('a link into a copy of the community is followed only by somebody who trusts its maker', async () => {
+  at(5_000);
+  await copyTown();
+  vi.useRealTimers();
+  await expect(joinFromInvite(access, { invite: invite() })).rejects.toThrow('Nobody who runs this community');
+  expect(list).toBeUndefined();
+  await joinFromInvite(access, { invite: invite(), isTrusted: true });
+  expect(liveCommunityEntries(list!)).toHaveLength(1);
+});
+
+test('whoever waits for new keys takes them from no copy', async () => {
+  at(5_000);
+  const copy = await copyTown(1);
+  vi.useRealTimers();
+  const take = () => takeNewerKeys(access, town.community, inviteRefOf(invite()));
+  expect([await take(), list]).toEqual([false, undefined]);
+  relays[0].add(await town.voucher(copy));
+  expect(await take()).toBe(true);
+});
+
 const replaceBundle = async (change: Partial<InviteBundle>) => {
   relays[0].clear();
-  relays[0].add(await town.newChannel('general'), await town.bundleEvent(change));
+  relays[0].add(await town.newChannel('general'), await town.voucher(), await town.bundleEvent(change));
 };
 const forge = (change: Partial<NostrEvent>) => {
   const genuine = relays[0].events.find(({ kind }) => kind === INVITE_BUNDLE_KIND)!;
@@ -197,6 +233,18 @@ test.each<[string, () => unknown, string, boolean]>([
   expect(guestbook()).toEqual([]);
 });
 
+test('whoever was banned is not told that they have joined, unless that is over', async () => {
+  const { idHex: communityId } = town.community;
+  const left = { community_id: communityId, removed_at: nowMs(), removed_by: 'ban' } as const;
+  access.queryClient.setQueryData(communityListKey(newcomer.pubkey), { list: { entries: [], tombstones: [left] } });
+  const join = () => joinOrBegin(access, { invite: invite(), bundle: town.bundle });
+  relays[1].add(await town.banList(newcomer.pubkey));
+  await expect(join()).rejects.toThrow("You're banned");
+  expect(isPendingJoin(newcomer.pubkey, communityId)).toBe(false);
+  relays[1].clear();
+  expect(await join()).toEqual({ communityId, name: 'Harbour' });
+});
+
 test('the configured link leads into no other community', async () => {
   const joining = joinFromInvite(access, { invite: invite(), expectedCommunityId: 'f'.repeat(64) });
   await expect(joining).rejects.toThrow('belongs to another community');
@@ -233,9 +281,10 @@ test('a ban counts also when a relay sends only the newest of many entries at on
 test('a silent relay keeps no newcomer waiting for what it knows of bans', { timeout: 9_000 }, async () => {
   relays[1].script({ silent: true });
   vi.restoreAllMocks();
-  await checkNotBanned(pool, town.community, newcomer.pubkey);
+  const isBanned = async () => (await readInviteEntries(pool, town.community)).state.banned.has(newcomer.pubkey);
+  expect(await isBanned()).toBe(false);
   relays[0].add(await town.banList(newcomer.pubkey));
-  await expect(checkNotBanned(pool, town.community, newcomer.pubkey)).rejects.toThrow("You're banned");
+  expect(await isBanned()).toBe(true);
 });
 
 test('a link opens a moment after the first relay has it, whatever the others do', async () => {

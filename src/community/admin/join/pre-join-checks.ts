@@ -7,18 +7,23 @@ import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { heldControlStreamKeys } from '#src/community/protocol/editions/control-stream-keys.ts';
 import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
 import { foldControlState } from '#src/community/protocol/fold/fold-control-state.ts';
-import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
+import { isRootVouched } from '#src/community/protocol/fold/root-voucher.ts';
+import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
-import type { Community } from '#src/community/protocol/types.ts';
+import type { Community, ControlEdition, ControlState } from '#src/community/protocol/types.ts';
 import { checkDissolved } from '#src/community/sync/control/check-dissolved.ts';
+import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
+import type { CommunityListEntry } from '#src/community/sync/list/types.ts';
 import { openWraps } from '#src/community/sync/control/planes/open-wraps.ts';
 import { settleAfterFirstSuccess } from '#src/community/sync/control/settle-after-first-success.ts';
 import { askForWraps, PAGE_WRAPS, walkPlanePages } from '#src/community/sync/control/planes/walk-plane-pages.ts';
+import { openDoor } from '../invites/open-door.ts';
 import {
   BannedFromCommunityError,
   BlockedCommunityError,
   ControlUnreadableError,
   DissolvedCommunityError,
+  UnvouchedRootError,
 } from './join-errors.ts';
 
 const CONTROL_TIMEOUT_MS = 12_000;
@@ -40,12 +45,14 @@ export async function checkNotDissolved(
   if (dissolvedMs !== undefined) throw new DissolvedCommunityError();
 }
 
+/** What stands under the keys of an invite, and what it comes to. Whoever made the keys has chosen what stands there. */
+export interface InviteEntries {
+  readonly editions: readonly ControlEdition[];
+  readonly state: ControlState;
+}
+
 /** Asks the relays only: nothing of a community that is not joined is stored. */
-export async function checkNotBanned(
-  pool: Pick<RelayPool, 'relay'>,
-  community: Community,
-  pubkey: Pubkey,
-): Promise<void> {
+export async function readInviteEntries(pool: Pick<RelayPool, 'relay'>, community: Community): Promise<InviteEntries> {
   const { heldRoots, id, owner, relays } = community;
   if (heldRoots.length !== 1) throw new ControlUnreadableError();
   const streamKeys = heldControlStreamKeys(community);
@@ -62,8 +69,33 @@ export async function checkNotBanned(
   isOver.abort();
   if (wraps.size === 0) throw new ControlUnreadableError();
   const rumors = await openWraps([...wraps.values()], streamKeys);
-  const state = foldControlState(decodeControlEditions(rumors), id, owner, nowMs());
+  const editions = decodeControlEditions(rumors);
+  return { editions, state: foldControlState(editions, id, owner, nowMs()) };
+}
+
+export function checkNotBanned({ state }: InviteEntries, pubkey: Pubkey): void {
   if (state.banned.has(pubkey)) throw new BannedFromCommunityError();
+}
+
+/** The settings answer for their own link. */
+export function checkVouched(
+  { linkSigner }: Pick<ParsedInviteLink, 'linkSigner'>,
+  community: Community,
+  { editions, state }: InviteEntries,
+): void {
+  if (linkSigner !== openDoor() && !isRootVouched(editions, state, community)) throw new UnvouchedRootError();
+}
+
+/** The same for a link whose entries nobody has read yet. */
+export async function checkLinkVouched(
+  pool: Pick<RelayPool, 'relay'>,
+  entry: CommunityListEntry,
+  link: Pick<ParsedInviteLink, 'linkSigner'>,
+): Promise<void> {
+  const community = communityFromEntry(entry);
+  // Without keys there is nothing to join.
+  if (!community || link.linkSigner === openDoor()) return;
+  checkVouched(link, community, await readInviteEntries(pool, community));
 }
 
 /** The ban list can be among the oldest entries, so one page is not enough. Fails when the relay has nothing. */

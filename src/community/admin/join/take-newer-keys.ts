@@ -1,12 +1,17 @@
 import { nowMs } from '#src/core/clock.ts';
+import { isRootVouched } from '#src/community/protocol/fold/root-voucher.ts';
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import type { Community } from '#src/community/protocol/types.ts';
+import { foldControlFromStore } from '#src/community/sync/control/fold-control.ts';
+import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
+import { openDoor } from '../invites/open-door.ts';
 import { entryFromInviteBundle } from './invite-entry.ts';
 import { type JoinAccess, openInviteInto } from './join-from-invite.ts';
+import { readInviteEntries } from './pre-join-checks.ts';
 
 /**
  * For a member whom the others have left behind without knowing: takes the keys to which the member's own link leads by now.
- * Tells whether they are newer ones.
+ * Tells whether they are newer ones, and signed for by somebody who is known here for giving the community keys.
  */
 export async function takeNewerKeys(access: JoinAccess, community: Community, inviteRef: string): Promise<boolean> {
   const invite = parseInviteLink(inviteRef);
@@ -16,6 +21,12 @@ export async function takeNewerKeys(access: JoinAccess, community: Community, in
   const bundle = await openInviteInto(access, invite, community.idHex);
   if (BigInt(bundle.root_epoch) <= community.rootEpoch) return false;
   const entry = { ...entryFromInviteBundle(bundle, { inviteRef }), added_at: startedAtMs };
+  if (invite.linkSigner !== openDoor()) {
+    const next = communityFromEntry(entry);
+    if (!next) return false;
+    const { editions } = await readInviteEntries(access.pool, next);
+    if (!isRootVouched(editions, await foldControlFromStore(community), next)) return false;
+  }
   await access.changeList({ type: 'add', entry });
   return true;
 }

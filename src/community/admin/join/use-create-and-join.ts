@@ -19,6 +19,7 @@ import {
   requireUsableRelays,
   requireUser,
 } from './join-from-invite.ts';
+import { checkLinkVouched } from './pre-join-checks.ts';
 import { previewInvite, type PreviewOptions } from './preview-invite.ts';
 import { settleJoin } from './settle-join.ts';
 
@@ -32,6 +33,8 @@ export interface JoinInput {
   readonly bundle?: InviteBundle;
   /** Any other community is refused, and the join is waited for. */
   readonly expectedCommunityId?: string;
+  /** The person trusts whoever made the link, although nobody has signed for it. */
+  readonly isTrusted?: boolean;
 }
 
 /** The ways into a community. Each fails with a text for the person. */
@@ -70,10 +73,12 @@ export function useJoinAccess(): JoinAccess {
 }
 
 /** Resolves as soon as the person can go there. */
-async function joinOrBegin(access: JoinAccess, input: JoinInput): Promise<JoinResult> {
-  const { bundle, expectedCommunityId, invite } = input;
+export async function joinOrBegin(access: JoinAccess, input: JoinInput): Promise<JoinResult> {
+  const { bundle, expectedCommunityId, invite, isTrusted = false } = input;
   const { pubkey } = requireUser(access.user);
-  if (!bundle || expectedCommunityId !== undefined) return joinFromInvite(access, { invite, expectedCommunityId });
+  if (!bundle || expectedCommunityId !== undefined) {
+    return joinFromInvite(access, { invite, expectedCommunityId, isTrusted });
+  }
   const { community_id: communityId, name } = bundle;
   if (isCommunityBlocked(communityId)) throw new BlockedCommunityError();
   requireUsableRelays(bundle);
@@ -81,13 +86,21 @@ async function joinOrBegin(access: JoinAccess, input: JoinInput): Promise<JoinRe
   const list = access.queryClient.getQueryData<CommunityListQueryData>(communityListKey(pubkey))?.list ?? EMPTY_LIST;
   const held = liveCommunityEntries(list).find(({ community_id }) => community_id === communityId);
   if (held) {
-    const joining = joinFromInvite(access, { invite, expectedCommunityId: communityId });
+    const joining = joinFromInvite(access, { invite, expectedCommunityId: communityId, isTrusted });
     // Members are in already. Only keys that they may lack are worth waiting for.
     if (bundle.root_epoch > held.current.root_epoch) return joining;
     joining.catch(() => {});
     return { communityId, name };
   }
-  await addPendingJoin(pubkey, entryOfNewcomer(access, bundle, invite));
+  const left = list.tombstones.find(({ community_id }) => community_id === communityId);
+  // Nobody is told that they have joined when the ban most likely holds still.
+  if (left?.removed_by === 'ban') {
+    return joinFromInvite(access, { invite, expectedCommunityId: communityId, isTrusted });
+  }
+  const entry = entryOfNewcomer(access, bundle, invite);
+  // From then on the person writes under these keys.
+  if (!isTrusted) await checkLinkVouched(access.pool, entry, invite);
+  await addPendingJoin(pubkey, entry);
   void settleJoin(access, { invite, communityId, name });
   return { communityId, name };
 }

@@ -15,6 +15,7 @@ import { purgeDeletedChannels } from '#src/community/sync/duties/purge/purge-del
 import { startCommunityDuties } from '#src/community/sync/duties/start-community-duties.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
 import { useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';
+import { useRestoring } from '#src/community/sync/restore/use-restoring.ts';
 import { useResendUnread } from '#src/community/sync/send/use-resend-unread.ts';
 import { useLocalSecretKey } from '#src/community/sync/store/local/use-local-secret-key.ts';
 import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
@@ -56,6 +57,7 @@ function CommunityDutyGate({ community, me }: DutyProps) {
   useChannelRekeyWatch(community);
   useResendUnread(community);
   useDeletedChannelPurge(community);
+  useRestoring(community);
   useUnfinishedKeys(community);
   const queryClient = useQueryClient();
   const { idHex } = community;

@@ -36,7 +36,7 @@ export function useKeyAccess(): RefoundAccess | undefined {
     hasInviteLinks: async (community) => (await ownInviteLinks({ ...(await openList()), community })).length > 0,
     renewInviteLinks: async (community, severedEpoch) =>
       renewInviteLinks({ ...(await openList()), community }, severedEpoch),
-    moveApplyForm: (community) => moveApplyForm(pool, community),
+    moveApplyForm: (community) => moveApplyForm(pool, community, user),
     loadMembers: loadGuestbookMembers,
   };
 }

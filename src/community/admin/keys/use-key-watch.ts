@@ -1,7 +1,7 @@
 // Keeps the account's keys of a community current. All screens of a community share one look.
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { communityRekeyScope } from '#src/core/names/wire-scopes.ts';
+import { channelRekeysScope, communityRekeyScope } from '#src/core/names/wire-scopes.ts';
 import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
@@ -13,6 +13,7 @@ import { readDissolvedAt } from '#src/community/sync/control/dissolution.ts';
 import { foldControlFromStore, loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 import type { CommunityListEntry } from '#src/community/sync/list/types.ts';
 import { channelKeysSignature, followChannelKeys } from '#src/community/sync/rekey/follow-channel-keys.ts';
+import { noteComingParts } from '#src/community/sync/rekey/plan-look.ts';
 import { followRoot, type RootStanding } from '#src/community/sync/rekey/follow-root.ts';
 import type { KeyAccess } from '#src/community/sync/rekey/types.ts';
 import { useKeyAccess } from './use-key-access.ts';
@@ -42,7 +43,13 @@ export function useRootRekeyWatch(community: Community | undefined, { isOpen = f
   const queryClient = useQueryClient();
   const standingKey = rootRekeyKey(community?.idHex ?? null, String(community?.rootEpoch ?? ''));
   const idHex = community?.idHex;
-  useEffect(() => (idHex ? onKeyNews(idHex, () => moving.add(idHex)) : undefined), [idHex]);
+  useEffect(() => {
+    if (!idHex) return undefined;
+    return onKeyNews(idHex, () => {
+      moving.add(idHex);
+      noteComingParts(idHex);
+    });
+  }, [idHex]);
   useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     // `useStranded` only listens. With one query for both, its having no function would keep this one from looking.
@@ -81,34 +88,42 @@ export function useChannelRekeyWatch(community: Community | undefined, { isOpen 
   });
 }
 
+/** What a look is for, and what tells that it is due. */
+const NEWS = [
+  { keyOf: rootRekeyKey, scopeOf: communityRekeyScope },
+  { keyOf: channelRekeyKey, scopeOf: channelRekeysScope },
+] as const;
+
 /** New keys are taken up as soon as the live subscription has brought them. One component a community mounts this. */
 export function useKeyNews(community: Community | undefined): void {
   const queryClient = useQueryClient();
   const idHex = community?.idHex;
   useEffect(() => {
     if (!idHex) return undefined;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const look = () => {
-      for (const keyOf of [rootRekeyKey, channelRekeyKey]) {
-        void queryClient.invalidateQueries({ queryKey: keyOf(idHex, '').slice(0, 3) });
-      }
-    };
-    const unsubscribe = onKeyNews(idHex, () => {
-      clearTimeout(timer);
-      timer = setTimeout(look, SETTLE_MS);
+    const releases = NEWS.map(({ keyOf, scopeOf }) => {
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      const look = () => void queryClient.invalidateQueries({ queryKey: keyOf(idHex, '').slice(0, 3) });
+      const unsubscribe = subscribeWireScopes((scopes) => {
+        if (!scopes.has(scopeOf(idHex))) return;
+        clearTimeout(timer);
+        timer = setTimeout(look, SETTLE_MS);
+      });
+      // An open page has looked before anybody listened, and would look again only after a while.
+      if (moving.has(idHex)) look();
+      return () => {
+        clearTimeout(timer);
+        unsubscribe();
+      };
     });
-    // An open page has looked before anybody listened, and would look again only after a while.
-    if (moving.has(idHex)) look();
     return () => {
-      clearTimeout(timer);
-      unsubscribe();
+      for (const release of releases) release();
     };
   }, [queryClient, idHex]);
 }
 
 const onKeyNews = (idHex: CommunityId, listener: () => void): Release =>
   subscribeWireScopes((scopes) => {
-    if (scopes.has(communityRekeyScope(idHex))) listener();
+    if (NEWS.some(({ scopeOf }) => scopes.has(scopeOf(idHex)))) listener();
   });
 
 const accessFor = ({ idHex }: Community, access: KeyAccess): KeyAccess =>

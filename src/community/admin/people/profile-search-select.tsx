@@ -15,12 +15,12 @@ import { useProfileSearch } from '#src/chat/composer/complete/use-profile-search
 import { BotPill } from '#src/chat/timeline/message/row/bot-pill.tsx';
 
 const MESSAGES = messageDescriptorMap({
-  placeholder: { id: 'profileSearchSelect.placeholder', defaultMessage: 'Search a name or paste an npub…' },
+  placeholder: { id: 'profileSearchSelect.placeholder', defaultMessage: 'Search a name or paste a profile ID…' },
   searchPeople: { id: 'profileSearchSelect.searchPeople', defaultMessage: 'Search people' },
   searching: { id: 'profileSearchSelect.searching', defaultMessage: 'Searching…' },
   noResults: {
     id: 'profileSearchSelect.noResults',
-    defaultMessage: 'No one found. Try a different name, or paste an npub.',
+    defaultMessage: 'No one found. Try a different name, or paste a profile ID.',
   },
   following: { id: 'profileSearchSelect.following', defaultMessage: 'Following' },
 });

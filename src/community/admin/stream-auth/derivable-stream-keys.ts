@@ -13,7 +13,9 @@ const REKEYS_AHEAD = 8;
 /** Every stream of a community that its keys alone lead to. Those of channels need its folded state as well. */
 export function derivableStreamKeys(community: Community): StreamKey[] {
   const { heldRoots, id, privateChannels, root, rootEpoch } = community;
-  const rekeys = heldRoots.flatMap(({ key }) =>
+  // Who founds a root replaces the keys of channels under the one before.
+  const recentRoots = heldRoots.filter(({ epoch }) => epoch >= rootEpoch - 1n);
+  const rekeys = recentRoots.flatMap(({ key }) =>
     privateChannels.flatMap((channel) =>
       Array.from({ length: REKEYS_AHEAD }, (_, index) =>
         deriveRekeyPseudonymKey(key, channel.id, channel.epoch + BigInt(index + 1)),

@@ -4,14 +4,15 @@ import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
 import { derivableStreamKeys } from './derivable-stream-keys.ts';
 
-test('a member can log in for the next eight rotations of each private channel, under every root', () => {
+test('a member can log in for the next eight rotations of each private channel, under the newest roots', () => {
   const { community } = freshCommunity('Harbour', newMember().pubkey, []);
   const channel = () => ({ id: randomKey32(), key: randomKey32(), epoch: 3n, name: '', priors: [] });
   const keys = derivableStreamKeys({
     ...community,
-    heldRoots: [...community.heldRoots, { epoch: 1n, key: randomKey32() }],
+    rootEpoch: 2n,
+    heldRoots: [2n, 1n, 0n].map((epoch) => ({ epoch, key: randomKey32() })),
     privateChannels: [channel(), channel(), channel()],
   });
-  // Two control streams, two guestbooks, the end of the community, the next root.
-  expect(new Set(keys.map(({ pk }) => pk)).size).toBe(6 + 48);
+  // Three control streams, three guestbooks, the end of the community, the next root.
+  expect(new Set(keys.map(({ pk }) => pk)).size).toBe(8 + 48);
 });

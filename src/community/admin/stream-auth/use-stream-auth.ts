@@ -11,6 +11,7 @@ import { heldControlStreamKeys } from '#src/community/protocol/editions/control-
 import { heldGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import type { Community, CommunityChannel, StreamKey } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
+import { livingStreams, prepareStreamKeys } from '#src/community/sync/channels/living-streams.ts';
 import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
@@ -32,12 +33,24 @@ export function useStreamAuthFor(communityId: string | undefined): void {
   const channels = useCommunityChannels(community);
   useEffect(() => {
     if (!community) return undefined;
-    const planes = [...heldControlStreamKeys(community), ...heldGuestbookStreamKeys(community)];
-    const keys = [...planes, ...streamKeysOf(channels)].filter(({ sk }) => sk !== undefined);
-    const release = showStreams(keys.map(({ pk }) => pk));
-    registerStreamAuthKeys(keys, community.relays);
-    return release;
+    const { relays } = community;
+    const releases = [showKeys([...heldControlStreamKeys(community), ...heldGuestbookStreamKeys(community)], relays)];
+    let isOver = false;
+    void prepareStreamKeys(channels).then(() => {
+      if (!isOver) releases.push(showKeys(streamKeysOf(channels), relays));
+    });
+    return () => {
+      isOver = true;
+      for (const release of releases) release();
+    };
   }, [community, channels]);
+}
+
+function showKeys(keys: readonly StreamKey[], relays: readonly string[]): Release {
+  const own = keys.filter(({ sk }) => sk !== undefined);
+  const hide = showStreams(own.map(({ pk }) => pk));
+  registerStreamAuthKeys(own, relays);
+  return hide;
 }
 
 /**
@@ -68,8 +81,9 @@ function watchStreamKeys(communities: readonly Community[]): Release {
 
 async function registerAll(community: Community, isWanted: () => boolean): Promise<void> {
   const { idHex, relays } = community;
+  const ofChannels = await channelStreamKeys(community);
   const derivable = derivableStreamKeys(community);
-  const keys = [...derivable, ...(await channelStreamKeys(community))];
+  const keys = [...derivable, ...ofChannels];
   if (!isWanted()) return;
   const { length: count } = registerStreamAuthKeys(keys, relays);
   if (count === 0) return;
@@ -81,11 +95,14 @@ async function registerAll(community: Community, isWanted: () => boolean): Promi
 async function channelStreamKeys(community: Community): Promise<StreamKey[]> {
   try {
     const state = await loadFoldedControlState(community.idHex);
-    return state ? streamKeysOf(buildCommunityChannelList(community, state)) : [];
+    if (!state) return [];
+    const channels = buildCommunityChannelList(community, state);
+    await prepareStreamKeys(channels);
+    return streamKeysOf(channels);
   } catch {
     return [];
   }
 }
 
 const streamKeysOf = (channels: readonly CommunityChannel[]): StreamKey[] =>
-  channels.flatMap(({ streams }) => streams.map(({ group }) => group));
+  channels.flatMap((channel) => livingStreams(channel).map(({ group }) => group));

@@ -4,8 +4,10 @@ import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { newestControlState } from '#src/community/admin/community-access.ts';
+import { loadGuestbookMembers } from '#src/community/admin/guestbook/guestbook-members.ts';
 import { publishGuestbookEntry } from '#src/community/admin/guestbook/publish-guestbook-entry.ts';
 import { walkGuestbook } from '#src/community/admin/guestbook/walk-guestbook.ts';
+import { openDoor } from '#src/community/admin/invites/open-door.ts';
 import {
   type ChannelRekeyPlan,
   listPrivateChannels,
@@ -26,6 +28,7 @@ import {
   latestReadCut,
   noteBanStep,
   noteReadCut,
+  settleWhoStays,
 } from '#src/community/sync/wire/read-cut-records.ts';
 import { liftBanOnOlderRoots } from './lift-ban-on-older-roots.ts';
 import { mayBan, MODERATION_TEXTS, type ModerationAccess, splitTargets } from './moderation-access.ts';
@@ -57,7 +60,7 @@ export async function banMembers(
   access: ModerationAccess,
   { forceRotate = false, onPhase, onRekeyProgress, onStripProgress, targets }: BanRequest,
 ): Promise<BanOutcome> {
-  const { community, keys, members, user } = access;
+  const { community, keys, user } = access;
   const { idHex } = community;
   const me = user.pubkey;
   const state = await newestControlState(community);
@@ -66,7 +69,7 @@ export async function banMembers(
     const isOne = targets.length === 1;
     throw new Error(translate(isOne ? MODERATION_TEXTS.banNoPermissionOne : MODERATION_TEXTS.banNoPermissionMany));
   }
-  const isRotating = forceRotate || !hasOtherInviteRegistries(state, me, eligible);
+  const isRotating = forceRotate || !hasOtherInviteRegistries(state, me, openDoor(), eligible);
   if (isRotating && !keys.refound) throw new Error(translate(MODERATION_TEXTS.banNeedsEncryption));
   const channelCuts = planChannelCuts(access, state, eligible);
 
@@ -93,9 +96,10 @@ export async function banMembers(
       return { rekeyed: false, publicBan: true, banned: eligible, skipped };
     }
     onPhase?.('rekey');
-    const keep = members.filter((member) => !eligible.includes(member));
+    const { keep = [] } = (await latestReadCut(me, idHex)) ?? {};
     const isOwed = () => isBanOwed(me, idHex, eligible);
-    const rekeyed = await isDone(keys.refound?.({ keep, exclude: eligible, isOwed, onProgress: onRekeyProgress }));
+    const request = { keep, onlyKeep: true, exclude: eligible, isOwed, onProgress: onRekeyProgress };
+    const rekeyed = await isDone(keys.refound?.(request));
     if (rekeyed) await noteReadCut(me, idHex, eligible);
     return { rekeyed, publicBan: false, banned: eligible, skipped };
   });
@@ -120,7 +124,7 @@ async function silence(
   await addReadCutPending(user.pubkey, community.idHex, { targets: eligible, holders, keep, isForced });
   try {
     onPhase?.('silence');
-    if (isRotating && !(await walkGuestbook(access.pool, community))) {
+    if (isRotating && !(await readWhoStays(access, state))) {
       throw new Error(translate(MODERATION_TEXTS.memberListUnread));
     }
     const stateBefore = await runEdit(access, () => sealStanding(access, state, eligible));
@@ -131,6 +135,13 @@ async function silence(
     await noteReadCut(user.pubkey, community.idHex, eligible);
     throw error;
   }
+}
+
+/** Before the ban is known: from then on the banned can come in again under another name. False when it can't be read. */
+export async function readWhoStays({ community, pool, user }: EditAccess, state: ControlState): Promise<boolean> {
+  if (!(await walkGuestbook(pool, community))) return false;
+  await settleWhoStays(user.pubkey, community.idHex, await loadGuestbookMembers(community, state));
+  return true;
 }
 
 export async function addToBanList(access: EditAccess, targets: readonly Pubkey[]): Promise<void> {

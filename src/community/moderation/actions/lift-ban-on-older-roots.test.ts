@@ -7,9 +7,9 @@ test('who was banned and let in again can come by an invite link from before the
   const mod = await harbour.deviceOf('mod');
   // The same modules as the device has.
   const { unbanMember } = await import('./ban-members.ts');
-  const { checkNotBanned } = await import('#src/community/admin/join/pre-join-checks.ts');
+  const { checkNotBanned, readInviteEntries } = await import('#src/community/admin/join/pre-join-checks.ts');
   const { pubkey: eve } = harbour.members.eve;
-  const comeByOldLink = () => checkNotBanned(mod.access.pool, harbour.community, eve);
+  const comeByOldLink = async () => checkNotBanned(await readInviteEntries(mod.access.pool, harbour.community), eve);
 
   await mod.ban(eve);
   await mod.refound({ exclude: [eve] });

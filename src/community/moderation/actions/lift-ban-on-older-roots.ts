@@ -5,7 +5,7 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { newestControlState } from '#src/community/admin/community-access.ts';
 import { rewrapPlainSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
-import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { controlWriteKeysAt } from '#src/community/protocol/editions/control-stream-keys.ts';
 import { banListEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import type { Community, StreamKey } from '#src/community/protocol/types.ts';
 import { sendToRelays } from '#src/community/sync/rekey/send-key-rumor.ts';
@@ -35,18 +35,12 @@ export async function liftBanOnOlderRoots(
 
 /** Of the roots that were replaced after a time. */
 function olderControlKeys(community: Community, sinceSecs: number, banned: ReadonlySet<Pubkey>): StreamKey[] {
-  const { controlPk: _, controlRoot: __, formerControlRoots = [], heldRoots, rootEpoch, ...rest } = community;
-  return heldRoots.flatMap(({ controlPk, epoch, key: root, retiredAt = 0 }) => {
+  const { heldRoots, rootEpoch } = community;
+  return heldRoots.flatMap((root) => {
+    const { epoch, retiredAt = 0 } = root;
     if (epoch === rootEpoch || retiredAt < sinceSecs) return [];
     // Whoever was away since then would read there that the founder of a later root is banned, and not follow.
     const isWayClosed = heldRoots.some((next) => next.epoch > epoch && next.refounder && banned.has(next.refounder));
-    if (isWayClosed) return [];
-    const then = { ...rest, heldRoots, root, rootEpoch: epoch };
-    // Before there were keys of their own for staff, everybody could write there.
-    if (!controlPk) return currentControlStreamKey(then);
-    const ofStaff = formerControlRoots.filter((former) => former.epoch === epoch);
-    return ofStaff
-      .map(({ key: controlRoot }) => currentControlStreamKey({ ...then, controlPk, controlRoot }))
-      .filter(({ sk }) => sk);
+    return isWayClosed ? [] : controlWriteKeysAt(community, root);
   });
 }

@@ -21,6 +21,7 @@ import {
 } from '#src/community/protocol/editions/kind-editions.ts';
 import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
+import { buildInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { banListEntityId, editionBindingKey, inviteLinksEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32, randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { DEFAULT_EVERYONE_PERMISSIONS, PERMISSIONS as P } from '#src/community/protocol/roster/permissions.ts';
@@ -61,11 +62,11 @@ const publishAs = ({ sk }: Member, edition: StreamRumor) =>
 const members = async () => loadGuestbookMembers(device.community, await fold());
 const pendingOf = ({ pubkey }: Member) => getReadCutPending(pubkey, device.community.idHex);
 
-async function giveInviteLink(member: Member): Promise<void> {
+async function giveInviteLink(member: Member, signer = bytesToHex(randomKey32())): Promise<void> {
   const { id } = device.community;
   const entity = inviteLinksEntityId(id, parseHex32(member.pubkey));
   const fields = nextEditionFields(await fold(), id, member.pubkey, entity);
-  await publishAs(member, buildInviteLinksEdition(id, member.pubkey, [bytesToHex(randomKey32())], fields));
+  await publishAs(member, buildInviteLinksEdition(id, member.pubkey, [signer], fields));
 }
 
 /** The owner above a moderator who may ban and give roles, above a guard who may only ban. */
@@ -159,6 +160,25 @@ test('a ban that could not change the keys is finished later', async () => {
   expect([pendingOf(mod), await resumeBanRotation(accessOf(mod))]).toEqual([undefined, 'none']);
 });
 
+test('whoever joins once a ban is known gets no new keys: it may be the banned one again', async () => {
+  const joinAs = ({ pubkey, sk }: Member) =>
+    publishGuestbookEntry(device.pool, device.community, accessOf({ pubkey, sk }).user, { type: 'join' });
+  await joinAs(ben);
+  refound.mockImplementationOnce(async () => {
+    await joinAs(newMember());
+    throw new Error('no relay');
+  });
+  const access = accessOf(owner, { members: [owner.pubkey, ana.pubkey] });
+  await banMembers(access, { targets: [ana.pubkey] });
+  await joinAs(newMember());
+  const { members: joined } = accessOf(owner, { members: [...(await members())] });
+  refound.mockRejectedValueOnce(new Error('no relay'));
+  await banMembers({ ...access, members: joined }, { targets: [guard.pubkey] });
+  await resumeBanRotation(access);
+  const kept = refound.mock.calls.map(([{ keep, onlyKeep }]) => ({ keep, onlyKeep }));
+  expect(kept).toEqual(Array(3).fill({ keep: [owner.pubkey, ben.pubkey], onlyKeep: true }));
+});
+
 test.each([
   ['a ban', () => banMembers(accessOf(mod), { targets: [ana.pubkey] })],
   ['one that is finished later', () => resumeBanRotation(accessOf(mod))],
@@ -206,6 +226,28 @@ test('invite links of who may not invite any more keep nobody in the community e
   expect((await banMembers(access, { targets: [ana.pubkey] })).rekeyed).toBe(false);
   await setMemberRoles(access, { member: ben.pubkey, change: () => [] });
   expect((await banMembers(access, { targets: [guard.pubkey] })).rekeyed).toBe(true);
+});
+
+test('a ban leaves the door open that the settings name, unless whoever made it has to go', async () => {
+  const door = newMember().pubkey;
+  const url = buildInviteLink('https://ostrel.example', door, new Uint8Array(16), []);
+  const settings = { OSTREL_APPLY: '', OSTREL_INVITE_URL: url };
+  vi.stubGlobal('ENV', settings);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  await giveInviteLink(mod, door);
+  const ban = async (actor: Member, { pubkey }: Member) =>
+    (await banMembers(accessOf(actor), { targets: [pubkey] })).rekeyed;
+  expect(await ban(mod, ana)).toBe(false);
+  const keep = [owner.pubkey];
+  const left = { targets: [ana.pubkey], holders: [], keep, isForced: false };
+  await addReadCutPending(mod.pubkey, device.community.idHex, left);
+  expect(await resumeBanRotation(accessOf(mod))).toBe('dropped');
+  expect(refound).not.toHaveBeenCalled();
+  // Where people apply, nobody comes in by it.
+  settings.OSTREL_APPLY = 'naddr1';
+  expect(await ban(mod, ben)).toBe(true);
+  settings.OSTREL_APPLY = '';
+  expect(await ban(owner, mod)).toBe(true);
 });
 
 test('a ban that reached no relay locks nobody out', async () => {

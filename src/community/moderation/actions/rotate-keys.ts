@@ -1,6 +1,7 @@
 import { translate } from '#src/i18n/translate.ts';
 import { newestControlState } from '#src/community/admin/community-access.ts';
 import { walkGuestbook } from '#src/community/admin/guestbook/walk-guestbook.ts';
+import { openDoor } from '#src/community/admin/invites/open-door.ts';
 import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { hasOtherInviteRegistries } from '#src/community/protocol/rules/invite-registries.ts';
@@ -15,7 +16,7 @@ import {
 } from '#src/community/sync/wire/read-cut-records.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { type EditAccess, runEdit } from '#src/community/admin/roles/edits/run-edit.ts';
-import { addToBanList, isBanOwed } from './ban-members.ts';
+import { addToBanList, isBanOwed, readWhoStays } from './ban-members.ts';
 import { mayBan, MODERATION_TEXTS, type ModerationAccess } from './moderation-access.ts';
 import { stripHiddenRoles } from './take-standing.ts';
 
@@ -51,6 +52,8 @@ async function endBans(access: BanEnding): Promise<'none' | 'dropped' | 'finishe
   const pending = await latestReadCut(me, idHex);
   if (!pending || !keys.refound) return 'none';
   const known = await newestControlState(community);
+  // Whoever this device doesn't know of would lose the community.
+  if (!pending.isSettled && !(await readWhoStays(access, known))) return 'none';
   const unlisted = pending.unlisted.filter((target) => mayBan(known, me, target));
   if (unlisted.length > 0) await addToBanList(access, unlisted);
   for (const member of pending.holders) {
@@ -62,15 +65,14 @@ async function endBans(access: BanEnding): Promise<'none' | 'dropped' | 'finishe
   const exclude = pending.targets.filter((target) => state.banned.has(target));
   // A ban that never reached a relay cuts nobody off.
   if (exclude.length === 0) return 'none';
-  if (!pending.isForced && hasOtherInviteRegistries(state, me)) {
+  if (!pending.isForced && hasOtherInviteRegistries(state, me, openDoor())) {
     clearReadCutPending(me, idHex);
     return 'dropped';
   }
-  // Whoever this device doesn't know of would lose the community.
-  if (!(await walkGuestbook(access.pool, community))) return 'none';
   const { refound } = keys;
+  const { keep = [] } = (await latestReadCut(me, idHex)) ?? {};
   const isOwed = () => isBanOwed(me, idHex, exclude);
-  const lockOut = () => refound({ keep: pending.keep, exclude, isOwed });
+  const lockOut = () => refound({ keep, onlyKeep: true, exclude, isOwed });
   // The first try may only have finished an earlier change of the keys.
   await lockOut().catch(lockOut);
   await noteReadCut(me, idHex, pending.targets);

@@ -6,6 +6,7 @@ import { grantedRoleIds } from '#src/community/admin/roles/ranked/plan-member-ro
 import { planTenureWrite } from '#src/community/admin/roles/tenure/plan-tenure-write.ts';
 import { buildGrantEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
+import { hiddenGrants } from '#src/community/protocol/fold/hidden-grants.ts';
 import { grantEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
@@ -49,8 +50,7 @@ export async function stripRoles(access: EditAccess, state: ControlState, member
 export async function stripHiddenRoles(access: EditAccess, state: ControlState, member: Pubkey): Promise<void> {
   const { id, idHex } = access.community;
   const entity = bytesToHex(grantEntityId(id, parseHex32(member)));
-  const grants = (await loadControlEditions(idHex)).filter(({ entityId }) => bytesToHex(entityId) === entity);
-  const [latest] = grants.toSorted((a, b) => Number(b.version - a.version));
+  const [latest] = hiddenGrants(state, await loadControlEditions(idHex), id, [member]);
   const heads = new Map(state.heads);
   if (latest) heads.set(entity, { version: latest.version, hash: latest.selfHash });
   await takeRoles(access, { ...state, heads }, member);

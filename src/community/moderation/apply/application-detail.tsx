@@ -13,7 +13,7 @@ import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
-import { applicationTab } from '#src/community/admin/apply/application-queue.ts';
+import { applicationTab, isApprovalOutdated } from '#src/community/admin/apply/application-queue.ts';
 import { reasonMessage } from '#src/community/admin/apply/reason-texts.ts';
 import type {
   ApplicationQueueEntry,
@@ -63,14 +63,16 @@ export interface ApplicationDetailProps {
 export function ApplicationDetail(props: ApplicationDetailProps) {
   const { duplicates, entries, entry, onBack, onStep, source } = props;
   const { formatMessage, locale } = useAppIntl();
-  const { control } = useCommunityPage();
+  const { control, members } = useCommunityPage();
   const { approve, claim, reject, spam } = useApplicationDecisions(source);
   const [isDeclining, setDeclining] = useState(false);
   const { applicant, content, createdAt, decision, revisions } = entry;
   const isBanned = control?.banned.has(applicant) ?? false;
   const actions = [claim, approve, reject, spam];
   const isBusy = actions.some(({ isPending }) => isPending);
-  const canApprove = !isBanned && !isBusy && decision?.verdict !== 'approve';
+  // Whoever has not come in before the keys changed needs a new invite.
+  const isRenewable = isApprovalOutdated(entry, source.formKey.pk) && !members.includes(applicant);
+  const canApprove = !isBanned && !isBusy && (decision?.verdict !== 'approve' || isRenewable);
   /** The button that was pressed keeps the focus meanwhile. */
   const whenIdle = (act: () => void) => ({ 'aria-disabled': isBusy, onClick: () => !isBusy && act() });
   // What failed before the latest action is over.

@@ -1,21 +1,23 @@
 import 'fake-indexeddb/auto';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { nowSeconds } from '#src/core/clock.ts';
+import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { listOutbox } from '#src/core/publish/outbox.ts';
 import { sendOutbox } from '#src/core/publish/send-outbox.ts';
+import { reviewDecryptMemo } from '#src/core/store/memory-caches.ts';
 import { AdminDevice, userOf } from '#src/community/admin/admin-device.fixture.ts';
 import { buildApplyFormEvent, deriveApplyFormKey, fetchApplyForm } from '#src/community/admin/apply/apply-form.ts';
 import {
   applicationRecordId,
   buildApplyRumor,
   decisionRecordId,
-  fetchApplyWraps,
   giftWrapApplyPayload,
-  openOnce,
   powBitsOf,
+  readApplyRecords,
   REVIEW_ID,
 } from '#src/community/admin/apply/apply-records.ts';
 import { applicantState } from '#src/community/admin/apply/applications.ts';
@@ -25,15 +27,24 @@ import {
   duplicateAnswerGroups,
 } from '#src/community/admin/apply/application-queue.ts';
 import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts';
-import { applyFormKeysOf, moveApplyForm } from '#src/community/admin/apply/move-apply-form.ts';
-import { findInvite } from '#src/community/admin/apply/use-invite-after-approval.ts';
+import { moveApplyForm } from '#src/community/admin/apply/move-apply-form.ts';
+import { findInvite, isInviteVouched } from '#src/community/admin/apply/use-invite-after-approval.ts';
+import { presentBundle } from '#src/community/admin/invites/present-bundle.ts';
 import { sendDirectInvite } from '#src/community/admin/invites/send-direct-invite.ts';
 import { setStaffTier } from '#src/community/admin/roles/edits/member-roles.ts';
+import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
+import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { buildBanListEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { buildJoinRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { banListEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
-import { deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
-import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
-import { withNewRoot } from '#src/community/sync/rekey/with-new-root.ts';
+import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
+import { openWraps } from '#src/community/sync/control/planes/open-wraps.ts';
+import { readGuestbookPlane } from '#src/community/sync/control/planes/read-planes.ts';
+import { sendKeyRumor } from '#src/community/sync/rekey/send-key-rumor.ts';
+import { vouchForRoot } from '#src/community/sync/rekey/vouch-for-root.ts';
 import {
   approveApplication,
   claimApplication,
@@ -41,6 +52,8 @@ import {
   rejectApplication,
   type ReviewAccess,
 } from './decide-applications.ts';
+import { queueOfStaff, readApplicationRecords } from './read-application-queue.ts';
+import { renewApprovals } from './renew-approvals.ts';
 
 const POW = 4;
 let device: AdminDevice;
@@ -73,8 +86,12 @@ const apply = (who: FixtureMember, letter: string, answer: string, more: object 
     at,
   );
 
-const read = async (reader: Pubkey, sk: Uint8Array) =>
-  openOnce(new Map(), reader, new SecretKeySigner(sk), await fetchApplyWraps(device.pool, [reader], device.urls, 100));
+const read = (pubkey: Pubkey, sk: Uint8Array) =>
+  readApplyRecords(device.pool, {
+    memo: new Map(),
+    readers: [{ pubkey, signer: new SecretKeySigner(sk) }],
+    relays: device.urls,
+  });
 const readQueue = async () =>
   buildApplicationQueue(await read(access.formKey.pk, access.formKey.sk), (by) => by === device.owner.pubkey);
 /** The applicant's own copy lies on their device. */
@@ -98,7 +115,7 @@ test('only staff answer an application, and only in the name of the form', async
   const entryOf = async (who: FixtureMember) => (await readQueue()).find(({ applicant }) => applicant === who.pubkey)!;
   await claimApplication(access, await entryOf(ana));
   expect(applicationTab(await entryOf(ana))).toBe('claimed');
-  const wanted = { communityId: device.community.idHex, inviter: device.owner.pubkey };
+  const wanted = { communityId: device.community.idHex, inviter: device.owner.pubkey, sinceSecs: 0 };
   const findAnas = () => findInvite(device.pool, userOf(ana), { ...wanted, signal: AbortSignal.timeout(9_000) });
   await sendDirectInvite({ ...access, user: userOf(stranger) }, { recipientPubkey: ana.pubkey });
   expect(await findAnas()).toBeUndefined();
@@ -168,43 +185,89 @@ test('who comes back too early, or sends what others have sent, stands out', asy
 test('what a signer does not open at the moment is opened at the next look', async () => {
   await apply(newMember(), 'a', 'I sail');
   const { pk, sk } = access.formKey;
-  const wraps = await fetchApplyWraps(device.pool, [pk], device.urls, 100);
   const signer = new SecretKeySigner(sk);
   const away = { nip44: { ...signer.nip44, decrypt: () => Promise.reject(new Error('timed out')) } };
-  const memo = new Map<string, unknown>();
-  expect(await openOnce(memo, pk, away, wraps)).toEqual([]);
-  expect(await openOnce(memo, pk, signer, wraps)).toHaveLength(1);
+  const search = { memo: new Map<string, unknown>(), relays: device.urls };
+  expect(await readApplyRecords(device.pool, { ...search, readers: [{ pubkey: pk, signer: away }] })).toEqual([]);
+  expect(await readApplyRecords(device.pool, { ...search, readers: [{ pubkey: pk, signer }] })).toHaveLength(1);
 });
 
-test('the form moves when the keys of the community change, and all older links lead to it', async () => {
-  const links = [access.formKey.pk];
-  for (const epoch of [1, 2]) {
-    if (epoch === 2) {
-      // Somebody who was staff once, and can still sign with the first key.
-      const forged = { ...access.form.descriptor, status: 'closed' } as const;
-      const later = await buildApplyFormEvent(forged, access.formKey, { createdAt: nowSeconds() + 60 });
-      await device.pool.relay(device.urls[0]!).event(later);
-    }
-    const { community } = device;
-    const controlRoot = randomKey32();
-    const { pk: controlPk } = deriveControlSignerKey(controlRoot, community.id, epoch);
-    const root = { epoch: BigInt(epoch), key: randomKey32(), controlPk, controlRoot, refounder: device.owner.pubkey };
-    const current = joinMaterialFromCommunity(withNewRoot(community, root, nowSeconds()), { relays: device.urls });
-    await device.changeList({ type: 'refresh-current', current });
-    await moveApplyForm(device.pool, device.community);
-    links.push(deriveApplyFormKey(controlRoot).pk);
-  }
-  expect(applyFormKeysOf(device.community).map(({ pk }) => pk)).toEqual(links.toReversed());
-  for (const link of links) {
-    const form = await fetchApplyForm(device.pool, link, device.urls, undefined, 1);
-    expect(form).toMatchObject({ pubkey: links.at(-1), descriptor: { ...access.form.descriptor, status: 'open' } });
-  }
+test('whoever was approved before the keys changed gets an invite to the new ones, from one of the staff', async () => {
+  const [ana, bo, cy] = [newMember(), newMember(), newMember()];
+  for (const who of [ana, bo, cy]) await apply(who, 'a', 'I sail');
+  for (const entry of await readQueue()) await approveApplication(access, entry);
+  // Of these only Ana has not been inside, nor been sent away.
+  const { id, relays } = device.community;
+  await sendKeyRumor(
+    device.pool,
+    relays,
+    userOf(bo).signer,
+    buildJoinRumor(bo.pubkey, nowMs()),
+    currentGuestbookStreamKey(device.community),
+  );
+  await readGuestbookPlane(device.pool, device.community);
+  const fields = nextEditionFields(await device.state(), id, device.owner.pubkey, banListEntityId(id));
+  await device.writeByHand(device.owner, buildBanListEdition(id, [cy.pubkey], fields));
+  const control = await device.state();
 
-  // Somebody who was sent away turns a link elsewhere. The next look of the staff mends it, and changes nothing else.
-  const present = await fetchApplyForm(device.pool, links[2]!, device.urls);
-  const elsewhere = { ...access.form.descriptor, movedTo: newMember().pubkey };
-  const forged = await buildApplyFormEvent(elsewhere, access.formKey, { createdAt: nowSeconds() + 120 });
-  await device.pool.relay(device.urls[0]!).event(forged);
-  await moveApplyForm(device.pool, device.community);
-  expect(await fetchApplyForm(device.pool, links[0]!, device.urls)).toMatchObject({ ...present });
+  await device.changeRoot();
+  await moveApplyForm(device.pool, device.community, device.user);
+  const formKey = deriveApplyFormKey(device.community.controlRoot!);
+  const form = (await fetchApplyForm(device.pool, formKey.pk, device.urls))!;
+  access = { ...device.access(), formKey, form };
+  expect((await stateOf(ana, 'a')).kind).toBe('pending');
+
+  expect(await renewApprovals(access, AbortSignal.timeout(20_000))).toBe(1);
+  const state = await stateOf(ana, 'a');
+  expect(state.kind).toBe('approved');
+  const sinceSecs = state.kind === 'approved' ? state.decision.createdAt - 600 : 0;
+  const wanted = { communityId: device.community.idHex, inviter: device.owner.pubkey, sinceSecs };
+  const invite = await findInvite(device.pool, userOf(ana), { ...wanted, signal: AbortSignal.timeout(9_000) });
+  expect(invite?.community_root).toBe(bytesToHex(device.community.root));
+  // It is the same approval to the staff, and nobody owes another.
+  const signal = AbortSignal.timeout(20_000);
+  const records = await readApplicationRecords(device.pool, device.community, form.descriptor, signal);
+  const entry = queueOfStaff(records, control).find(({ applicant }) => applicant === ana.pubkey);
+  expect(entry).toMatchObject({ decision: { verdict: 'approve' }, revisions: [] });
+  expect(await renewApprovals(access, signal)).toBe(0);
+});
+
+test('hundreds of empty events hide no application, and cost no opening', async () => {
+  const ana = newMember();
+  await apply(ana, 'a', 'I sail', {}, nowSeconds() - 60);
+  const tags = [
+    ['p', access.formKey.pk],
+    ['k', '30078'],
+  ];
+  const junk = (_: unknown, second: number) =>
+    finalizeEvent({ kind: 1059, content: '', tags, created_at: nowSeconds() + second }, generateSecretKey());
+  for (const event of Array.from({ length: 600 }, junk)) device.relays[0].add(event);
+
+  const { community, form, pool } = access;
+  const signal = AbortSignal.timeout(30_000);
+  const records = await readApplicationRecords(pool, community, form.descriptor, signal);
+  expect(records.map(({ sender }) => sender)).toEqual([ana.pubkey]);
+  const opened = [...reviewDecryptMemo.keys()].filter((name) => name.startsWith(access.formKey.pk));
+  expect(opened.length).toBeLessThan(200); // one in sixteen has the work by chance
+
+  // The next look reads only what can be new, and finds what has come.
+  const bo = newMember();
+  await apply(bo, 'b', 'I row');
+  const next = await readApplicationRecords(pool, community, form.descriptor, signal);
+  expect(next.map(({ sender }) => sender)).toEqual([ana.pubkey, bo.pubkey]);
+});
+
+test('an approval into a copy of the community, with its real entries, is followed by nobody unasked', async () => {
+  const { community, pool, user } = access;
+  const control = await device.state();
+  const bundleOf = (keys: typeof community) => presentBundle({ community: keys, user }, control, { channels: [] });
+  await vouchForRoot({ pool, user }, community, control);
+  expect(await isInviteVouched(pool, bundleOf(community))).toBe(true);
+
+  const copy = { ...community, root: randomKey32() };
+  const stream = currentControlStreamKey(copy);
+  for (const { seal } of await openWraps(device.relays[0].events, [currentControlStreamKey(community)])) {
+    device.relays[0].add(await wrapStreamSeal(seal, stream, nowSeconds()));
+  }
+  expect(await isInviteVouched(pool, bundleOf(copy))).toBe(false);
 });

@@ -13,7 +13,7 @@ import {
   giftWrapApplyPayload,
   REVIEW_ID,
 } from '#src/community/admin/apply/apply-records.ts';
-import { applyRelays } from '#src/community/admin/apply/move-apply-form.ts';
+import { applyFormKeysOf, applyRelays } from '#src/community/admin/apply/move-apply-form.ts';
 import type {
   Application,
   ApplicationQueueEntry,
@@ -40,7 +40,7 @@ export interface ReviewAccess extends InviteAccess {
 
 type Target = Pick<Application, 'applicant' | 'id'>;
 /** As the person has seen it. */
-type Judged = Pick<ApplicationQueueEntry, 'applicant' | 'decision' | 'id'>;
+type Judged = Pick<ApplicationQueueEntry, 'applicant' | 'decision' | 'id' | 'reader'>;
 
 /** Tells the others that somebody is at it. */
 export const claimApplication = (access: ReviewAccess, target: Target): Promise<void> =>
@@ -50,9 +50,9 @@ export const claimApplication = (access: ReviewAccess, target: Target): Promise<
 export async function approveApplication(access: ReviewAccess, target: Judged): Promise<void> {
   if (await isAnsweredMeanwhile(access, target)) return;
   await sendDirectInvite(access, { recipientPubkey: target.applicant, label: 'application' });
-  const answer = await wrapAnswer(access, target, { verdict: 'approve', inviter: access.user.pubkey });
+  const answers = await wrapAnswers(access, target, { verdict: 'approve', inviter: access.user.pubkey });
   await sendReview(access, { type: 'decision', verdict: 'approve', targets: [targetOf(target)] });
-  await sendAnswer(access, answer);
+  await sendAnswers(access, answers);
 }
 
 export interface Refusal {
@@ -68,9 +68,9 @@ export async function rejectApplication(access: ReviewAccess, { comment, entry, 
   const text = comment.trim().slice(0, MAX_COMMENT);
   const remark = text && { comment: text };
   const verdict = 'reject';
-  const answer = await wrapAnswer(access, entry, { verdict, reason, retryAfter, ...remark });
+  const answers = await wrapAnswers(access, entry, { verdict, reason, retryAfter, ...remark });
   await sendReview(access, { type: 'decision', verdict, reason, retryAfter, targets: [targetOf(entry)], ...remark });
-  await sendAnswer(access, answer);
+  await sendAnswers(access, answers);
 }
 
 /** The applicants are told nothing. */
@@ -101,21 +101,32 @@ async function sendReview(access: ReviewAccess, review: object): Promise<void> {
   await send(access, await wrap(user, REVIEW_ID, review, formKey.pk, form.descriptor.pow));
 }
 
-/** Comes from the form: the applicant takes an answer from nobody else. */
-function wrapAnswer(
-  { formKey: { pk: pubkey, sk } }: ReviewAccess,
-  { applicant, id }: Target,
+/**
+ * Comes from the form: the applicant takes an answer from nobody else. Until the community's owner has said where the form is
+ * now, that is the key which the person has written to, or one in between.
+ */
+function wrapAnswers(
+  { community, formKey }: ReviewAccess,
+  { applicant, id, reader }: Judged,
   decision: DecisionPayload,
-): Promise<NostrEvent> {
-  return wrap({ pubkey, signer: new SecretKeySigner(sk) }, decisionRecordId(id), decision, applicant);
+): Promise<readonly NostrEvent[]> {
+  const keys = applyFormKeysOf(community);
+  const answered = keys.findIndex(({ pk }) => pk === reader);
+  return Promise.all(
+    (answered > 0 ? keys.slice(0, answered + 1) : [formKey]).map(({ pk: pubkey, sk }) =>
+      wrap({ pubkey, signer: new SecretKeySigner(sk) }, decisionRecordId(id), decision, applicant),
+    ),
+  );
 }
 
 /** To the staff the application is settled by now, so nobody would answer it again. What fails here is sent later. */
-async function sendAnswer(access: ReviewAccess, answer: NostrEvent): Promise<void> {
-  const { community, form } = access;
-  await enqueueOutbox(answer, undefined, applyRelays(community, form.descriptor)).catch(() => {});
-  await send(access, answer);
-  await deleteOutboxRecord(answer.id).catch(() => {});
+async function sendAnswers(access: ReviewAccess, answers: readonly NostrEvent[]): Promise<void> {
+  const relays = applyRelays(access.community, access.form.descriptor);
+  for (const answer of answers) await enqueueOutbox(answer, undefined, relays).catch(() => {});
+  for (const answer of answers) {
+    await send(access, answer);
+    await deleteOutboxRecord(answer.id).catch(() => {});
+  }
 }
 
 const wrap = (

@@ -1,6 +1,7 @@
 // The application form of a community, for those of its staff who hold the control root.
 import { keepPreviousData, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -14,6 +15,7 @@ import type { Community } from '#src/community/protocol/types.ts';
 /** The form of a community whose staff the account belongs to. */
 export const ownApplyFormKey = (form = '') => [...APPLY_QUERIES_KEY, 'own-descriptor', form] as const;
 
+const FRESH_MS = 60_000;
 /** Whoever saves the form doesn't wait longer for slow relays. */
 const READ_MS = 3_000;
 
@@ -23,24 +25,25 @@ export function useApplyFormKey(community: Community | undefined): ApplyFormKey 
 }
 
 /** Null when none has been published. */
-export function useOwnApplyForm(community: Community | undefined, key: ApplyFormKey | undefined) {
+export function useOwnApplyForm(community: Community | undefined, key: ApplyFormKey | undefined, staleTime = FRESH_MS) {
   const { nostr } = useNostr();
+  const { user } = useCurrentUser();
   return useQuery({
     queryKey: ownApplyFormKey(key?.pk),
     queryFn: async ({ signal }) => {
-      const read = () => fetchApplyForm(nostr, key!.pk, community!.relays, signal, 0);
+      const read = () => fetchApplyForm(nostr, key!.pk, community!.relays, signal);
       // Whoever has changed the keys may not have got as far as that.
-      const moving = moveApplyForm(nostr, community!);
+      const moving = moveApplyForm(nostr, community!, user!);
       moving.catch(() => {}); // It only matters here while there is no form.
       const form = await read();
       if (form || !community?.formerControlRoots) return form;
       await moving;
       return read();
     },
-    enabled: community !== undefined && key !== undefined,
+    enabled: community !== undefined && key !== undefined && user !== undefined,
     // A ban changes the key while somebody is writing.
     placeholderData: keepPreviousData,
-    staleTime: 60_000,
+    staleTime,
   });
 }
 
@@ -54,7 +57,7 @@ export function usePublishApplyForm(community: Community | undefined, key: Apply
       if (!community || !key) throw new Error(translate(APPLY_TEXTS.notReady));
       const known = queryClient.getQueryData<PublishedApplyForm | null>(ownApplyFormKey(key.pk));
       const signal = AbortSignal.timeout(READ_MS);
-      const read = await fetchApplyForm(pool, key.pk, community.relays, signal, 0).catch(() => null);
+      const read = await fetchApplyForm(pool, key.pk, community.relays, signal).catch(() => null);
       const newest = read && read.createdAt >= (known?.createdAt ?? 0) ? read : known;
       const form = await write(newest?.descriptor);
       const event = await buildApplyFormEvent(form, key, newest);

@@ -4,6 +4,7 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { isRootVoucher } from '#src/community/protocol/fold/root-voucher.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
 import { parseGrant } from '#src/community/protocol/roster/grant-content.ts';
 import { PERMISSION_CATALOG } from '#src/community/protocol/roster/permission-catalog.ts';
@@ -88,7 +89,7 @@ export interface AuditPlace {
 /** What devices write by themselves, as it follows from roles and permissions. Nobody has done anything then. */
 const BY_DEVICES: ReadonlySet<string> = new Set([EDITION.writerLog, EDITION.tenure]);
 
-export const isDeed = ({ vsk }: ControlEdition): boolean => !BY_DEVICES.has(vsk);
+export const isDeed = (edition: ControlEdition): boolean => !BY_DEVICES.has(edition.vsk) && !isRootVoucher(edition);
 
 /** What somebody did, in words. Content that can't be read costs its details only. */
 export function auditRowOf(

@@ -8,6 +8,7 @@ import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { STUCK, useRun } from '#src/shell/ui/use-run.ts';
 import type { RefoundProgress as Progress } from '#src/community/sync/rekey/types.ts';
 import type { BanPhase, BanRequest } from '../actions/ban-members.ts';
+import { DOOR_CLOSES } from '../invites/door-closes.ts';
 import { ActionDialog } from './action-dialog.tsx';
 import { RefoundProgress } from './refound-progress.tsx';
 import { TargetList } from './target-list.tsx';
@@ -25,6 +26,21 @@ const MESSAGES = messageDescriptorMap({
     id: 'banMemberDialog.skipped',
     defaultMessage:
       "{count, plural, one {# selected member is} other {# selected members are}} skipped. You don't outrank them.",
+  },
+  keysStay: {
+    id: 'banMemberDialog.keysStay',
+    defaultMessage:
+      "People come in by invite links here, so the community keeps its keys: whoever is banned can't write any more and loses its private channels, but can still read the others.",
+  },
+  readsOn: {
+    id: 'banMemberDialog.readsOn',
+    defaultMessage:
+      '{count, plural, one {Until this has ended, the banned member still reads what is written.} other {Until this has ended, the banned members still read what is written.}}',
+  },
+  slow: {
+    id: 'banMemberDialog.slow',
+    defaultMessage:
+      'This takes its time: relays take only so many messages a minute, and your signer may be slow. You can close this. The ban goes on while the app is open, or else the next time you open it.',
   },
   error: { id: 'banMemberDialog.error', defaultMessage: "Couldn't ban." },
   banning: { id: 'banMemberDialog.banning', defaultMessage: 'Banning' },
@@ -49,12 +65,24 @@ export interface BanMemberDialogProps {
   readonly ineligible?: readonly Pubkey[];
   /** The community gets new keys by it. */
   readonly willRotate: boolean;
+  /** It keeps its keys, since others could bring anybody back by their invite links. */
+  readonly keepsKeys?: boolean;
+  /** The invite link by which everybody comes in ends with it. */
+  readonly closesDoor?: boolean;
   readonly onClose: () => void;
   readonly onConfirm: (request: BanRequest) => Promise<void>;
 }
 
 /** Closed while it takes too long, the ban goes on. */
-export function BanMemberDialog({ ineligible = [], onClose, onConfirm, targets, willRotate }: BanMemberDialogProps) {
+export function BanMemberDialog({
+  closesDoor = false,
+  ineligible = [],
+  keepsKeys = false,
+  onClose,
+  onConfirm,
+  targets,
+  willRotate,
+}: BanMemberDialogProps) {
   const { formatMessage } = useAppIntl();
   const { error, isRunning, isStuck, run } = useRun(formatMessage(MESSAGES.error));
   const [phase, setPhase] = useState<BanPhase>('silence');
@@ -62,6 +90,7 @@ export function BanMemberDialog({ ineligible = [], onClose, onConfirm, targets, 
   const [rekey, setRekey] = useState<Progress>();
   const count = targets.length;
   const isMany = count > 1;
+  const isRekeying = isRunning && phase === 'rekey';
   const confirm = async () => {
     setPhase('silence');
     setRekey(undefined);
@@ -99,6 +128,8 @@ export function BanMemberDialog({ ineligible = [], onClose, onConfirm, targets, 
       {ineligible.length > 0 && (
         <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.skipped, { count: ineligible.length })}</p>
       )}
+      {keepsKeys && <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.keysStay)}</p>}
+      {closesDoor && <p className="text-sm text-warning">{formatMessage(DOOR_CLOSES)}</p>}
       {isRunning && (
         <ol aria-live="polite" className="grid gap-1.5 text-sm">
           {steps.map(([step, text]) => (
@@ -106,8 +137,9 @@ export function BanMemberDialog({ ineligible = [], onClose, onConfirm, targets, 
           ))}
         </ol>
       )}
-      {isRunning && phase === 'rekey' && <RefoundProgress progress={rekey} />}
-      {isStuck && <p className="text-sm text-warning">{formatMessage(STUCK)}</p>}
+      {isRekeying && <RefoundProgress progress={rekey} />}
+      {isRekeying && willRotate && <p className="text-sm text-warning">{formatMessage(MESSAGES.readsOn, { count })}</p>}
+      {isStuck && <p className="text-sm text-warning">{formatMessage(isRekeying ? MESSAGES.slow : STUCK)}</p>}
     </ActionDialog>
   );
 

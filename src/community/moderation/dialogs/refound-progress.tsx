@@ -5,7 +5,7 @@ import type { RefoundProgress as Progress } from '#src/community/sync/rekey/type
 
 const STEPS = messageDescriptorMap({
   reading: { id: 'refoundProgress.reading', defaultMessage: "Reading the community's current state…" },
-  encrypting: { id: 'refoundProgress.encrypting', defaultMessage: 'Sealing the new key for each member…' },
+  encrypting: { id: 'refoundProgress.encrypting', defaultMessage: 'Handing the new key to each member…' },
   rolling: { id: 'refoundProgress.rolling', defaultMessage: 'Publishing the new keys…' },
   carrying: { id: 'refoundProgress.carrying', defaultMessage: "Carrying the community's settings over…" },
   guestbook: { id: 'refoundProgress.guestbook', defaultMessage: "Recording who's in the community…" },
@@ -16,11 +16,19 @@ const STEPS = messageDescriptorMap({
 const COUNTED_STEPS = messageDescriptorMap({
   encrypting: {
     id: 'refoundProgress.encryptingCount',
-    defaultMessage: 'Sealing the new key for each member ({done} of {total}). Your signer may ask for each one.',
+    defaultMessage: 'Handing the new key to each member ({done} of {total}). Your signer may ask for each one.',
   },
   carrying: {
     id: 'refoundProgress.carryingCount',
     defaultMessage: "Carrying the community's settings over ({done} of {total})…",
+  },
+  rolling: {
+    id: 'refoundProgress.rollingCount',
+    defaultMessage: 'Publishing the new keys ({done} of {total})…',
+  },
+  guestbook: {
+    id: 'refoundProgress.guestbookCount',
+    defaultMessage: "Recording who's in the community ({done} of {total})…",
   },
   channels: {
     id: 'refoundProgress.channelsCount',
@@ -37,10 +45,8 @@ export interface RefoundProgressProps {
 export function RefoundProgress({ className, progress = { step: 'reading' } }: RefoundProgressProps) {
   const { formatMessage } = useAppIntl();
   const counts = 'total' in progress && progress.total > 0 ? progress : undefined;
-  const countedText = counts && COUNTED_STEPS[counts.step as keyof typeof COUNTED_STEPS];
-  const text =
-    counts && countedText
-      ? formatMessage(countedText, { done: Math.min(counts.done + 1, counts.total), total: counts.total })
-      : formatMessage(STEPS[progress.step]);
+  const text = counts
+    ? formatMessage(COUNTED_STEPS[counts.step], { done: Math.min(counts.done + 1, counts.total), total: counts.total })
+    : formatMessage(STEPS[progress.step]);
   return <ProgressStatusBar label={text} done={counts?.done} total={counts?.total} className={className} />;
 }

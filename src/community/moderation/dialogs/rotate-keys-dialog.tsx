@@ -4,6 +4,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import type { RefoundProgress as Progress } from '#src/community/sync/rekey/types.ts';
+import { DOOR_CLOSES } from '../invites/door-closes.ts';
 import { ActionDialog } from './action-dialog.tsx';
 import { RefoundProgress } from './refound-progress.tsx';
 
@@ -35,6 +36,11 @@ const MESSAGES = messageDescriptorMap({
     id: 'rotateKeysDialog.foreignLinks',
     defaultMessage: "Other members' invite links will stop working until they next open the app.",
   },
+  linksEnd: {
+    id: 'rotateKeysDialog.linksEnd',
+    defaultMessage:
+      "This locks out whoever was banned. All invite links made until now stop working, so that they can't come back.",
+  },
   error: { id: 'rotateKeysDialog.error', defaultMessage: "Couldn't change the keys." },
   stuck: {
     id: 'rotateKeysDialog.stuckResumes',
@@ -52,6 +58,10 @@ export interface RotateKeysDialogProps {
   readonly privateChannelCount: number;
   /** Others have invite links, which their devices mend later. */
   readonly strandsForeignLinks: boolean;
+  /** Somebody is locked out by it, and with them all invite links. */
+  readonly endsLinks?: boolean;
+  /** The invite link by which everybody comes in is among them. */
+  readonly closesDoor?: boolean;
   /** The community still has the older kind of keys. */
   readonly isUpgrade?: boolean;
   readonly onClose: () => void;
@@ -60,6 +70,8 @@ export interface RotateKeysDialogProps {
 
 /** Closed while it takes too long, the change goes on. */
 export function RotateKeysDialog({
+  closesDoor = false,
+  endsLinks = false,
   isUpgrade = false,
   memberCount,
   onClose,
@@ -101,6 +113,8 @@ export function RotateKeysDialog({
         </ul>
       )}
       {strandsForeignLinks && <p className="text-sm text-destructive">{formatMessage(MESSAGES.foreignLinks)}</p>}
+      {endsLinks && <p className="text-sm text-destructive">{formatMessage(MESSAGES.linksEnd)}</p>}
+      {closesDoor && <p className="text-sm text-destructive">{formatMessage(DOOR_CLOSES)}</p>}
       {isRunning && <RefoundProgress progress={progress} />}
       {isStuck && <p className="text-sm text-warning">{formatMessage(MESSAGES.stuck)}</p>}
     </ActionDialog>

@@ -18,7 +18,7 @@ import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
 import { createInviteLink } from '#src/community/admin/invites/create-invite-link.ts';
 import { sendDirectInvite } from '#src/community/admin/invites/send-direct-invite.ts';
-import { useOwnInviteLinks } from '#src/community/admin/invites/use-invite-links.ts';
+import { useInviteEpochs, useOwnInviteLinks } from '#src/community/admin/invites/use-invite-links.ts';
 import { ProfileSearchSelect } from '#src/community/admin/people/profile-search-select.tsx';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -196,9 +196,16 @@ function InviteLinks({ onError }: PartProps) {
   const [labelText, setLabel] = useState('');
   const label = labelText.trim();
   const now = nowSeconds();
-  const newest = links
-    .filter(({ expires_at: end }) => end === undefined || end > now)
-    .toSorted((a, b) => b.created_at - a.created_at)[0]?.url;
+  const { data: epochs, refetch: readEpochs } = useInviteEpochs(community);
+  const current = Number(community?.rootEpoch ?? 0n);
+  /** One that still opens, and leads to the community's present keys. */
+  const findLink = async (): Promise<string | undefined> => {
+    const served = links.length > 0 ? (epochs ?? (await readEpochs()).data) : undefined;
+    return links
+      .filter(({ expires_at: end, token }) => (end === undefined || end > now) && served?.get(token) === current)
+      .toSorted((a, b) => b.created_at - a.created_at)[0]?.url;
+  };
+  const liveLinks = links.filter(({ token }) => (epochs?.get(token) ?? current) === current);
   const isPublic = (control?.liveInviteLinks.size ?? 0) > 0;
 
   /** Nothing when the person thinks better of it. */
@@ -222,11 +229,11 @@ function InviteLinks({ onError }: PartProps) {
       toast({ title: formatMessage(LINKS.copied), description: formatMessage(LINKS.copiedDescription) });
     }
   };
-  const invite = async (known?: string) => {
+  const invite = async (isNew: boolean) => {
     onError(undefined);
     setBusy(true);
     try {
-      const url = known ?? (await createLink());
+      const url = (isNew ? undefined : await findLink()) ?? (await createLink());
       if (url) await share(url);
     } catch (error) {
       onError(reasonOr(error, formatMessage(LINKS.createFailed)));
@@ -250,20 +257,20 @@ function InviteLinks({ onError }: PartProps) {
         busy={isBusy}
         disabled={!community}
         icon={<ShareIcon className="size-4" />}
-        onClick={() => void invite(newest)}
+        onClick={() => void invite(false)}
       >
         {formatMessage(LINKS.invite)}
       </Button>
       <LinkOptions {...{ days, labelText, setDays, setLabel }}>
-        <Button busy={isBusy} disabled={!community} onClick={() => void invite()}>
+        <Button busy={isBusy} disabled={!community} onClick={() => void invite(true)}>
           {formatMessage(LINKS.createWithOptions)}
         </Button>
       </LinkOptions>
-      {links.length > 0 && (
+      {liveLinks.length > 0 && (
         <>
           <h3 className="mt-2 font-semibold">{formatMessage(LINKS.liveLinks)}</h3>
           <ul className="grid grid-cols-1 gap-2">
-            {links.map(({ token, url }) => (
+            {liveLinks.map(({ token, url }) => (
               <li key={token} className="flex flex-wrap items-center justify-end gap-1">
                 <LinkField url={url} copies={copies} />
                 <Button variant="ghost" size="small" busy={revoking === url} onClick={() => end(url)}>

@@ -1,6 +1,6 @@
 import { Braces, Link2Off } from 'lucide-react';
 import { useState } from 'react';
-import { deviceMs } from '#src/core/clock.ts';
+import { nowMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -15,6 +15,7 @@ import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
 import { JsonBlock } from '#src/chat/timeline/message/menu/event-json-dialog.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { openDoor } from '#src/community/admin/invites/open-door.ts';
 import { linkSignerOf, revokeOwnInviteLinks } from '#src/community/admin/invites/revoke-invite-links.ts';
 import {
   closesCommunity,
@@ -25,6 +26,7 @@ import {
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import type { InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { DOOR_CLOSES } from './door-closes.ts';
 import { LinkField, useLinkCopies } from './link-field.tsx';
 import { useRevokeLink } from './use-revoke-link.tsx';
 
@@ -81,7 +83,7 @@ const LINK = messageDescriptorMap({
   behindEpoch: {
     id: 'invitesView.behindEpoch',
     defaultMessage:
-      "The community's keys have changed since this link was made, so whoever joins by it now may not read new messages. It is renewed when you open the community on the device that made it. If this stays, revoke it and create a new link.",
+      "The community's keys have changed since this link was made, so whoever joins by it can't read new messages. If this still stands here in a minute, revoke the link and create a new one.",
   },
   detailsTitle: { id: 'invitesView.details.title', defaultMessage: 'Invite link details' },
   detailsHeader: { id: 'invitesView.details.header', defaultMessage: 'invite link details' },
@@ -160,6 +162,7 @@ export function InvitesView() {
             count={links.length + orphans}
             orphans={orphans}
             isClosing={control !== undefined && closesCommunity(control, registered)}
+            closesDoor={registered.some((key) => key === openDoor())}
           />
         )}
       </section>
@@ -232,7 +235,7 @@ function LinkFacts({ entry, epoch }: { readonly entry: InviteLinkEntry; readonly
   const { formatMessage, locale } = useAppIntl();
   const { created_at: created, expires_at: end, label } = entry;
   const dateOf = (seconds: number) => new Date(seconds * 1000).toLocaleDateString(locale);
-  const isExpired = end !== undefined && end * 1000 < deviceMs();
+  const isExpired = end !== undefined && end * 1000 < nowMs();
   return (
     <p className="flex flex-wrap gap-x-3 text-xs text-muted-foreground">
       <span data-tip={formatMessage(LINK.epochTitle)}>{formatMessage(LINK.epoch, { epoch })}</span>
@@ -290,9 +293,11 @@ interface RevokeAllProps {
   readonly orphans: number;
   /** Nobody else has a live link. */
   readonly isClosing: boolean;
+  /** One of them is the link by which everybody comes in. */
+  readonly closesDoor: boolean;
 }
 
-function RevokeAll({ count, isClosing, orphans }: RevokeAllProps) {
+function RevokeAll({ closesDoor, count, isClosing, orphans }: RevokeAllProps) {
   const { formatMessage } = useAppIntl();
   const { community } = useCommunityPage();
   const { isPending, mutateAsync: revokeAll } = useCommunityChange(community, revokeOwnInviteLinks);
@@ -302,6 +307,7 @@ function RevokeAll({ count, isClosing, orphans }: RevokeAllProps) {
       formatMessage(ALL.description),
       ...(orphans > 0 ? [formatMessage(ALL.orphans, { count: orphans })] : []),
       ...(isClosing ? [formatMessage(ALL.privatizes)] : []),
+      ...(closesDoor ? [formatMessage(DOOR_CLOSES)] : []),
     ];
     const wantsIt = await ask({
       tone: 'destructive',

@@ -4,10 +4,12 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
+import { openDoor } from '#src/community/admin/invites/open-door.ts';
 import { linkSignerOf, revokeInviteLink } from '#src/community/admin/invites/revoke-invite-links.ts';
 import { closesCommunity } from '#src/community/admin/invites/use-invite-links.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { DOOR_CLOSES } from './door-closes.ts';
 
 const MESSAGES = messageDescriptorMap({
   revoke: { id: 'inviteDialog.revoke', defaultMessage: 'Revoke' },
@@ -28,7 +30,7 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface LinkRevocation {
-  /** Asks first where it closes the community. Fails with a text for the person. */
+  /** Asks first where it keeps newcomers out. Fails with a text for the person. */
   readonly revoke: (url: string) => Promise<void>;
   /** The link that is being revoked. */
   readonly revoking: string | undefined;
@@ -44,14 +46,19 @@ export function useRevokeLink(): LinkRevocation {
   const [revoking, setRevoking] = useState<string>();
   const [ask, question] = useQuestion();
   const revoke = async (url: string) => {
-    const isLast = control !== undefined && closesCommunity(control, [linkSignerOf({ url })]);
+    const signer = linkSignerOf({ url });
+    const isLast = control !== undefined && closesCommunity(control, [signer]);
+    const consequences = [
+      ...(isLast ? [MESSAGES.confirmLast] : []),
+      ...(signer !== undefined && signer === openDoor() ? [DOOR_CLOSES] : []),
+    ];
     const wantsIt =
-      !isLast ||
+      consequences.length === 0 ||
       (await ask({
         tone: 'destructive',
         icon: <Link2Off />,
         title: `${formatMessage(MESSAGES.revoke)}?`,
-        description: formatMessage(MESSAGES.confirmLast),
+        description: consequences.map((text) => formatMessage(text)).join(' '),
         confirmLabel: formatMessage(MESSAGES.revoke),
       }));
     if (!wantsIt) return;

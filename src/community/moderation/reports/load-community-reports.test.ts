@@ -1,11 +1,15 @@
 import 'fake-indexeddb/auto';
+import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { nowSeconds } from '#src/core/clock.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { wrapReport } from './seal-report.ts';
 import type { Community } from '#src/community/protocol/types.ts';
+import { ChannelFixture } from '#src/community/sync/channel.fixture.ts';
 import { type KeyCommunity, openKeyCommunity } from '#src/community/sync/rekey/key-community.fixture.ts';
 import { actAtOnce, type KeyDevice } from '#src/community/sync/rekey/key-device.fixture.ts';
-import { type CommunityReport, loadCommunityReports } from './load-community-reports.ts';
+import { storeRumors } from '#src/community/sync/store/store-rumors.ts';
+import { loadCommunityReports } from './load-community-reports.ts';
 
 let harbour: KeyCommunity;
 beforeEach(async () => {
@@ -14,10 +18,15 @@ beforeEach(async () => {
 afterEach(() => harbour.close());
 
 /** With the keys that the reporter's device has at that moment. */
-async function report(name: keyof KeyCommunity['members'], comment: string, { controlPk }: Community): Promise<void> {
+async function report(
+  name: keyof KeyCommunity['members'],
+  comment: string,
+  { controlPk }: Community,
+  eventId?: string,
+): Promise<void> {
   const { pubkey, sk } = harbour.members[name];
   const reporter = { pubkey, signer: new SecretKeySigner(sk) };
-  const about = { target: { pubkey: harbour.members.bob.pubkey }, reason: 'spam', comment } as const;
+  const about = { target: { pubkey: harbour.members.bob.pubkey, eventId }, reason: 'spam', comment } as const;
   harbour.relays[1]!.add(await wrapReport(about, controlPk!, reporter));
 }
 
@@ -51,15 +60,38 @@ test('without a network the staff keep the reports they have, and hear that ther
   const mod = await deviceOf('mod');
   await mod.join();
   await report('alice', 'spam', mod.community);
-  const { pool } = mod.access;
-  const load = (known?: readonly CommunityReport[]) =>
-    loadCommunityReports(pool, mod.community, AbortSignal.timeout(5_000), known);
+  const load = () => loadCommunityReports(mod.access.pool, mod.community, AbortSignal.timeout(5_000));
   const known = await load();
   expect(known).toHaveLength(1);
 
   // The relay that has the report goes first, then the others.
   relays[1]!.script({ closeRequests: 'error: busy' });
-  expect(await load(known)).toEqual(known);
+  expect(await load()).toEqual(known);
   for (const relay of relays) relay.script({ closeRequests: 'error: busy' });
-  await expect(load(known)).rejects.toThrow('answered');
+  await expect(load()).rejects.toThrow('answered');
+});
+
+test('a report quotes nobody under another name, and hundreds of empty events hide none', async () => {
+  const { deviceOf, members, relays } = harbour;
+  const mod = await deviceOf('mod');
+  await mod.join();
+  const { community } = mod;
+  const channel = new ChannelFixture();
+  const [own, others] = [await channel.row('Mine', { from: members.bob }), await channel.row('Alice’s')];
+  await storeRumors(community.idHex, [own, others]);
+  await report('alice', 'true', community, own.rumorId);
+  await report('eve', 'false', community, others.rumorId);
+  const tags = [
+    ['p', community.controlPk!],
+    ['k', '1984'],
+  ];
+  const junk = (_: unknown, second: number) =>
+    finalizeEvent({ kind: 1059, content: '', tags, created_at: nowSeconds() + second }, generateSecretKey());
+  for (const event of Array.from({ length: 600 }, junk)) relays[1]!.add(event);
+
+  const reports = await loadCommunityReports(mod.access.pool, community, AbortSignal.timeout(30_000));
+  expect(Object.fromEntries(reports.map(({ messageText, rumor }) => [rumor.content, messageText]))).toEqual({
+    true: 'Mine',
+    false: undefined,
+  });
 });

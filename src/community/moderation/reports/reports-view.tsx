@@ -1,4 +1,4 @@
-import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useQuery } from '@tanstack/react-query';
 import { CloudAlert, Flag, UserRound } from 'lucide-react';
 import { parsePubkey } from '#src/core/contracts/ids.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
@@ -37,11 +37,9 @@ const POLL_MS = 60_000;
 
 function useCommunityReports(community: Community | undefined) {
   const { nostr } = useNostr();
-  const queryClient = useQueryClient();
   return useQuery<readonly CommunityReport[]>({
     queryKey: [...communityReportsKey(community?.idHex ?? ''), community?.controlPk],
-    queryFn: async ({ queryKey, signal }) =>
-      community ? loadCommunityReports(nostr, community, signal, queryClient.getQueryData(queryKey)) : [],
+    queryFn: async ({ signal }) => (community ? loadCommunityReports(nostr, community, signal) : []),
     enabled: community?.controlPk !== undefined && controlKeyForCommunity(community) !== undefined,
     staleTime: FRESH_MS,
     refetchInterval: POLL_MS,

@@ -10,6 +10,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { BannedFromCommunityError } from '#src/community/admin/join/join-errors.ts';
 import { useCreateAndJoin } from '#src/community/admin/join/use-create-and-join.ts';
+import { InviteError } from '#src/community/protocol/invites/invite-error.ts';
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { OtherAccountButton } from './other-account-button.tsx';
 import { ThresholdPage } from './threshold-page.tsx';
@@ -58,9 +59,11 @@ export function OstrelJoin({ communityId }: { readonly communityId: string }) {
 
   useUncoverPage(!isFetching);
 
-  const failure = invite
-    ? error && (error.message || formatMessage(MESSAGES.failed))
-    : formatMessage(MESSAGES.unconfigured);
+  // Only new settings help against a link that is over.
+  const isUnavailable = !invite || error instanceof InviteError;
+  const failure = isUnavailable
+    ? formatMessage(MESSAGES.unconfigured)
+    : error && (error.message || formatMessage(MESSAGES.failed));
   const isBanned = error instanceof BannedFromCommunityError;
   const title = isBanned ? MESSAGES.banned : failure ? MESSAGES.joinTitle : MESSAGES.title;
   return (

@@ -2,7 +2,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 
 export interface TimeTraveler {
   readonly author: Pubkey;
-  /** How far the most distant of their messages lies ahead of this device's clock, in milliseconds. */
+  /** How far the most distant of their messages lies ahead of the relays' clock, in milliseconds. */
   readonly aheadMs: number;
   readonly count: number;
   /** The beginning of that message. */

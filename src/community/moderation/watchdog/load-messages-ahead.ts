@@ -1,4 +1,4 @@
-import { deviceSeconds } from '#src/core/clock.ts';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import { CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS } from '#src/community/sync/store/channel-kinds.ts';
@@ -14,7 +14,7 @@ export async function loadMessagesAhead(
   signal?: AbortSignal,
 ): Promise<PlainRumor[]> {
   const kinds = [...CHANNEL_MESSAGE_KINDS, ...CHANNEL_SIDE_KINDS];
-  const ahead = { kinds, since: deviceSeconds(), limit: MAX_MESSAGES };
+  const ahead = { kinds, since: nowSeconds(), limit: MAX_MESSAGES };
   const events = await communityStore(communityId).query([ahead], signal && { signal });
   return withoutExpired(events)
     .filter((event) => channelIds.has(channelOf(event)!))

@@ -15,8 +15,11 @@ import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
 import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { openDoor } from '#src/community/admin/invites/open-door.ts';
+import { makerOfLink } from '#src/community/protocol/rules/invite-registries.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useModeration } from '../actions/use-moderation.ts';
+import { DOOR_CLOSES } from '../invites/door-closes.ts';
 import { useNameOf } from '../members/member-list-item.tsx';
 import type { TimeTraveler } from './find-time-travelers.ts';
 import { describeAttempts, type SuspiciousActor } from './suspicious-actors.ts';
@@ -97,8 +100,8 @@ const PEOPLE = messageDescriptorMap({
     id: 'suspiciousActivityView.aheadMany',
     defaultMessage: 'Broadcasting from <b>{ahead}</b> ahead of you ({count} messages).',
   },
-  copyNpub: { id: 'suspiciousActivityView.copyNpub', defaultMessage: 'Copy npub' },
-  copiedNpub: { id: 'suspiciousActivityView.copiedNpub', defaultMessage: 'Copied their npub' },
+  copyNpub: { id: 'suspiciousActivityView.copyNpub', defaultMessage: 'Copy profile ID' },
+  copiedNpub: { id: 'suspiciousActivityView.copiedNpub', defaultMessage: 'Copied their profile ID' },
   copyFailed: { id: 'suspiciousActivityView.copyFailed', defaultMessage: "Couldn't copy" },
   kick: { id: 'suspiciousActivityView.kick', defaultMessage: 'Kick' },
   kicked: { id: 'suspiciousActivityView.kicked', defaultMessage: 'Member kicked' },
@@ -267,10 +270,12 @@ type Removal = ReturnType<typeof useRemoval>;
 /** Takes somebody out who is up to no good, and says how that went. */
 function useRemoval() {
   const { formatMessage } = useAppIntl();
-  const { community, members } = useCommunityPage();
+  const { community, control, members } = useCommunityPage();
   const moderation = useModeration(community, members);
   const [busy, setBusy] = useState<Pubkey>();
   const [ask, question] = useQuestion();
+  const closesDoor = control !== undefined && makerOfLink(control, openDoor()) !== undefined;
+  const consequences = [PEOPLE.askBanHint, ...(closesDoor ? [DOOR_CLOSES] : [])].map((text) => formatMessage(text));
   const run = async (target: Pubkey, failure: string, act: () => Promise<void>) => {
     setBusy(target);
     try {
@@ -290,7 +295,7 @@ function useRemoval() {
         tone: 'destructive',
         icon: <Ban />,
         title: formatMessage(PEOPLE.askBan, { name }),
-        description: formatMessage(PEOPLE.askBanHint),
+        description: consequences.join(' '),
         confirmLabel: formatMessage(PEOPLE.ban),
       });
       if (!wantsIt) return;

@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto';
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import { deviceSeconds } from '#src/core/clock.ts';
+import { deviceSeconds, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { ChannelFixture, newMember } from '#src/community/sync/channel.fixture.ts';
 import { ingestChannelMessages } from '#src/community/sync/store/ingest-channel-messages.ts';
@@ -61,6 +61,11 @@ test('a member who writes from days ahead is found as soon as the message is her
   await vi.waitFor(() => expect(client.getQueryCache().findAll({ type: 'inactive' })).toHaveLength(1));
   await vi.waitFor(() => expect(client.isFetching()).toBe(0));
   expect(new Set(counts)).toEqual(new Set([2]));
+
+  // The device's clock was wrong, and theirs were right.
+  setClockOffset(4 * 86_400_000);
+  await vi.waitFor(() => expect(found).toEqual([]));
+  resetClockOffset();
   root.unmount();
   vi.unstubAllGlobals();
 });

@@ -1,6 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { deviceMs } from '#src/core/clock.ts';
+import { nowMs, onClockCorrected } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
@@ -46,8 +46,14 @@ export function useTimeTravelers(): readonly TimeTraveler[] {
     const scopes = channelIds.split(',').map(channelScope);
     const queryKey = messagesAheadKey(communityId ?? null, channelIds);
     const reread = throttled(REREAD_MS, () => void queryClient.invalidateQueries({ queryKey }));
-    return subscribeWireScopes((changed) => scopes.some((scope) => changed.has(scope)) && reread.ring());
+    // On a device whose clock is behind, everybody seems to write from the future until the relays have told the time.
+    const stopWatchingClock = onClockCorrected(() => reread.ring());
+    const stopListening = subscribeWireScopes((changed) => scopes.some((scope) => changed.has(scope)) && reread.ring());
+    return () => {
+      stopWatchingClock();
+      stopListening();
+    };
   }, [queryClient, communityId, channelIds]);
   // Whoever was kicked or banned has been dealt with. The message can be here for years.
-  return findTimeTravelers(posts, deviceMs(), me).filter(({ author }) => members.includes(author));
+  return findTimeTravelers(posts, nowMs(), me).filter(({ author }) => members.includes(author));
 }

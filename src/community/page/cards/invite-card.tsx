@@ -49,14 +49,19 @@ const MESSAGES = messageDescriptorMap({
 });
 
 /** Where an invite link leads, and the way in. */
-export function InviteCard({ url, isRelayHeld }: InviteCardProps) {
+export function InviteCard({ url, ...holds }: InviteCardProps) {
   const { formatMessage } = useAppIntl();
   const invite = parseInviteLink(url);
   if (!invite) return <Notice>{formatMessage(MESSAGES.missingSecret)}</Notice>;
-  return <OpenedInvite key={invite.naddr} {...{ invite, url, isRelayHeld }} />;
+  return <OpenedInvite key={invite.naddr} {...{ invite, url, ...holds }} />;
 }
 
-function OpenedInvite({ invite, url, isRelayHeld }: InviteCardProps & { readonly invite: ParsedInviteLink }) {
+function OpenedInvite({
+  invite,
+  url,
+  isPictureHeld,
+  isRelayHeld,
+}: InviteCardProps & { readonly invite: ParsedInviteLink }) {
   const { formatMessage } = useAppIntl();
   const { preview } = useCreateAndJoin();
   const { data, error } = useQuery({
@@ -82,7 +87,7 @@ function OpenedInvite({ invite, url, isRelayHeld }: InviteCardProps & { readonly
       </Notice>
     );
   }
-  if (data) return <InvitePreviewCard invite={invite} preview={data} />;
+  if (data) return <InvitePreviewCard invite={invite} preview={data} isPictureHeld={isPictureHeld} />;
   return (
     <Frame>
       <Skeleton className="h-3 w-52" />
@@ -98,18 +103,19 @@ function OpenedInvite({ invite, url, isRelayHeld }: InviteCardProps & { readonly
   );
 }
 
-interface InvitePreviewCardProps {
+interface InvitePreviewCardProps extends Pick<InviteCardProps, 'isPictureHeld'> {
   readonly invite: ParsedInviteLink;
   readonly preview: InvitePreview;
 }
 
-function InvitePreviewCard({ invite, preview: { bundle, channelCount, communityId, name } }: InvitePreviewCardProps) {
+function InvitePreviewCard({ invite, isPictureHeld, preview }: InvitePreviewCardProps) {
+  const { bundle, channelCount, communityId, name } = preview;
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();
   const { user } = useCurrentUser();
   const { isJoining, join } = useCreateAndJoin();
   const isMember = useCommunity(communityId) !== undefined;
-  const icon = useDecryptedImage(bundle.icon);
+  const icon = useDecryptedImage(bundle.icon && !isPictureHeld(bundle.icon.url) ? bundle.icon : undefined);
   const isExpired = bundle.expires_at !== undefined && nowMs() > bundle.expires_at;
   const goThere = () => void navigate(`/c/${encodeURIComponent(communityId)}`);
   const accept = async () => {

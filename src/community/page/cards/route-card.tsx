@@ -23,6 +23,7 @@ import { useCommunityList } from '#src/community/sync/list/use-community-list.ts
 import { loadChannelMessagesById } from '#src/community/sync/store/channel-queries.ts';
 import { channelOf, type ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { queryRumorsByIds } from '#src/community/sync/store/plane-rumors.ts';
+import { channelNameIn } from '#src/community/view/channel/local-name.ts';
 import { openedRumorToEvent } from '#src/community/view/transport/display-events.ts';
 import { useStandingMessages } from '#src/community/view/use-standing-messages.ts';
 import { PlaceFace } from './place-face.tsx';
@@ -128,7 +129,7 @@ function CommunityRouteCard({ route }: { readonly route: TavrineRoute }) {
 }
 
 function JoinedCommunity({ community, route }: { readonly community: Community; readonly route: TavrineRoute }) {
-  const { formatMessage } = useAppIntl();
+  const { formatMessage, locale } = useAppIntl();
   const { channelId, messageId, threadRoot } = route;
   const targetId = messageId ?? threadRoot;
   const metadata = useControlState(community, false).data?.metadata;
@@ -157,7 +158,7 @@ function JoinedCommunity({ community, route }: { readonly community: Community; 
         communityId={community.idHex}
         name={metadata?.name ?? community.name}
         icon={icon}
-        channel={channel?.name}
+        channel={channel && channelNameIn(channel, locale)}
       />
       {targetId && <RouteMessage rumor={rows && (message ? openedRumorToEvent(message) : null)} />}
     </>

@@ -2,6 +2,7 @@ import { useDeferredValue, useEffect, useEffectEvent } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { tavrineMentionReadKey, tavrineThreadReadKey } from '#src/core/names/room-keys.ts';
 import { useReadMarker } from '#src/accounts/read-marks/read-state-context.ts';
+import type { MessageLook } from '#src/chat/conversation/types.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { scheduleExpirySweep } from '#src/community/sync/store/remove-rumors.ts';
@@ -9,7 +10,11 @@ import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { mentionsMember } from '#src/community/view/read-marks/channel-activity.ts';
 import { useCommunityMessageRules } from '#src/community/view/use-community-message-rules.ts';
 import { useWhenSeen } from '#src/chat/read-marks/use-when-seen.ts';
-import { useChannelTools } from '#src/community/view/channel/channel-tools.ts';
+import { ChannelBands } from '#src/community/features/dialogs/bands/channel-bands.tsx';
+import { ChannelTopics } from '#src/community/features/topics/channel-topics.tsx';
+import { useShownMessages } from '#src/community/view/shown-messages.ts';
+import { usePageTitle } from '#src/shell/ui/panes/page-title.ts';
+import { useChannelHeading } from '../use-channel-heading.tsx';
 import { postLook } from './post-look.tsx';
 import { useChannelReplyParents } from '#src/community/view/channel/use-channel-reply-parents.ts';
 
@@ -17,24 +22,25 @@ export interface ChannelUpkeepProps {
   /** All that is loaded of the channel, replies in threads too. */
   readonly messages: readonly TimelineMessage[];
   /** Told of older messages that these answer. */
-  readonly onAnswered: (answered: readonly TimelineMessage[]) => void;
+  readonly onAnswered?: (answered: readonly TimelineMessage[]) => void;
+  /** They are read one by one, and have pages of their own, which give them their titles. */
+  readonly hasPosts?: boolean;
 }
 
 /**
- * Looks up what is answered in the open channel, and notes what has been read of it that also stands elsewhere. Also gives
- * posts their titles, and removes what has expired in the community.
+ * Looks up what is answered in the open channel, and notes what has been read of it that also stands elsewhere. Also names
+ * it on the browser's tab, gives posts their titles, and removes what has expired in the community.
  */
-export function ChannelUpkeep({ messages: latest, onAnswered }: ChannelUpkeepProps): null {
+export function ChannelUpkeep({ hasPosts = false, messages: latest, onAnswered }: ChannelUpkeepProps) {
   // A new message is drawn first.
   const messages = useDeferredValue(latest);
   const { channel, community, communityId, me } = useCommunityPage();
+  const { title } = useChannelHeading();
+  usePageTitle(channel && title);
   const known = new Set(messages.map(({ id }) => id));
   const parents = useChannelReplyParents(community, channel ? [channel] : [], messages, known);
-  const tell = useEffectEvent(onAnswered);
+  const tell = useEffectEvent((answered: readonly TimelineMessage[]) => onAnswered?.(answered));
   useEffect(() => tell([...parents.values()]), [parents]);
-
-  const [, setTools] = useChannelTools() ?? [];
-  useEffect(() => setTools?.((tools) => ({ ...tools, messageLook: postLook })), [setTools]);
 
   const communityIdHex = community?.idHex;
   useEffect(() => (communityIdHex ? scheduleExpirySweep(communityIdHex) : undefined), [communityIdHex]);
@@ -45,14 +51,26 @@ export function ChannelUpkeep({ messages: latest, onAnswered }: ChannelUpkeepPro
     ({ content, pubkey, tags }) =>
       pubkey !== me && mentionsMember({ author: pubkey as Pubkey, content, tags }, me, rules),
   );
-  const threads = newestReplies(messages, me);
+  const threads = hasPosts ? NO_THREADS : newestReplies(messages, me);
   const newest = [...threads.values()].join();
   useWhenSeen(`${channel?.idHex} ${mention?.id} ${newest}`, () => {
     if (mention) markRead(tavrineMentionReadKey(communityId), mention.created_at);
     for (const [rootId, secs] of threads) markRead(tavrineThreadReadKey(rootId), secs);
   });
-  return null;
+  useShownMessages(messages);
+  return (
+    channel && (
+      <>
+        <ChannelTopics key={channel.idHex} channelId={channel.idHex} look={hasPosts ? plainLook : postLook} />
+        {!hasPosts && <ChannelBands />}
+      </>
+    )
+  );
 }
+
+const NO_THREADS: ReadonlyMap<string, number> = new Map();
+const PLAIN: MessageLook = {};
+const plainLook = () => PLAIN;
 
 /** When the threads were last answered that the member began or answered. */
 function newestReplies(messages: readonly TimelineMessage[], me: string | undefined): ReadonlyMap<string, number> {

@@ -46,10 +46,17 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   const focus = { messageId: route.messageId as EventId, threadRoot: route.threadRoot as EventId };
   // What the device has of the channel shows before the community's entries have been read.
   const channelId = channel?.idHex ?? parseChannelId(route.channelId);
-  const { allMessages, calendarSource, openedById, span, timerEntries, transport, trustedAuthors } =
-    useTavrineTransport(community, channel, can.write, can.manageMessagesHere, channelId, focus);
-  const { messages } = transport;
+  const { allMessages, calendarSource, openedById, span, timerEntries, trustedAuthors, ...own } = useTavrineTransport(
+    community,
+    channel,
+    can.write,
+    can.manageMessagesHere,
+    channelId,
+    focus,
+  );
   const [tools, setTools] = useState<ChannelTools>({});
+  const transport = tools.placed?.transportOf(own.transport, span, focus) ?? own.transport;
+  const { messages } = transport;
   const visit = useLocation().key;
   const entries = mergeTimelineEntries(
     messages,
@@ -78,6 +85,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   const writing = useChannelWriting(channel, useChannelTypingSender(community, channel, allMessages));
   const { markRead } = useReadMarker();
   const [answered, setAnswered] = useState<readonly TimelineMessage[]>([]);
+  const others = tools.placed ? [...answered, ...tools.placed.arrived] : answered;
 
   return (
     <CommunityMediaPolicyProvider community={community} trusted={trustedAuthors}>
@@ -86,7 +94,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
           id={channelId}
           room={{ kind: 'tavrine', communityId, channelId }}
           transport={{ ...transport, ...tools.pinning }}
-          allMessages={answered.length > 0 ? [...answered, ...allMessages] : allMessages}
+          allMessages={others.length > 0 ? [...others, ...allMessages] : allMessages}
           entries={entries}
           newDividerId={newDividerId}
           syncing={!channel || isListed || status === 'pending' || (status === 'idle' && !isNotAsked)}
@@ -98,6 +106,11 @@ export function ChannelView({ header, route }: ChannelViewProps) {
           }
           writing={writing}
           messageLook={tools.messageLook}
+          aroundMessage={tools.aroundMessages?.(messages, {
+            dividerId: newDividerId,
+            hasOlder: transport.hasMore === true,
+            loadOlder: transport.loadOlder,
+          })}
           threads={{
             rootId: route.threadRoot,
             onRead: (rootId, newestSecs) => markRead(tavrineThreadReadKey(rootId), newestSecs),

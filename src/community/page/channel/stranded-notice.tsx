@@ -2,16 +2,18 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { useStrandedRecovery } from '#src/community/admin/join/use-stranded-recovery.ts';
+import { useRootStanding } from '#src/community/sync/rekey/use-stranded.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { Notice } from './posting-notice.tsx';
 
 const MESSAGES = messageDescriptorMap({
-  title: { id: 'tavrinePage.stranded.title', defaultMessage: 'This invite link is out of date.' },
+  waiting: { id: 'tavrinePage.stranded.waiting', defaultMessage: "You're in, and waiting for the new keys." },
   descriptionRecover: {
     id: 'tavrinePage.stranded.descriptionRecover',
     defaultMessage:
-      "The community changed its keys after this link was made, so you're on an older version and can't read new messages. This checks for updated keys automatically; you can also ask whoever invited you for a fresh invite, or ask a moderator to send you the current keys.",
+      'The community has changed its keys since your invite link was made. You get the new ones by yourself as soon as whoever made the link is online. Then you can read what is new, and write.',
   },
+  title: { id: 'tavrinePage.stranded.title', defaultMessage: 'This invite link is out of date.' },
   description: {
     id: 'tavrinePage.stranded.description',
     defaultMessage:
@@ -23,14 +25,16 @@ const MESSAGES = messageDescriptorMap({
 /** For a member whom the others have left behind without knowing. */
 export function StrandedNotice() {
   const { formatMessage } = useAppIntl();
-  const { canRecover, checkNow, checking } = useStrandedRecovery(useCommunityPage().community, true);
+  const { community } = useCommunityPage();
+  const isDeadEnd = useRootStanding(community) === 'dead-end';
+  const { canRecover, checkNow, checking } = useStrandedRecovery(community, isDeadEnd);
   const button = (
     <Button busy={checking} onClick={() => void checkNow()}>
       {formatMessage(MESSAGES.checkAgain)}
     </Button>
   );
   return (
-    <Notice title={formatMessage(MESSAGES.title)} action={canRecover && button}>
+    <Notice title={formatMessage(canRecover ? MESSAGES.waiting : MESSAGES.title)} action={canRecover && button}>
       {formatMessage(canRecover ? MESSAGES.descriptionRecover : MESSAGES.description)}
     </Notice>
   );

@@ -6,11 +6,12 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { Label } from '#src/shell/ui/inputs/label.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
-import { deleteChannel, renameChannel } from '#src/community/admin/channels/change-channel.ts';
+import { renameChannel } from '#src/community/admin/channels/change-channel.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { ActionDialog } from '#src/community/moderation/dialogs/action-dialog.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { deleteTopic } from '#src/community/features/topics/delete-topic.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -92,7 +93,7 @@ export function RenameChannelDialog({ channel: { idHex, name }, onClose }: Chann
 export function DeleteChannelDialog({ channel: { idHex, name }, onClose }: ChannelDialogProps) {
   const { formatMessage } = useAppIntl();
   const { can, channel: current, channels, community, openPane, view } = useCommunityPage();
-  const { mutateAsync: remove } = useCommunityChange(community, deleteChannel);
+  const { mutateAsync: remove } = useCommunityChange(community, deleteTopic);
   const { error, isRunning, run } = useRun(formatMessage(MESSAGES.saveFailed));
   const submit = async () => {
     const failure = await run(async () => {

@@ -79,8 +79,8 @@ const SYNC = messageDescriptorMap({
 const TARGETS = messageDescriptorMap({
   targets: { id: 'channelPermissions.targets', defaultMessage: 'Roles and members' },
   add: { id: 'channelPermissions.addTarget', defaultMessage: 'Add a role or member' },
-  placeholder: { id: 'channelPermissions.memberPlaceholder', defaultMessage: "Or a member's npub" },
-  badMember: { id: 'channelPermissions.badMember', defaultMessage: "That isn't an npub or a public key." },
+  placeholder: { id: 'channelPermissions.memberPlaceholder', defaultMessage: "Or a member's profile ID" },
+  badMember: { id: 'channelPermissions.badMember', defaultMessage: "That isn't a profile ID." },
   removeRule: { id: 'channelPermissions.removeRule', defaultMessage: 'Remove rule' },
 });
 const STATES = messageDescriptorMap({

@@ -14,6 +14,7 @@ import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { createChannel, type NewChannelInput } from '#src/community/admin/channels/create-channel.ts';
 import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
+import { useTopicSubscriptions } from '#src/community/features/topics/use-topic-subscriptions.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -98,6 +99,7 @@ export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onCl
   const { formatMessage } = useAppIntl();
   const { community, control, openChannel } = useCommunityPage();
   const { mutateAsync: create } = useCommunityChange(community, createChannel);
+  const { setSubscribed } = useTopicSubscriptions();
   const { error, isRunning, run } = useRun(formatMessage(MESSAGES.createFailed));
   const isRanked = control?.rankedRoster === true;
   const categories = control && isRanked ? sortedCategories(control) : [];
@@ -122,6 +124,7 @@ export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onCl
       made = (await create(input)).channelIdHex;
     });
     if (failure !== undefined || !made) return;
+    setSubscribed(made, true);
     toast({ title: formatMessage(doneTitle(view, isPrivate)), description: describeDone() });
     onClose();
     openChannel(made);

@@ -13,7 +13,7 @@ import { CommunityTitle } from './community-title.tsx';
 import { SidebarFooter } from './sidebar-footer.tsx';
 
 const CommunityMenu = lazyPart('page', async () => (await import('./community-menu.tsx')).CommunityMenu);
-
+const InviteButton = lazyPart('page', async () => (await import('./invite-button.tsx')).InviteButton);
 const ColumnNotices = lazyPart('page', async () => (await import('./column-notices.tsx')).ColumnNotices);
 
 export interface ChannelColumnProps {
@@ -32,6 +32,11 @@ export function ChannelColumn({ onSelect }: ChannelColumnProps) {
       compactNavigation
       titleIcon={<img src="/logo.svg" alt="" decoding="sync" className="size-9 flex-none ring-1 ring-line" />}
       title={<CommunityTitle isOpen={isMenuOpen} onToggle={() => setMenuOpen(!isMenuOpen)} />}
+      titleActions={
+        <LaterPart>
+          <InviteButton />
+        </LaterPart>
+      }
       titleExpansion={
         isMenuOpen && (
           <AskedPart onFailure={() => setMenuOpen(false)}>

@@ -8,6 +8,7 @@ import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { PointMenu, useContextMenuState } from '#src/shell/ui/menus/point-menu.tsx';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
+import { useTopicSubscriptions } from '#src/community/features/topics/use-topic-subscriptions.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -29,6 +30,7 @@ const ChannelArranging = lazyPart(
 );
 
 const MUTED = { id: 'tavrinePage.mutedChannels', defaultMessage: 'Muted · {count}' };
+const HINT = { id: 'topics.followingHint', defaultMessage: 'Follow topics to keep them in this sidebar.' };
 
 export interface ChannelListProps {
   /** What the list scrolls in. */
@@ -36,7 +38,10 @@ export interface ChannelListProps {
   readonly onSelect: () => void;
 }
 
-/** All channels by category. The main one stands above the list, where nobody has to look for it. */
+/**
+ * The topics that the reader follows and all voice channels, by category. The main channel stands above the list, where
+ * nobody has to look for it.
+ */
 export function ChannelList({ columnRef, onSelect }: ChannelListProps) {
   const { formatMessage } = useAppIntl();
   const {
@@ -72,25 +77,30 @@ export function ChannelList({ columnRef, onSelect }: ChannelListProps) {
   };
   const isCurrent = ({ idHex }: CommunityChannel) => view === 'channel' && idHex === current?.idHex;
   const isMuted = ({ idHex }: CommunityChannel) => isTavrineChannelMuted(COMMUNITY_ROOM_PREFIX, communityId, idHex);
-  const groups = planChannelGroups(
-    channels.filter(({ idHex }) => idHex !== MAIN_CHANNEL_ID),
-    {
-      categories: control?.rankedRoster ? sortedCategories(control) : [],
-      // Others would wonder about a category of channels that they may not see.
-      showsEmpty: (id) =>
-        canManage ||
-        ![...control!.channels.values()].some(({ deleted, metadata }) => !deleted && metadata.category === id),
-      folded,
-      isCurrent,
-      isUnread: ({ idHex }) => byChannel.has(idHex),
-      isMuted,
-      mutedTitle: (count) => formatMessage(MUTED, { count }),
-    },
+  const { isSubscribed } = useTopicSubscriptions();
+  const listed = channels.filter(
+    ({ idHex, view: kind }) => idHex !== MAIN_CHANNEL_ID && (kind === 'voice' || isSubscribed(idHex)),
   );
+  const groups = planChannelGroups(listed, {
+    categories: control?.rankedRoster ? sortedCategories(control) : [],
+    // Nobody misses a category of topics that they don't follow, and others than its managers would wonder about one of
+    // channels that they may not see.
+    showsEmpty: (id) =>
+      !channels.some(({ categoryId }) => categoryId === id) &&
+      (canManage ||
+        ![...control!.channels.values()].some(({ deleted, metadata }) => !deleted && metadata.category === id)),
+    folded,
+    isCurrent,
+    isUnread: ({ idHex }) => byChannel.has(idHex),
+    isMuted,
+    mutedTitle: (count) => formatMessage(MUTED, { count }),
+  });
+  const isHintShown = useDelayedFlag(control !== undefined && listed.length === 0);
   if (isWaiting) return <ChannelListSkeleton />;
   if (!community) return null;
   return (
     <>
+      {isHintShown && <p className="column-wide px-2 py-1 text-sm text-muted-foreground">{formatMessage(HINT)}</p>}
       {groups.map(({ category, channels: shown }) => (
         <div
           key={category?.key ?? ''}

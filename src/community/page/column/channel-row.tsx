@@ -1,11 +1,14 @@
 'use no memo';
 
 import { memo, type MouseEvent } from 'react';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
+import { wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useChannelCall } from '#src/community/view/channel/channel-calls.ts';
+import { channelNameIn } from '#src/community/view/channel/local-name.ts';
 import { usePageParts } from '#src/community/view/panes/page-parts.ts';
 import type { ChannelUnread } from '#src/community/view/read-marks/use-tavrine-unread.ts';
 import { ColumnRow } from './column-row.tsx';
@@ -23,12 +26,15 @@ export interface ChannelRowProps {
 
 export const ChannelRow = memo(function ChannelRow(props: ChannelRowProps) {
   const { active, channel, community, muted, onContextMenu, onSelect, unread } = props;
-  const { idHex, isPrivate, name, view } = channel;
+  const { locale } = useAppIntl();
+  const { idHex, isPrivate, view } = channel;
   const { join, members } = useChannelCall(community, channel);
   const isOccupied = members.length > 0;
-  const { belowRow: Below, rowMark: Mark } = usePageParts().channels;
+  const { belowRow: Below, rowMark: Mark, views } = usePageParts().channels;
+  const OwnView = view && views[view];
   const row = (
     <ColumnRow
+      {...(OwnView && wayTo(OwnView))}
       to={buildRoutePath({ kind: 'tavrine', communityId: community.idHex, channelId: idHex })}
       data-channel={idHex}
       icon={
@@ -39,7 +45,7 @@ export const ChannelRow = memo(function ChannelRow(props: ChannelRowProps) {
           className={isOccupied && !active ? 'text-success' : ''}
         />
       }
-      name={name}
+      name={channelNameIn(channel, locale)}
       isCurrent={active}
       isUnread={unread !== undefined && !muted}
       isMuted={muted}

@@ -1,4 +1,4 @@
-import { ArrowDown, ArrowUp, Move, Pencil, Plus, Shield, Trash2 } from 'lucide-react';
+import { ArrowDown, ArrowUp, Layers, Move, Pencil, Plus, Shield, Trash2 } from 'lucide-react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { COMMUNITY_ROOM_PREFIX } from '#src/core/names/room-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -6,6 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
+import { TOPIC_TEXTS } from '#src/community/features/topics/topic-messages.ts';
 import { foldableChannelIds } from '#src/community/sync/channels/channel-categories.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
@@ -59,6 +60,12 @@ function ManageItems({ arranging, channel }: ChannelMenuItemsProps) {
       {!apart.has(channel.idHex) && <PlaceItems {...{ arranging, channel }} />}
       <CategorySubmenu channel={channel} />
       <DropdownMenuSeparator />
+      {channel.view !== 'voice' && channel.idHex !== MAIN_CHANNEL_ID && (
+        <DropdownMenuItem onSelect={() => open({ kind: 'topic', topicId: channel.idHex })}>
+          <Layers />
+          {formatMessage(TOPIC_TEXTS.edit)}
+        </DropdownMenuItem>
+      )}
       <DropdownMenuItem onSelect={() => open({ kind: 'renameChannel', channel })}>
         <Pencil />
         {formatMessage(MESSAGES.rename)}

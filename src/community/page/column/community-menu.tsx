@@ -16,6 +16,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
 import { useLocation } from '#src/shell/routes/router.tsx';
 import { leaveFocusTo } from '#src/shell/ui/focus/focus-return.ts';
 import { menuRowClass } from '#src/shell/ui/menus/menu-look.ts';
@@ -77,6 +78,15 @@ export function CommunityMenu({ onClose, onSelect }: CommunityMenuProps) {
     if (pathname !== openedAt) close();
   }, [pathname, openedAt]);
   useEffect(() => (leaving ? undefined : watchDismissal(menu, () => close())), [leaving]);
+  useAndroidBack(
+    () => {
+      giveFocusBack();
+      onClose();
+      return true;
+    },
+    !leaving,
+    'overlay',
+  );
   if (leaving === 'leave') return <LeaveCommunityDialog onClose={onClose} />;
   if (leaving === 'dissolve') return <DissolveCommunityDialog onClose={onClose} />;
 

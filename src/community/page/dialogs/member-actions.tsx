@@ -7,6 +7,7 @@ import type { RolePicker } from '#src/chat/timeline/panels/moderation/role-picke
 import type { ModerationAction } from '#src/chat/timeline/panels/moderation/types.ts';
 import type { UserModerationRules } from '#src/chat/timeline/panels/moderation/user-moderation-context.ts';
 import { useGuestbookModeration } from '#src/community/admin/guestbook/use-guestbook-moderation.ts';
+import { openDoor } from '#src/community/admin/invites/open-door.ts';
 import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
 import { useUnban } from '#src/community/moderation/members/use-unban.ts';
 import { useStaffReports } from '#src/community/moderation/reports/use-staff-reports.ts';
@@ -82,7 +83,7 @@ function useMemberActions(): UserModerationRules {
       return [{ id: 'unban', icon: Unlock, label: formatMessage(MESSAGES.unban), onSelect: () => void unban(target) }];
     }
     if (!canBan(target)) return [];
-    const locksOut = canRekey && !hasOtherInviteRegistries(control, me, [target]);
+    const locksOut = canRekey && !hasOtherInviteRegistries(control, me, openDoor(), [target]);
     const label = formatMessage(locksOut ? MESSAGES.banLockOut : MESSAGES.ban);
     const ban = () => open({ kind: 'ban', targets: [target] });
     return [{ id: 'ban', icon: Ban, destructive: true, label, onSelect: ban }];

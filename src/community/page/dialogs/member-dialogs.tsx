@@ -4,11 +4,12 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { ToastAction } from '#src/shell/ui/toasts/toast-action.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useGuestbookModeration } from '#src/community/admin/guestbook/use-guestbook-moderation.ts';
+import { openDoor } from '#src/community/admin/invites/open-door.ts';
 import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
 import { BanMemberDialog } from '#src/community/moderation/dialogs/ban-member-dialog.tsx';
 import { KickMembersDialog } from '#src/community/moderation/dialogs/kick-members-dialog.tsx';
 import { MemberNicknameDialog } from '#src/community/moderation/dialogs/member-nickname-dialog.tsx';
-import { hasOtherInviteRegistries } from '#src/community/protocol/rules/invite-registries.ts';
+import { hasOtherInviteRegistries, makerOfLink } from '#src/community/protocol/rules/invite-registries.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { type MembersDialog, type PersonDialog, useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 
@@ -61,8 +62,11 @@ export function BanDialog({ ineligible, onClose, onClosed, targets }: MembersDia
   const openDialog = useOpenPageDialog();
   const { community, control, me, members } = useCommunityPage();
   const { banMany, canRekey } = useModeration(community, members);
-  const willRotate =
-    canRekey && control !== undefined && me !== undefined && !hasOtherInviteRegistries(control, me, targets);
+  const door = openDoor();
+  const keepsKeys = control !== undefined && me !== undefined && hasOtherInviteRegistries(control, me, door, targets);
+  const willRotate = canRekey && control !== undefined && !keepsKeys;
+  const doorMaker = control && makerOfLink(control, door);
+  const closesDoor = doorMaker !== undefined && (willRotate || targets.includes(doorMaker));
   // New keys never go to anybody who is banned.
   const again = formatMessage(COMMON_MESSAGES.tryAgain);
   const retry = (
@@ -72,7 +76,7 @@ export function BanDialog({ ineligible, onClose, onClosed, targets }: MembersDia
   );
   return (
     <BanMemberDialog
-      {...{ ineligible, targets, willRotate }}
+      {...{ closesDoor, ineligible, keepsKeys, targets, willRotate }}
       onClose={closing(onClose, onClosed)}
       onConfirm={async (request) => {
         const { banned, publicBan, rekeyed } = await banMany(request);

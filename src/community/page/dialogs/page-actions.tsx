@@ -2,21 +2,29 @@ import { useState, type ReactNode } from 'react';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { MessageSelectionContext } from '#src/chat/timeline/list/selection/message-selection.ts';
+import { MessageExtraActionsContext } from '#src/chat/timeline/message/menu/extra-actions.ts';
 import {
   UserModerationContext,
   type UserModerationRules,
 } from '#src/chat/timeline/panels/moderation/user-moderation-context.ts';
+import { MessageToolsContext, NO_MESSAGE_TOOLS } from '#src/community/view/message-tools.ts';
 import { PageDialogContext, type PageDialog } from '#src/community/view/page-dialogs.ts';
 
 const MemberActions = lazyPart('page', async () => (await import('./member-actions.tsx')).MemberActions);
+const MessageToolbox = lazyPart(
+  'page',
+  async () => (await import('#src/community/features/choosing/message-toolbox.tsx')).MessageToolbox,
+);
 const PageDialogs = lazyPart('page', async () => (await import('./page-dialogs.tsx')).PageDialogs);
 
 /** What nobody knows yet is not offered: least of all a report, which would be public. */
 const NOT_KNOWN: UserModerationRules = { actionsFor: () => [], reportTo: 'nobody' };
 
-/** Tells everything inside what can be done to members, and opens what the page asks. */
+/** Tells everything inside what can be done to members and with messages, and opens what the page asks. */
 export function PageActions({ children }: { readonly children: ReactNode }) {
   const [rules, setRules] = useState(NOT_KNOWN);
+  const [tools, setTools] = useState(NO_MESSAGE_TOOLS);
   const [dialog, setDialog] = useState<PageDialog>();
   // What goes on after its dialog was closed doesn't close the next one when it ends.
   const close = () => setDialog((now) => (now === dialog ? undefined : now));
@@ -24,14 +32,19 @@ export function PageActions({ children }: { readonly children: ReactNode }) {
     <PageDialogContext value={setDialog}>
       <LaterPart>
         <MemberActions onChange={setRules} />
+        <MessageToolbox onChange={setTools} />
       </LaterPart>
       <UserModerationContext value={rules}>
-        {children}
-        {dialog && (
-          <AskedPart onFailure={close}>
-            <PageDialogs dialog={dialog} onClose={close} />
-          </AskedPart>
-        )}
+        <MessageToolsContext value={tools}>
+          <MessageExtraActionsContext value={tools.actionsFor}>
+            <MessageSelectionContext value={tools.selection}>{children}</MessageSelectionContext>
+          </MessageExtraActionsContext>
+          {dialog && (
+            <AskedPart onFailure={close}>
+              <PageDialogs dialog={dialog} onClose={close} />
+            </AskedPart>
+          )}
+        </MessageToolsContext>
       </UserModerationContext>
     </PageDialogContext>
   );

@@ -1,4 +1,11 @@
 import { ReportDialog } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
+import { DeleteMessagesDialog } from '#src/community/features/choosing/delete-messages-dialog.tsx';
+import { DefinitionsDialog } from '#src/community/features/definitions/definitions-dialog.tsx';
+import { DialogEditorDialog } from '#src/community/features/dialogs/dialog-editor-dialog.tsx';
+import { MessageTagsDialog } from '#src/community/features/dialogs/message-tags-dialog.tsx';
+import { MessageTopicsDialog } from '#src/community/features/topics/message-topics-dialog.tsx';
+import { PlaceMessagesDialog } from '#src/community/features/topics/place-messages-dialog.tsx';
+import { TopicEditorDialog } from '#src/community/features/topics/topic-editor-dialog.tsx';
 import { InviteDialog } from '#src/community/moderation/invites/invite-dialog.tsx';
 import { TimeoutDialog } from '#src/community/moderation/time-outs/timeout-dialog.tsx';
 import type { PageDialog } from '#src/community/view/page-dialogs.ts';
@@ -50,6 +57,20 @@ export function PageDialogs({ dialog, onClose }: PageDialogsProps) {
       return <ChannelPermissionsEditor {...dialog} onClose={onClose} />;
     case 'addChannelMembers':
       return <AddChannelMembersDialog {...dialog} onClose={onClose} />;
+    case 'topic':
+      return <TopicEditorDialog {...dialog} onClose={onClose} />;
+    case 'placeMessages':
+      return <PlaceMessagesDialog {...dialog} onClose={onClose} />;
+    case 'deleteMessages':
+      return <DeleteMessagesDialog {...dialog} onClose={onClose} />;
+    case 'messageTopics':
+      return <MessageTopicsDialog {...dialog} onClose={onClose} />;
+    case 'messageTags':
+      return <MessageTagsDialog {...dialog} onClose={onClose} />;
+    case 'editDialog':
+      return <DialogEditorDialog {...dialog} onClose={onClose} />;
+    case 'definitions':
+      return <DefinitionsDialog onClose={onClose} />;
     case 'event':
       return <CreateEventDialog {...dialog} open onOpenChange={onClose} />;
   }

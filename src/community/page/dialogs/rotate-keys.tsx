@@ -1,9 +1,11 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
+import { openDoor } from '#src/community/admin/invites/open-door.ts';
 import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
 import { RotateKeysDialog } from '#src/community/moderation/dialogs/rotate-keys-dialog.tsx';
-import { hasOtherInviteRegistries } from '#src/community/protocol/rules/invite-registries.ts';
+import { hasOtherInviteRegistries, makerOfLink } from '#src/community/protocol/rules/invite-registries.ts';
+import { holdersAmong } from '#src/community/sync/rekey/found-next-root.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -20,12 +22,16 @@ export function RotateKeys({ onClose }: { readonly onClose: () => void }) {
   const { community, control, me, members } = useCommunityPage();
   const { rotateKeys } = useModeration(community, members);
   const isUpgrade = community !== undefined && !community.controlPk;
+  const locksOut = community && control && holdersAmong(control.banned, community, control).length > 0;
   return (
     <RotateKeysDialog
       {...{ isUpgrade, onClose }}
       memberCount={members.length}
       privateChannelCount={community?.privateChannels.length ?? 0}
-      strandsForeignLinks={control !== undefined && me !== undefined && hasOtherInviteRegistries(control, me)}
+      // This device renews the account's own links, also the one by which everybody comes in.
+      strandsForeignLinks={!locksOut && control && me ? hasOtherInviteRegistries(control, me, undefined) : false}
+      endsLinks={locksOut && control.liveInviteLinks.size > 0}
+      closesDoor={locksOut && makerOfLink(control, openDoor()) !== undefined}
       onConfirm={async (onProgress) => {
         await rotateKeys({ onProgress });
         toast(

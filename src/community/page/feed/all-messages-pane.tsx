@@ -8,12 +8,16 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
+import { SelectionBar } from '#src/community/features/choosing/selection-bar.tsx';
+import { primaryMessageTopic } from '#src/community/features/topics/topic-moves.ts';
+import { useTopicMoves } from '#src/community/features/topics/use-topic-moves.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useCommunityUnread } from '#src/community/view/read-marks/unread-context.ts';
+import { useShownMessages } from '#src/community/view/shown-messages.ts';
 import { FeedFrame } from '#src/community/view/feed/feed-frame.tsx';
 import { FeedList } from '#src/community/view/feed/feed-list.tsx';
 import { planFeedRows } from '#src/community/view/feed/plan-feed-rows.ts';
-import { useCommunityFeed } from './use-community-feed.ts';
+import { useCommunityFeed } from '#src/community/view/feed/use-community-feed.ts';
 
 const MESSAGES = messageDescriptorMap({
   loading: { id: 'tavrinePage.allMessages.loading', defaultMessage: 'Loading messages…' },
@@ -33,6 +37,8 @@ export function AllMessagesPane() {
   const { byChannel, markAllRead } = useCommunityUnread();
   const { hasMore, isLoadingOlder, loadOlder, ...feed } = useCommunityFeed(community, channels);
   const messages = useMessagesToShow(feed.messages);
+  const { moves } = useTopicMoves(community, channels);
+  useShownMessages(messages);
   const isLoading = feed.isLoading || !control;
   // All that can wait begins once it is on the screen, the members beside it too.
   const isDrawn = !isLoading || messages.length > 0;
@@ -57,7 +63,8 @@ export function AllMessagesPane() {
           {formatMessage(isLoading ? MESSAGES.loading : MESSAGES.empty)}
         </EmptyState>
       )}
-      <FeedList scroller={scroller} rows={planFeedRows(messages)} />
+      <SelectionBar />
+      <FeedList scroller={scroller} rows={planFeedRows(messages, (message) => primaryMessageTopic(message, moves))} />
       {hasMore && (
         <Button busy={isLoadingOlder} onClick={loadOlder} className="mt-4 flex-none self-center">
           {formatMessage(isLoadingOlder ? COMMON_MESSAGES.loading : MESSAGES.loadOlder)}

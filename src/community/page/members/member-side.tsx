@@ -5,6 +5,7 @@ import { useIsCoarsePointer, useIsDesktop } from '#src/shell/gestures/use-media-
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { PaneResizeHandle } from '#src/shell/ui/panes/pane-resize-handle.tsx';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MemberColumn = lazyPart('page', async () => (await import('./member-column.tsx')).MemberColumn);
 
@@ -14,10 +15,11 @@ export function useMembersVisible(): boolean {
   return useSetting('memberListVisible') ?? !isTouch;
 }
 
-/** Its place is there from the first frame, so that nothing moves when the members come. */
+/** Its place is there from the first frame, so that nothing moves when the members come. Topics need the room themselves. */
 export function MemberSide() {
   const isVisible = useMembersVisible();
-  if (!useIsDesktop() || !isVisible) return null;
+  const { view } = useCommunityPage();
+  if (!useIsDesktop() || !isVisible || view === 'topics') return null;
   return (
     <div className="relative flex w-(--member-list-w,16.5rem) flex-none flex-col border-s border-line bg-background">
       <PaneResizeHandle pane="member" />

@@ -1,4 +1,4 @@
-import { CalendarDays, CalendarPlus, UserRoundPlus } from 'lucide-react';
+import { BookOpen, CalendarDays, CalendarPlus, MessageSquare, MessagesSquare, UserRoundPlus } from 'lucide-react';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -8,8 +8,9 @@ import { wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
 import { ChatHeaderIconButton } from '#src/chat/timeline/panels/header/chat-header-icon-button.tsx';
 import { ChatHeaderMenuItems } from '#src/chat/timeline/panels/header/chat-header-menu-items.tsx';
 import { ChatHeaderMenuTrigger, useMenuFocus } from '#src/chat/timeline/room/chat-header-menu.tsx';
+import { ChooseMenuItem } from '#src/community/features/choosing/choose-button.tsx';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
-import { isForum } from '#src/community/view/forum-channels.ts';
+import { isForum, isForumView, toggleForumAsChat, useForumAsChat } from '#src/community/view/forum-channels.ts';
 import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 import { channelCalendarOf } from '#src/community/view/transport/channel-calendar.ts';
 import { CreateEventDialog } from '../calendar/create-event-part.ts';
@@ -27,8 +28,14 @@ const MESSAGES = messageDescriptorMap({
   hideEvents: { id: 'tavrinePage.header.hideEvents', defaultMessage: 'Hide events' },
   scheduleEvent: { id: 'tavrinePage.menu.scheduleEvent', defaultMessage: 'Schedule an event' },
   addMembers: { id: 'tavrinePage.menu.addMembers', defaultMessage: 'Add members' },
+  definitions: { id: 'definitions.title', defaultMessage: 'Definitions' },
   invitePeople: { id: 'tavrinePage.communityMenu.invitePeople', defaultMessage: 'Invite people' },
+  viewAsChat: { id: 'tavrinePage.menu.viewAsChat', defaultMessage: 'View as chat' },
+  viewAsPosts: { id: 'tavrinePage.menu.viewAsPosts', defaultMessage: 'View as posts' },
 });
+
+/** Where messages are read, words need explaining. */
+const HAVE_WORDS: ReadonlySet<string> = new Set(['channel', 'dialogs', 'all']);
 
 /** What can be done where the reader is. */
 export function PageMenu() {
@@ -46,6 +53,8 @@ export function PageMenu() {
   const needsRules = channel?.isPrivate && addableRoles.length === 0 && can.manageRoles && control?.rankedRoster;
   const search = useOpenSearch();
   const { afterClose, onCloseAutoFocus } = useMenuFocus();
+  const forumAsChat = useForumAsChat();
+  const hasPosts = channel !== undefined && isForumView(channel, forumAsChat);
   const hasEvents = calendar !== undefined && calendar.events.length > 0;
   return (
     <>
@@ -61,6 +70,7 @@ export function PageMenu() {
       <DropdownMenu>
         <ChatHeaderMenuTrigger />
         <DropdownMenuContent align="end" className="w-56" onCloseAutoFocus={onCloseAutoFocus}>
+          <ChooseMenuItem />
           <PinsMenuItem />
           {hasEvents && !isDesktop && (
             <DropdownMenuItem onSelect={() => showEvents(!showsEvents)}>
@@ -68,12 +78,14 @@ export function PageMenu() {
               {formatMessage(eventsToggle)}
             </DropdownMenuItem>
           )}
-          <ChatHeaderMenuItems
-            onSearch={search && afterClose(search.open)}
-            membersVisible={membersVisible}
-            onToggleMembers={() => updateConfig((config) => ({ ...config, memberListVisible: !membersVisible }))}
-            onMembers={() => open({ kind: 'members' })}
-          />
+          {view !== 'topics' && (
+            <ChatHeaderMenuItems
+              onSearch={search && afterClose(search.open)}
+              membersVisible={membersVisible}
+              onToggleMembers={() => updateConfig((config) => ({ ...config, memberListVisible: !membersVisible }))}
+              onMembers={() => open({ kind: 'members' })}
+            />
+          )}
           {calendar?.canModerate && !hasEvents && (
             <DropdownMenuItem {...wayTo(CreateEventDialog)} onSelect={() => open({ kind: 'event', calendar })}>
               <CalendarPlus />
@@ -94,10 +106,22 @@ export function PageMenu() {
               {formatMessage(MESSAGES.addMembers)}
             </DropdownMenuItem>
           )}
+          {me && HAVE_WORDS.has(view) && (
+            <DropdownMenuItem onSelect={() => open({ kind: 'definitions' })}>
+              <BookOpen />
+              {formatMessage(MESSAGES.definitions)}
+            </DropdownMenuItem>
+          )}
           {me && !isDissolved && (
             <DropdownMenuItem onSelect={() => open({ kind: 'invite' })}>
               <UserRoundPlus />
               {formatMessage(MESSAGES.invitePeople)}
+            </DropdownMenuItem>
+          )}
+          {channel && isForum(channel) && (
+            <DropdownMenuItem onSelect={() => toggleForumAsChat(channel.idHex)}>
+              {hasPosts ? <MessageSquare /> : <MessagesSquare />}
+              {formatMessage(hasPosts ? MESSAGES.viewAsChat : MESSAGES.viewAsPosts)}
             </DropdownMenuItem>
           )}
           {me && channel && <MuteChannelItem channelId={channel.idHex} />}

@@ -39,5 +39,5 @@ export const PANE_HEADINGS: Readonly<Record<TavrinePane, PaneHeading>> = {
   invites: { icon: Link, id: 'moderationPanes.invites', defaultMessage: 'Invite links' },
   banned: { icon: Ban, id: 'moderationPanes.banned', defaultMessage: 'Banned' },
   reports: { icon: Flag, id: 'moderationPanes.reports', defaultMessage: 'Reports' },
-  audit: { icon: ScrollText, id: 'moderationPanes.audit', defaultMessage: 'Audit log' },
+  audit: { icon: ScrollText, id: 'moderationPanes.audit', defaultMessage: 'Changes' },
 };

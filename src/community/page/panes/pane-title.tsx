@@ -1,6 +1,7 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { TavrinePane } from '#src/shell/routes/panes.ts';
+import { usePageTitle } from '#src/shell/ui/panes/page-title.ts';
 import { ChatHeaderTitle, type ChatHeaderTitleProps } from '#src/chat/timeline/panels/header/chat-header-title.tsx';
 import { PANE_HEADINGS } from './pane-headings.ts';
 import { FEED_PANES } from './place-headings.ts';
@@ -17,12 +18,8 @@ export interface PaneTitleProps extends Pick<
 /** The page's header over a pane. */
 export function PaneTitle({ pane, ...place }: PaneTitleProps) {
   const { formatMessage } = useAppIntl();
-  const { icon: Icon, ...title } = PANE_HEADINGS[pane];
-  return (
-    <ChatHeaderTitle
-      {...place}
-      glyph={(size) => <Icon aria-hidden className={size} />}
-      title={formatMessage(FEED_PANES.has(pane) ? MESSAGES.feed : title)}
-    />
-  );
+  const { icon: Icon, ...heading } = PANE_HEADINGS[pane];
+  const title = formatMessage(FEED_PANES.has(pane) ? MESSAGES.feed : heading);
+  usePageTitle(title);
+  return <ChatHeaderTitle {...place} glyph={(size) => <Icon aria-hidden className={size} />} title={title} />;
 }

@@ -1,5 +1,6 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { lendStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { ChannelStream, Community } from '#src/community/protocol/types.ts';
@@ -21,10 +22,12 @@ export async function withSeal(
   const seal = await getCachedSeal(community.idHex, row.rumorId);
   if (seal) return { ...row, seal };
   const signal = AbortSignal.timeout(TIMEOUT_MS);
+  const keys = streams.map(({ group }) => group);
+  signal.addEventListener('abort', lendStreamAuthKeys(keys, community.relays));
   for (const latest of LATEST_SECS) {
     const filter = {
       kinds: [STREAM_WRAP_KIND],
-      authors: streams.map(({ group }) => group.pk),
+      authors: keys.map(({ pk }) => pk),
       since: row.createdAt - EARLIEST_SECS,
       until: row.createdAt + latest,
     };

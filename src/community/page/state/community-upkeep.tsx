@@ -1,4 +1,6 @@
 import { useNavigate } from '#src/shell/routes/router.tsx';
+import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useStaffKeyAdoption } from '#src/community/admin/roles/staff-key/use-staff-key-adoption.ts';
 import { useFollowRelays } from '#src/community/admin/metadata/use-follow-relays.ts';
@@ -12,6 +14,17 @@ import { useChannelRekeyWatch, useRootRekeyWatch } from '#src/community/admin/ke
 import { useAskDissolved } from '#src/community/sync/control/use-ask-dissolved.ts';
 import { useLatestActivity } from './use-members.ts';
 
+/** Only staff answer those who apply. */
+const ApplyUpkeep = lazyPart(
+  'elsewhere',
+  async () => (await import('#src/community/moderation/apply/apply-upkeep.tsx')).ApplyUpkeep,
+);
+
+const RootVoucher = lazyPart(
+  'elsewhere',
+  async () => (await import('#src/community/admin/invites/root-voucher.tsx')).RootVoucher,
+);
+
 export interface CommunityUpkeepProps {
   readonly community: Community | undefined;
   readonly channels: readonly CommunityChannel[];
@@ -22,7 +35,7 @@ export interface CommunityUpkeepProps {
  * entries, and as the owner some of others. Also finds out whether there is still a community to write in, and whether the
  * account still belongs to it.
  */
-export function CommunityUpkeep({ channels, community }: CommunityUpkeepProps): null {
+export function CommunityUpkeep({ channels, community }: CommunityUpkeepProps) {
   useAskDissolved(community);
   useRootRekeyWatch(community, { isOpen: true });
   useChannelRekeyWatch(community, { isOpen: true });
@@ -35,5 +48,11 @@ export function CommunityUpkeep({ channels, community }: CommunityUpkeepProps): 
   useStaffKeyAdoption(community);
   const navigate = useNavigate();
   useSelfRemove(community, () => void navigate('/'));
-  return null;
+  if (!community?.controlRoot) return null;
+  return (
+    <LaterPart>
+      <ApplyUpkeep community={community} />
+      <RootVoucher community={community} />
+    </LaterPart>
+  );
 }

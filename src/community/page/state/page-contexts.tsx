@@ -1,8 +1,10 @@
-import type { ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { NicknamesContext } from '#src/shell/ui/people/people-context.ts';
+import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { ChannelNameContext } from '#src/chat/render/content/links/channel-name-context.ts';
 import { RouteLabelContext } from '#src/chat/render/content/links/route-label-context.ts';
@@ -10,6 +12,7 @@ import { PersonMarkContext } from '#src/chat/timeline/message/row/person-mark.ts
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
 import { staffTierOf } from '#src/community/protocol/roster/staff-tier-of.ts';
+import { channelNameIn } from '#src/community/view/channel/local-name.ts';
 import { CommunityPageContext } from '#src/community/view/community-page.ts';
 import { CommunityMediaPolicyProvider } from '#src/community/view/state/community-media-policy.tsx';
 import { StaffPill } from '#src/community/view/staff-pill.tsx';
@@ -18,6 +21,12 @@ import { PageActions } from '../dialogs/page-actions.tsx';
 import { channelOfHashtag } from './choose-channel.ts';
 import { CommunityUnreadContext } from '#src/community/view/read-marks/unread-context.ts';
 import type { CommunityPageState } from './use-community-page-state.ts';
+
+const DialogLabels = lazyPart(
+  'page',
+  async () => (await import('#src/community/features/dialogs/dialog-labels.tsx')).DialogLabels,
+);
+const NO_LABELS: ReadonlyMap<string, string> = new Map();
 
 const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };
 
@@ -28,7 +37,7 @@ export interface PageContextsProps {
 
 /** Tells everything inside what this community knows: of its members, its channels and what is new in them. */
 export function PageContexts({ children, page }: PageContextsProps) {
-  const { formatMessage } = useAppIntl();
+  const { formatMessage, locale } = useAppIntl();
   const { nicknames, ...shared } = page;
   const { channels, control, openChannel, owner } = page;
   const markOf = (pubkey: string) => {
@@ -38,21 +47,26 @@ export function PageContexts({ children, page }: PageContextsProps) {
     return tier && <StaffPill tier={tier} role={role?.name} />;
   };
   const resolveChannelByName = (tag: string) => {
-    const channel = channelOfHashtag(channels, tag, formatMessage(CHAT));
+    const named = channels.map((channel) => ({ idHex: channel.idHex, name: channelNameIn(channel, locale) }));
+    const channel = channelOfHashtag([...channels, ...named], tag, formatMessage(CHAT));
     return channel && (() => openChannel(channel.idHex));
   };
   const routeLabels = new Map(
-    channels.map(({ idHex, name }) => [
-      buildRoutePath({ kind: 'tavrine', communityId: page.communityId, channelId: idHex }),
-      idHex === MAIN_CHANNEL_ID ? formatMessage(CHAT) : `#${name}`,
+    channels.map((channel) => [
+      buildRoutePath({ kind: 'tavrine', communityId: page.communityId, channelId: channel.idHex }),
+      channel.idHex === MAIN_CHANNEL_ID ? formatMessage(CHAT) : `#${channelNameIn(channel, locale)}`,
     ]),
   );
+  const [dialogLabels, setDialogLabels] = useState(NO_LABELS);
   return (
     <CommunityPageContext value={shared}>
+      <LaterPart>
+        <DialogLabels onChange={setDialogLabels} />
+      </LaterPart>
       <NicknamesContext value={nicknames}>
         <PersonMarkContext value={markOf}>
           <ChannelNameContext value={{ resolveChannelByName }}>
-            <RouteLabelContext value={routeLabels}>
+            <RouteLabelContext value={dialogLabels.size > 0 ? new Map([...routeLabels, ...dialogLabels]) : routeLabels}>
               <UnreadProvider page={page}>
                 <PageActions>
                   <CommunityMediaPolicyProvider community={page.community}>

@@ -17,7 +17,7 @@ import { useControlState } from '#src/community/sync/control/use-control-state.t
 import { useCommunity, useCommunityExcluded } from '#src/community/sync/list/use-communities.ts';
 import { useStranded } from '#src/community/sync/rekey/use-stranded.ts';
 import { useActivePause } from '#src/community/sync/send/use-active-pause.ts';
-import type { CommunityPage } from '#src/community/view/community-page.ts';
+import { type CommunityPage, mayWriteAtAll } from '#src/community/view/community-page.ts';
 import { useEarlyMessages } from '#src/community/view/reading/use-early-messages.ts';
 import { chooseChannel } from './choose-channel.ts';
 import { roleRights } from './page-rights.ts';
@@ -82,11 +82,7 @@ export function useCommunityPageState(route: TavrineRoute): CommunityPageState {
     pause,
     can: {
       ...rights,
-      write:
-        me !== undefined &&
-        channel !== undefined &&
-        !(isDissolved || isExcluded || isStranded) &&
-        timedOutUntil === undefined,
+      write: channel !== undefined && mayWriteAtAll({ me, isDissolved, isExcluded, isStranded, timedOutUntil }),
       post: mayPost,
     },
     members,

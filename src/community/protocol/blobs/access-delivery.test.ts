@@ -3,7 +3,7 @@ import type { EventId } from '#src/core/contracts/ids.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { PLAIN_SEAL_KIND } from '../kinds.ts';
 import type { Hex64, PlainRumor } from '../types.ts';
-import { buildAccessDeliveries, isDeliveredTo, parseAccessDelivery } from './access-delivery.ts';
+import { buildAccessDeliveries, deliveredTo, parseAccessDelivery } from './access-delivery.ts';
 import { recipientLocator } from './key-blobs.ts';
 import { rekeyContent } from './rekey-content.ts';
 
@@ -26,7 +26,7 @@ test('each member finds the key and the certificate in one and the same part', (
   const parts = opened.map((rumor) => parseAccessDelivery(rumor)!);
   expect(parts.map(({ mint }) => mint)).toEqual([1, 2, 3].map((part) => [part, 3]));
   for (const member of members) {
-    const own = parts.filter((part) => isDeliveredTo(part, member));
+    const own = parts.filter((part) => deliveredTo([part])(member));
     expect(own).toHaveLength(1);
     expect(own[0]?.certs.some(([certified]) => certified === member)).toBe(true);
   }

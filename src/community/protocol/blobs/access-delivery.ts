@@ -6,8 +6,8 @@ import { parseEpoch } from '../keys/key-info.ts';
 import { ENCRYPTED_SEAL_KIND, REKEY_KIND } from '../kinds.ts';
 import type { AccessDelivery, Epoch, Hex64, PlainRumor, StreamRumor } from '../types.ts';
 import { buildStreamRumor } from '../codec/build-stream-rumor.ts';
-import { recipientLocator } from './key-blobs.ts';
 import { parseRekeyContent, type RekeyBlob, rekeyContent } from './rekey-content.ts';
+import { recipientsOf } from './recipients.ts';
 import { singleTagValue } from './single-tag.ts';
 
 const MAX_CERTS = 120;
@@ -105,19 +105,13 @@ export function buildAccessDeliveries(
   });
 }
 
-/** What was found out of each delivery: for thousands of members that takes a good part of a second. */
-const served = new WeakMap<AccessDelivery, Map<Pubkey, boolean>>();
-
-/** Whether this delivery has a copy of its key for the member. */
-export function isDeliveredTo(delivery: AccessDelivery, member: Pubkey): boolean {
-  const known = served.get(delivery) ?? new Map<Pubkey, boolean>();
-  served.set(delivery, known);
-  let isServed = known.get(member);
-  if (isServed === undefined) {
-    const { blobs, deliverer, newEpoch, scopeIdHex } = delivery;
-    const locator = recipientLocator(deliverer, member, scopeIdHex, newEpoch);
-    isServed = blobs.some((blob) => blob.locator.toLowerCase() === locator);
-    known.set(member, isServed);
-  }
-  return isServed;
-}
+/** Whether one of these deliveries has a copy of its key for a member. */
+export const deliveredTo = (deliveries: readonly AccessDelivery[]): ((member: Pubkey) => boolean) =>
+  recipientsOf(
+    deliveries.map(({ blobs, deliverer, newEpoch, scopeIdHex }) => ({
+      sender: deliverer,
+      scopeHex: scopeIdHex,
+      epoch: newEpoch,
+      blobs,
+    })),
+  );

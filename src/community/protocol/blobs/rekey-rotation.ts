@@ -5,6 +5,7 @@ import { deriveRekeyPseudonymKey } from '../keys/stream-keys.ts';
 import type { EditionAuthority, Epoch, Hex64 } from '../types.ts';
 import { ROOT_SCOPE_HEX } from './key-blobs.ts';
 import type { RekeyBlob } from './rekey-content.ts';
+import { recipientsOf } from './recipients.ts';
 import type { RekeyChunk, RekeyStep } from './rekey-rumor.ts';
 
 /** All chunks that belong together. */
@@ -65,6 +66,17 @@ export function checkRotation(rotation: RekeyRotation, currentEpoch: Epoch, curr
     rotation.prevCommit === bytesToHex(epochKeyCommitment(currentEpoch, currentKey));
   return continues ? { ok: true } : { ok: false, reason: 'fork' };
 }
+
+/** Whether one of these rotations has a copy of the new key for a member. */
+export const rotatedTo = (rotations: readonly RekeyRotation[]): ((member: Pubkey) => boolean) =>
+  recipientsOf(
+    rotations.map(({ chunks, newEpoch, rotator, scopeHex }) => ({
+      sender: rotator,
+      scopeHex,
+      epoch: newEpoch,
+      blobs: [...chunks.values()].flat().flatMap(({ blobs }) => blobs),
+    })),
+  );
 
 export function findRekeyBlob(rotation: RekeyRotation, locator: Hex64): RekeyBlob | undefined {
   for (const chunk of [...rotation.chunks.values()].flat()) {

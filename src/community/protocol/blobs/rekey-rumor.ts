@@ -44,6 +44,8 @@ const MAX_CHUNKS = 4_294_967_295;
 export interface RekeyRumorOptions {
   /** Chunks that are already out, when recipients are added to a rotation. */
   readonly startAfter?: number;
+  /** Those of them that never came. They are filled after all new ones, with nothing when there is nothing left. */
+  readonly missing?: readonly number[];
   /** Bytes of a rumor's JSON. */
   readonly budget?: number;
   /** Whether old members lose what they had; honoured on rotations of the root. */
@@ -61,7 +63,7 @@ export function* rekeyRumors(
   blobs: readonly RekeyBlob[],
   ms: number,
   authority?: EditionAuthority,
-  { budget = REKEY_RUMOR_BUDGET, startAfter = 0, severed = false }: RekeyRumorOptions = {},
+  { budget = REKEY_RUMOR_BUDGET, missing = [], startAfter = 0, severed = false }: RekeyRumorOptions = {},
 ): Generator<StreamRumor, void> {
   const rumorOf = (chunk: readonly RekeyBlob[] | undefined, index: number, count: number) =>
     buildStreamRumor({
@@ -84,10 +86,11 @@ export function* rekeyRumors(
   const empty = new TextEncoder().encode(JSON.stringify(rumorOf(undefined, highest, highest))).length;
   const maxBlobs = step.scopeHex === ROOT_SCOPE_HEX ? ROOT_CHUNK_BLOBS : CHANNEL_CHUNK_BLOBS;
   const chunks = packBlobs(blobs, maxBlobs, budget - empty);
-  for (const [position, chunk] of chunks.entries()) {
-    const index = startAfter + position + 1;
+  const newCount = Math.max(0, chunks.length - missing.length);
+  for (let position = 0; position < newCount + missing.length; position++) {
+    const index = missing[position - newCount] ?? startAfter + position + 1;
     // Whoever adds chunks later can't change the count of those before; readers take the largest.
-    yield rumorOf(chunk, index, startAfter === 0 ? chunks.length : index);
+    yield rumorOf(chunks[position] ?? [], index, startAfter === 0 ? chunks.length : index);
   }
 }
 

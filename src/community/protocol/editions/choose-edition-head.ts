@@ -24,25 +24,40 @@ export function latestEditionIndex(links: readonly EditionLink[], minVersion = 0
 
 /**
  * Follows the chain from the floor, or from the first version. `mayAnchor` lets in rivals of a floor whose edition is
- * not among the links; where it is, every rival takes part.
+ * not among the links; where it is, every rival takes part. Editions that don't count are only there to be built on.
  */
 export function chooseEditionHead(
   links: readonly EditionLink[],
   floorVersion = 0n,
   floorHash?: Hex64,
   mayAnchor: (link: EditionLink) => boolean = () => false,
+  counts: (link: EditionLink) => boolean = () => true,
 ): ChainWalk {
   const groups = byVersion(links.filter(({ version }) => version >= floorVersion).toSorted(oldestFirst));
   if (groups.length === 0) return { gap: false, anchored: false, reached: [] };
   if (floorVersion > 0n && floorHash !== undefined) return walkFromFloor(groups, floorVersion, floorHash, mayAnchor);
-  return walkFromStart(groups, floorVersion);
+  return walkFromStart(groups, floorVersion, counts);
 }
 
 type Versions = readonly (readonly EditionLink[])[];
 
-function walkFromStart([first = [], ...later]: Versions, floorVersion: EditionVersion): ChainWalk {
-  const anchor =
-    floorVersion === 0n && first[0]?.version === 1n ? first.find(({ prev }) => prev === undefined) : undefined;
+function walkFromStart(versions: Versions, floorVersion: EditionVersion, counts: (link: EditionLink) => boolean) {
+  const [first = []] = versions;
+  const starts = first.filter(({ prev, version }) => floorVersion === 0n && version === 1n && prev === undefined);
+  const [winner] = starts;
+  if (!winner || starts.length === 1 || counts(winner)) return walkFrom(versions, winner);
+  // Somebody who may write no more can sign a start again and again, until its id is the smallest. So what others have
+  // built on most is the one.
+  const seen = new Set<Hex64>();
+  const distinct = starts.filter(({ hash }) => !seen.has(hash) && seen.add(hash));
+  const walks = distinct.map((start) => walkFrom(versions, start));
+  return walks.reduce((best, walk) => (heightOf(walk) > heightOf(best) ? walk : best));
+}
+
+const heightOf = ({ head }: ChainWalk): EditionVersion => head?.version ?? 0n;
+
+/** Without an anchor it begins with the lowest version there is. */
+function walkFrom([first = [], ...later]: Versions, anchor: EditionLink | undefined): ChainWalk {
   let frontier: readonly EditionLink[] = anchor ? [anchor] : first.slice(0, 1);
   const reached = [...frontier];
   let gap = !anchor;

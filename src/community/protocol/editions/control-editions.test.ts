@@ -74,8 +74,10 @@ describe('decoding', () => {
     [replaced(['eid']), 'bad-field', 'eid'],
     [replaced(['eid', 'ab']), 'bad-field', 'eid'],
     [replaced(['ev']), 'missing-field', 'ev'],
+    [replaced(['ev', '0']), 'bad-field', 'ev'],
     [replaced(['ev', '01']), 'bad-field', 'ev'],
     [replaced(['ev', '-1']), 'bad-field', 'ev'],
+    [replaced(['ev', '9'.repeat(30_000)]), 'bad-field', 'ev'],
     [replaced(['ep', 'ab']), 'bad-field', 'ep'],
     [replaced(['eh', '1']), 'bad-field', 'eh'],
     [replaced(['eb']), 'missing-field', 'eb'],
@@ -162,8 +164,8 @@ describe('control streams', () => {
     const staff = { ...community, controlPk, controlRoot };
     const { convKey } = deriveControlStreamKey(community.root, communityId, 1);
     expect(currentControlStreamKey({ ...community, controlPk })).toEqual({ pk: controlPk, convKey, restricted: true });
-    expect(() => controlWriteKey({ ...community, controlPk })).toThrow('Only community staff hold');
-    expect(() => controlWriteKey({ ...staff, controlRoot: community.root })).toThrow('Only community staff hold');
+    expect(() => controlWriteKey({ ...community, controlPk })).toThrow('the key that staff need');
+    expect(() => controlWriteKey({ ...staff, controlRoot: community.root })).toThrow('the key that staff need');
 
     const rumor = buildMetadataEdition(
       communityId,

@@ -18,6 +18,9 @@ class EditionError extends Error {
   }
 }
 
+/** The first is 1: nothing may come before it. One as long as the edition itself would leave no room for the next. */
+const VERSION = /^[1-9]\d{0,20}$/;
+
 const TAG_NAMES = ['vsk', 'eid', 'ev', 'ep', 'vac', 'eh', 'eb'] as const;
 
 /** Reads an opened control rumor. Whether its author may write it is for the fold to say. */
@@ -40,7 +43,7 @@ export function decodeControlEdition(opened: PlainRumor): ControlEdition {
   const entityId = idOf('eid');
   const version = valueOf('ev');
   if (version === undefined) throw new EditionError('missing-field', 'ev');
-  if (!/^(?:0|[1-9]\d*)$/.test(version)) throw new EditionError('bad-field', 'ev');
+  if (!VERSION.test(version)) throw new EditionError('bad-field', 'ev');
   const prevHash = valueOf('ep') === undefined ? undefined : idOf('ep');
   const hashVersion = valueOf('eh');
   if (hashVersion !== undefined && hashVersion !== '2') throw new EditionError('bad-field', 'eh');

@@ -61,16 +61,22 @@ const NONE: EditionsByEntity = new Map();
 
 export const editionsOf = (groups: EditionGroups, kind: string): EditionsByEntity => groups.get(kind) ?? NONE;
 
+/** Each entity with the list that `change` makes of its own; an empty one goes. */
+export const changeLists = (
+  groups: EditionGroups,
+  change: (links: readonly EditionLink[], entity: Hex64) => readonly EditionLink[],
+): EditionGroups =>
+  new Map(
+    Array.from(groups, ([kind, entities]) => {
+      const changed = new Map<Hex64, readonly EditionLink[]>();
+      for (const [entity, all] of entities) {
+        const links = change(all, entity);
+        if (links.length > 0) changed.set(entity, links);
+      }
+      return [kind, changed];
+    }),
+  );
+
 /** The editions that `keep` lets in and those on which they build; the same lists where nothing goes. */
-export function filterEditions(groups: EditionGroups, keep: (link: EditionLink) => boolean): EditionGroups {
-  const filtered = new Map<string, EditionsByEntity>();
-  for (const [kind, entities] of groups) {
-    const kept = new Map<Hex64, readonly EditionLink[]>();
-    for (const [entity, all] of entities) {
-      const links = admitWithAncestors(all, keep);
-      if (links.length > 0) kept.set(entity, links);
-    }
-    filtered.set(kind, kept);
-  }
-  return filtered;
-}
+export const filterEditions = (groups: EditionGroups, keep: (link: EditionLink) => boolean): EditionGroups =>
+  changeLists(groups, (links) => admitWithAncestors(links, keep));

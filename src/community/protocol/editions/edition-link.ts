@@ -74,3 +74,30 @@ export function admitWithAncestors(
   for (const { prev } of kept) for (const parent of (prev && byHash.get(prev)) || []) kept.add(parent);
   return kept.size === editions.length ? editions : editions.filter((link) => kept.has(link));
 }
+
+/**
+ * The same where editions aren't tied to the community: then anybody can sign what another has written, and both have the
+ * same hash. What comes from people who never had a role begins no chain, and takes no other's place.
+ */
+export function admitOriginals(
+  editions: readonly EditionLink[],
+  admit: (link: EditionLink) => boolean,
+  hasHadRole: (link: EditionLink) => boolean,
+): readonly EditionLink[] {
+  const isOwn = (link: EditionLink) => admit(link) || hasHadRole(link);
+  const kept = withoutCopies(withoutCopies(admitWithAncestors(editions, admit), isOwn), admit);
+  const isFirst = ({ prev }: EditionLink) => prev === undefined;
+  const hasStart = kept.some((link) => isFirst(link) && isOwn(link));
+  return hasStart ? kept.filter((link) => !isFirst(link) || isOwn(link)) : kept;
+}
+
+/** Leaves out what has the hash of an original, and is none. */
+function withoutCopies(
+  editions: readonly EditionLink[],
+  isOriginal: (link: EditionLink) => boolean,
+): readonly EditionLink[] {
+  const originals = new Set(editions.filter(isOriginal));
+  if (originals.size === editions.length) return editions;
+  const hashes = new Set(Array.from(originals, ({ hash }) => hash));
+  return editions.filter((link) => originals.has(link) || !hashes.has(link.hash));
+}

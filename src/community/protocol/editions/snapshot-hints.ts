@@ -1,20 +1,16 @@
-import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { EDITION } from '../kinds.ts';
 import { memberHasPermission } from '../roster/member-permissions.ts';
 import { PERMISSIONS } from '../roster/permissions.ts';
 import type { ControlSnapshotHints, ControlState, Roster } from '../types.ts';
 
 /** Kept from one fold to the next, for entities whose editions are missing then. */
-export function controlSnapshotHints(
-  state: ControlState | undefined,
-  previous?: ControlSnapshotHints,
-): ControlSnapshotHints | undefined {
+export function controlSnapshotHints(state: ControlState | undefined): ControlSnapshotHints | undefined {
   if (!state) return undefined;
-  const { banned, categories, channels, ledgerContents, roster } = state;
+  const { banned, bannedAt, categories, channels, heads, ledgerContents, roster } = state;
   const { everyone, legacyChannels, overwrites, syncs } = roster;
-  const banMarks: Record<Pubkey, number> = { ...previous?.banMarks };
-  for (const [member, secs] of state.bannedAt) banMarks[member] = Math.max(secs, banMarks[member] ?? 0);
+  const tenures = [...heads].flatMap(([entity, { vsk }]) => (vsk === EDITION.tenure ? entity : []));
   return {
-    ...(Object.keys(banMarks).length > 0 && { banMarks }),
+    ...(bannedAt.size > 0 && { banMarks: Object.fromEntries(bannedAt) }),
     ...(channels.size > 0 && { channels: [...channels.values()] }),
     ...(categories && categories.size > 0 && { categories: [...categories.values()] }),
     ...(everyone !== undefined && { everyone }),
@@ -24,6 +20,7 @@ export function controlSnapshotHints(
     ...(syncs && { syncs: Object.fromEntries(syncs) }),
     ...(ledgerContents && ledgerContents.size > 0 && { writers: Object.fromEntries(ledgerContents) }),
     ...rosterHints(roster),
+    ...(tenures.length > 0 && { tenures }),
   };
 }
 

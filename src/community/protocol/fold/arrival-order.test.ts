@@ -31,7 +31,7 @@ function foldAsTheyArrive(
       const floor = floors.get(entity);
       if (!floor || head.version > floor.version || head.rebased) floors.set(entity, head);
     }
-    hints = controlSnapshotHints(state, hints);
+    hints = controlSnapshotHints(state);
   }
   return state;
 }

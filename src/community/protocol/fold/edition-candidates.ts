@@ -3,7 +3,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { type ChainWalk, chooseEditionHead, latestEditionIndex } from '../editions/choose-edition-head.ts';
 import { type FoldedHeads, isAtFloor, storeHead } from '../editions/edition-floor.ts';
-import { admitWithAncestors, type EditionLink, newestFirst } from '../editions/edition-link.ts';
+import { admitOriginals, admitWithAncestors, type EditionLink, newestFirst } from '../editions/edition-link.ts';
 import { EDITION } from '../kinds.ts';
 import type { EditionFloor, EditionVersion } from '../types.ts';
 
@@ -11,6 +11,7 @@ export interface CandidateOptions {
   /** "filter": only admitted editions take part. "retry": only where too much seems to be missing without that. */
   readonly mode: 'filter' | 'retry';
   readonly admit: (link: EditionLink) => boolean;
+  readonly hasHadRole?: (link: EditionLink) => boolean;
   /** Smaller is higher; the owner's is the smallest. */
   readonly rankOf?: (author: Pubkey) => number;
 }
@@ -32,7 +33,8 @@ export function editionCandidates(editions: readonly EditionLink[], query: Candi
   if (only && editions.length === 1 && !floor) {
     return options?.mode === 'filter' && !options.admit(only) ? [] : editions;
   }
-  let working = options?.mode === 'filter' ? admitWithAncestors(editions, options.admit) : editions;
+  let working =
+    options?.mode === 'filter' ? admitOriginals(editions, options.admit, options.hasHadRole ?? (() => true)) : editions;
   const isHeld = floor !== undefined && editions.some((link) => isAtFloor(link, floor));
   const minVersion = floor?.version ?? 0n;
   // Nothing is missing: the floor's edition is here, and its author has lost the right to it. What was before it counts.
@@ -46,8 +48,12 @@ export function editionCandidates(editions: readonly EditionLink[], query: Candi
   }
 
   const walk = (links: readonly EditionLink[]): ChainWalk =>
-    chooseEditionHead(links, minVersion, floor && bytesToHex(floor.hash), (link) =>
-      mayReplaceFloor(link, floor, isHeld, owner, options?.rankOf),
+    chooseEditionHead(
+      links,
+      minVersion,
+      floor && bytesToHex(floor.hash),
+      (link) => mayReplaceFloor(link, floor, isHeld, owner, options?.rankOf),
+      options?.admit,
     );
   let chain = walk(working);
   const hasGap = ({ gap, head }: ChainWalk) => floor !== undefined && (gap || !head);

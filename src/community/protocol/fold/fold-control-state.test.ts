@@ -19,6 +19,7 @@ import { serializeWriterLog } from '../writers/writer-log-content.ts';
 import { foldControlState } from './fold-control-state.ts';
 import type { FoldHints } from './fold-pass.ts';
 import { currentPause } from './pause-signal.ts';
+import { maxVersionAt } from './reached-versions.ts';
 
 beforeEach(clearControlEditionMemos);
 
@@ -30,6 +31,7 @@ const [owner, admin, moderator, member, other] = ['0', '1', '2', '3', '4'].map(k
   Pubkey,
 ];
 const CHANNEL = idOf('c');
+const NOW = 1_800_000_000_000;
 
 /** An owner, an admin above a moderator, and members; @everyone may make invites. */
 class Town extends CommunityFixture {
@@ -64,12 +66,21 @@ class Town extends CommunityFixture {
     return this.write(author, EDITION.metadata, this.ids.community, JSON.stringify({ name }));
   }
 
-  fold(editions: readonly ControlEdition[] = this.editions, last?: ControlState, hints?: FoldHints): ControlState {
+  foldAt(ms: number, last?: ControlState): ControlState {
+    return this.fold(this.editions, last, undefined, ms);
+  }
+
+  fold(
+    editions: readonly ControlEdition[] = this.editions,
+    last?: ControlState,
+    hints?: FoldHints,
+    ms = nowMs(),
+  ): ControlState {
     return foldControlState(
       editions,
       this.communityId,
       owner,
-      nowMs(),
+      ms,
       last?.heads,
       undefined,
       hints ?? controlSnapshotHints(last),
@@ -143,16 +154,30 @@ describe('ranked rosters', () => {
     expect(foldControlState(town.editions, town.communityId, owner, nowMs()).rankedRoster).toBeUndefined();
   });
 
-  test('after a version of any size there is a next one', () => {
+  test.each([
+    ['beyond 64 bits', 2n ** 64n + 1n],
+    ['as high as counts at all', maxVersionAt(NOW)],
+  ])('after a version %s there is a next one', (_, version) => {
     const town = new Town();
     town.role(owner, idOf('d'), 3, 0n);
     const role = serializeRoleV2({ roleId: idOf('d'), name: 'for ever', rank: '3', permissions: 0n, color: 0 });
-    town.write(admin, EDITION.role, idOf('d'), role, { fields: { version: 2n ** 64n + 1n } });
+    town.write(admin, EDITION.role, idOf('d'), role, { fields: { version } });
     const nameIn = ({ roster }: ControlState) => roster.roles.find(({ roleId }) => roleId === idOf('d'))?.name;
-    const grabbed = town.fold();
+    const grabbed = town.foldAt(NOW);
     town.role(owner, idOf('d'), 3, 0n);
-    const names = [grabbed, town.fold(), town.fold(town.editions, grabbed)].map(nameIn);
+    const names = [grabbed, town.foldAt(NOW + 1), town.foldAt(NOW + 1, grabbed)].map(nameIn);
     expect(names).toEqual(['for ever', 'role 3', 'role 3']);
+  });
+
+  test('a version that nobody can have reached takes no role and no ban list from the others', () => {
+    const town = new Town();
+    const fields = { version: maxVersionAt(NOW + 60_000) };
+    town.write(admin, EDITION.role, idOf('b'), serializeRoleDeletion(idOf('b')), { fields });
+    town.write(admin, EDITION.banList, town.ids.banList, '[]', { fields });
+    const { heads, incomplete } = town.foldAt(NOW);
+    expect([heads.get(idOf('b'))?.version, heads.has(town.ids.banList), incomplete.size]).toEqual([1n, false, 0]);
+    town.write(owner, EDITION.banList, town.ids.banList, JSON.stringify([member]), { after: null });
+    expect([...town.foldAt(NOW).banned]).toEqual([member]);
   });
 
   test('channels keep the old rules that the owner exempted at first', () => {
@@ -219,6 +244,44 @@ describe('bans', () => {
     }
     expect([...town.fold().banned]).toEqual([moderator]);
   });
+
+  test('nobody counts as having been banned by a rival list of somebody who is banned', () => {
+    const town = new Town();
+    const first = town.ban(admin, other);
+    const rival = (after: ControlEdition | null) =>
+      town.write(moderator, EDITION.banList, town.ids.banList, JSON.stringify([member]), { after });
+    // Before anybody knows of the ban, the list counts.
+    rival(first);
+    const before = town.fold();
+    const list = town.write(admin, EDITION.banList, town.ids.banList, JSON.stringify([moderator]), { after: first });
+    rival(null);
+    const marks = [
+      [other, first.createdAt],
+      [moderator, list.createdAt],
+    ];
+    expect([town.fold(), town.fold(town.editions, before)].map(({ bannedAt }) => [...bannedAt])).toEqual([
+      marks,
+      marks,
+    ]);
+    // What others have built on stays.
+    const town2 = new Town();
+    const lifted = town2.ban(moderator, member);
+    town2.ban(admin, moderator);
+    expect(town2.fold().bannedAt.get(member)).toBe(lifted.createdAt);
+  });
+
+  test.each([true, false])(
+    'a banned admin doesn’t come back by a friend whom the admin has given a role (ranked: %s)',
+    (isRanked) => {
+      const town = new Town(isRanked);
+      town.ban(owner, admin);
+      town.grant(admin, other, idOf('b'));
+      town.ban(other);
+      expect([...town.fold().banned]).toEqual([admin]);
+      town.ban(other, member);
+      expect([...town.fold().banned]).toEqual([admin]);
+    },
+  );
 
   test('a list bans whom its author outranks, and so a banned moderator must lose the roles too', () => {
     const town = new Town();
@@ -487,6 +550,52 @@ test('what nests without end counts for nothing, so that the state can be kept',
   const state = town.fold();
   expect([state.metadata?.name, channelName(state)]).toEqual(['Harbour', 'general']);
   expect(() => encodeFolded(state)).not.toThrow();
+});
+
+const nameOf = {
+  community: ({ metadata }: ControlState) => metadata?.name,
+  role: ({ roster }: ControlState) => roster.roles.find(({ roleId }) => roleId === idOf('d'))?.name,
+};
+
+// Of two first versions the one with the smaller id wins, and whoever signs one anew can look for that.
+test.each([
+  ['community', 'a stranger signs it', member, () => {}],
+  ['community', 'a stranger signs it, as its author may no more', member, (town: Town) => town.grant(owner, admin)],
+  ['community', 'its author signs it anew, who may no more', admin, (town: Town) => town.grant(owner, admin)],
+  ['role', 'a stranger signs it', member, () => {}],
+] as const)('a first version of a %s that had lost doesn’t come back when %s', (what, _, forger, change) => {
+  const town = new Town(false);
+  const write = (author: Pubkey, name: string, after: ControlEdition | null, createdAtSecs = 1) => {
+    const options = { after, fields: { createdAtSecs } };
+    if (what === 'community') {
+      return town.write(author, EDITION.metadata, town.ids.community, JSON.stringify({ name }), options);
+    }
+    const role = {
+      roleId: idOf('d'),
+      name,
+      position: 5,
+      permissions: 0n,
+      scope: { kind: 'server' },
+      color: 0,
+    } as const;
+    return town.write(author, EDITION.legacyRole, idOf('d'), serializeRoleV1(role), options);
+  };
+  const writeFirst = (author: Pubkey, name: string, isWanted: (id: string) => boolean) => {
+    for (let secs = 1; ; secs++) {
+      const edition = write(author, name, null, secs);
+      if (isWanted(bytesToHex(edition.rumorId))) return edition;
+      town.editions.pop();
+    }
+  };
+  const won = write(owner, 'harbour', null);
+  const wonId = bytesToHex(won.rumorId);
+  const lost = writeFirst(admin, 'port', (id) => id > wonId);
+  write(owner, 'our port', lost);
+  write(owner, 'our harbour', write(owner, 'the harbour', won));
+  change(town);
+  expect(nameOf[what](town.fold())).toBe('our harbour');
+  writeFirst(forger, 'port', (id) => id < wonId);
+  expect(nameOf[what](town.fold())).toBe('our harbour');
 });
 
 test('editions of another community don’t count', () => {

@@ -10,6 +10,8 @@ import type { ControlEdition, ControlState, EditionFloor, Hex64 } from '../types
 import { foldControlEntities, noteMissing } from './fold-control-entities.ts';
 import { isSame, lastFoldOf, type RememberedFold, rememberFold } from './fold-memo.ts';
 import type { FoldHints, FoldPass, FoldSource } from './fold-pass.ts';
+import { presentEditions } from './present-editions.ts';
+import { reachedVersions } from './reached-versions.ts';
 import { floorsInNeed, hintsInNeed } from './remembered.ts';
 
 /**
@@ -35,9 +37,11 @@ export function foldControlState(
     sample('fold.controlState (memo hit)');
     return last.state;
   }
-  const groups = regroup(editions, rumorIds, ids, last);
-  const neededFloors = floorsInNeed(floors, groups);
-  const neededHints = hintsInNeed(hints, neededFloors, groups, ids);
+  const held = regroup(editions, rumorIds, ids, last);
+  const reached = reachedVersions(held, nowMs);
+  const groups = admittedIds ? presentEditions(reached.groups, admittedIds, hints, ids) : reached.groups;
+  const neededFloors = floorsInNeed(floors, groups, admittedIds);
+  const neededHints = hintsInNeed(hints, neededFloors, groups, ids, admittedIds);
   const { state, validUntilMs } = foldWithoutBanned({
     ...inputs,
     groups,
@@ -46,7 +50,8 @@ export function foldControlState(
     hints: neededHints,
     nowMs,
   });
-  rememberFold(ids.community, { inputs, groups, state, untilMs: validUntilMs });
+  const untilMs = Math.min(validUntilMs, reached.untilMs);
+  rememberFold(ids.community, { inputs, groups: held, state, untilMs });
   sample('fold.controlState');
   return state;
 }

@@ -9,6 +9,7 @@ import { perObject } from '../editions/per-object.ts';
 import type { RosterSource } from '../roster/fold-ranked-roster.ts';
 import { hasCommunityPermission } from '../roster/member-permissions.ts';
 import { positionOf } from '../roster/outranks.ts';
+import { EDITION } from '../kinds.ts';
 import { holdsAll, LOWEST_POSITION } from '../roster/permissions.ts';
 import { emptyRoster } from '../roster/role-index.ts';
 import { isTenureServed, tenureBitsFor } from '../roster/tenure.ts';
@@ -103,6 +104,13 @@ export class FoldPass implements FoldedHeads {
   readonly rankOf = (author: Pubkey): number =>
     author === this.source.owner ? -1 : positionOf(this.state.roster, author);
 
+  /** Whether somebody entitled has ever given the author a role. */
+  private readonly hasHadRole = ({ author }: EditionLink): boolean => {
+    const { groups, ids, owner } = this.source;
+    const grants = editionsOf(groups, EDITION.grant).get(ids.grant(author)) ?? [];
+    return author === owner || grants.some((grant) => this.isPermitted(grant));
+  };
+
   /** The editions that may become the head, with the best first; those that `admit` refuses don't count at all. */
   candidatesOf(
     kind: string,
@@ -110,7 +118,8 @@ export class FoldPass implements FoldedHeads {
     links: readonly EditionLink[],
     admit: (link: EditionLink) => boolean,
   ): readonly EditionLink[] {
-    return editionCandidates(links, this.queryFor(kind, entity, links, { mode: 'filter', admit, rankOf: this.rankOf }));
+    const { hasHadRole, rankOf } = this;
+    return editionCandidates(links, this.queryFor(kind, entity, links, { mode: 'filter', admit, hasHadRole, rankOf }));
   }
 
   /** Whether there is a floor whose edition has gone missing. */

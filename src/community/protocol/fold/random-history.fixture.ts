@@ -29,7 +29,7 @@ interface Deed {
 
 type Edition = readonly [kind: string, entity: Hex64, content: string];
 
-const roleOf = (roleId: Hex64, number: number, isRanked: boolean): Edition => {
+export const roleOf = (roleId: Hex64, number: number, isRanked: boolean): Edition => {
   const permissions = number === 4 ? P.PIN_MESSAGES : STAFF_PERMISSIONS;
   const role = { roleId, name: `role ${number}`, position: number, rank: String(number), permissions, color: 0 };
   return isRanked
@@ -37,7 +37,7 @@ const roleOf = (roleId: Hex64, number: number, isRanked: boolean): Edition => {
     : [EDITION.legacyRole, roleId, serializeRoleV1({ ...role, scope: { kind: 'server' } })];
 };
 
-const grantOf = ({ ids }: CommunityFixture, member: Pubkey, roleIds: readonly Hex64[]): Edition => [
+export const grantOf = ({ ids }: CommunityFixture, member: Pubkey, roleIds: readonly Hex64[]): Edition => [
   EDITION.grant,
   ids.grant(member),
   serializeGrant({ member, roleIds }),
@@ -81,9 +81,9 @@ const RANKED_DEEDS: typeof DEEDS = {
   },
 };
 
-export function randomHistory(isRanked: boolean, maxLength = 30): fc.Arbitrary<CommunityFixture> {
+const deedsOf = (isRanked: boolean) => {
   const deeds = { ...DEEDS, ...(isRanked && RANKED_DEEDS) };
-  const deed = fc.record({
+  return fc.record({
     what: fc.constantFrom(...Object.values(deeds), DEEDS.grant, DEEDS.ban),
     author: fc.oneof(fc.constantFrom(...MEMBERS.slice(0, 3)), fc.constantFrom(...MEMBERS)),
     member: fc.constantFrom(...MEMBERS),
@@ -94,9 +94,22 @@ export function randomHistory(isRanked: boolean, maxLength = 30): fc.Arbitrary<C
     number: fc.integer({ min: 1, max: 4 }),
     unseen: fc.oneof({ weight: 2, arbitrary: fc.constant(0) }, fc.nat(3)),
   });
-  return fc.array(deed, { minLength: 1, maxLength }).map((history) => {
+};
+
+/** What somebody does next: its author, and the edition that is written. */
+export const randomDeed = (
+  isRanked: boolean,
+): fc.Arbitrary<(community: CommunityFixture) => { readonly author: Pubkey; readonly edition: Edition }> =>
+  deedsOf(isRanked).map(({ what, ...rest }) => (community) => ({
+    author: rest.author,
+    edition: what?.(rest, community) ?? grantOf(community, rest.member, rest.roles),
+  }));
+
+export function randomHistory(isRanked: boolean, maxLength = 30): fc.Arbitrary<CommunityFixture> {
+  return fc.array(deedsOf(isRanked), { minLength: 1, maxLength }).map((history) => {
     const community = new CommunityFixture(isRanked);
     const { editions, ids, owner } = community;
+    community.write(owner, EDITION.metadata, ids.community, '{"name":"harbour"}');
     if (isRanked) community.write(owner, EDITION.role, ids.everyone, serializeEveryone(P.SEND_MESSAGES));
     for (const [index, roleId] of ROLES.slice(0, 2).entries()) {
       community.write(owner, ...roleOf(roleId, index + 1, isRanked));

@@ -11,10 +11,22 @@ import type { FoldHints } from './fold-pass.ts';
 
 type Floors = ReadonlyMap<Hex64, EditionFloor>;
 
-/** The floors without those whose edition is here with all that it builds on. */
-export function floorsInNeed(floors: Floors, groups: EditionGroups): Floors {
-  return new Map([...floors].filter(([entity, floor]) => !reachesStart(linksFor(groups, entity, floor), floor)));
+/**
+ * The floors without those whose edition is here with all that it builds on. `present`: the rumors that stand under a new
+ * root. They need nothing that was before them, and what was a floor until they came is none any more.
+ */
+export function floorsInNeed(floors: Floors, groups: EditionGroups, present?: ReadonlySet<Hex64>): Floors {
+  const isNeeded = ([entity, floor]: [Hex64, EditionFloor]): boolean => {
+    const links = linksFor(groups, entity, floor);
+    if (!hasArrived(links, present)) return !reachesStart(links, floor);
+    const isHere = links.some((link) => isAtFloor(link, floor, true));
+    return !isHere && (floor.rumorId === undefined || present?.has(floor.rumorId) === true);
+  };
+  return new Map([...floors].filter(isNeeded));
 }
+
+const hasArrived = (links: readonly EditionLink[], present: ReadonlySet<Hex64> | undefined): boolean =>
+  present !== undefined && links.some(({ id }) => present.has(id));
 
 /** A role may have begun as one without a rank. */
 function linksFor(groups: EditionGroups, entity: Hex64, { vsk }: EditionFloor): readonly EditionLink[] {
@@ -35,19 +47,28 @@ function reachesStart(links: readonly EditionLink[], { author, hash, version }: 
 }
 
 /** The hints without what the editions say themselves. */
-export function hintsInNeed(hints: FoldHints, floors: Floors, groups: EditionGroups, ids: EntityIds): FoldHints {
+export function hintsInNeed(
+  hints: FoldHints,
+  floors: Floors,
+  groups: EditionGroups,
+  ids: EntityIds,
+  present?: ReadonlySet<Hex64>,
+): FoldHints {
   const isWhole = (kind: string, entity: Hex64): boolean => {
     const links = editionsOf(groups, kind).get(entity) ?? [];
     const hashes = new Set(links.map(({ hash }) => hash));
     const isFounded = ({ prev }: EditionLink) => prev === undefined || hashes.has(prev);
-    return links.length > 0 && !floors.has(entity) && links.every(isFounded);
+    return links.length > 0 && !floors.has(entity) && (hasArrived(links, present) || links.every(isFounded));
   };
+  const hasAllBans = isWhole(EDITION.banList, ids.banList);
   const banFloor = floors.get(ids.banList);
   const banLists = editionsOf(groups, EDITION.banList).get(ids.banList) ?? [];
   return {
     ...hints,
     ...(isWhole(EDITION.role, ids.everyone) && { everyone: undefined, legacyChannels: undefined }),
-    ...(isWhole(EDITION.banList, ids.banList) && { banned: undefined, banMarks: undefined }),
+    ...(hasAllBans && { banned: undefined }),
+    // Under a new root nothing tells of bans that were lifted before.
+    ...(hasAllBans && !hasArrived(banLists, present) && { banMarks: undefined }),
     // The list that banned them is here.
     ...(banFloor && banLists.some((link) => isAtFloor(link, banFloor, true)) && { banned: undefined }),
   };

@@ -15,19 +15,21 @@ export function decodeGuestbookEntries(
   context: GuestbookContext,
   emit: (entry: GuestbookEntry, rumor: PlainRumor) => void,
 ): void {
+  const { about } = context;
   for (const rumor of admittedRumors(rumors, ENTRY_KINDS, context)) {
     const { author, content, kind, ms, rumorId, tags } = rumor;
     if (kind === GUESTBOOK_MEMBERSHIP_KIND) {
-      if (content !== 'join' && content !== 'leave') continue;
+      if ((content !== 'join' && content !== 'leave') || about?.has(author) === false) continue;
       const invite = content === 'join' ? attributionOf(tags) : undefined;
       emit({ pubkey: author, state: content, ms, rumorId, fromSnapshot: false, ...(invite && { invite }) }, rumor);
     } else if (kind === GUESTBOOK_KICK_KIND) {
       const target = targetOf(rumor);
-      if (!target || !context.canKick(author, target, parseAuthorityTag(tags), ms)) continue;
+      if (!target || about?.has(target) === false || !context.canKick(author, target, parseAuthorityTag(tags), ms))
+        continue;
       emit({ pubkey: target, state: 'kick', ms, rumorId, fromSnapshot: false }, rumor);
     } else if (isSnapshotAuthority(rumor, context) && parseSnapTag(tags)) {
       for (const pubkey of parseSnapshotMembers(content)) {
-        emit({ pubkey, state: 'join', ms, rumorId, fromSnapshot: true }, rumor);
+        if (about?.has(pubkey) !== false) emit({ pubkey, state: 'join', ms, rumorId, fromSnapshot: true }, rumor);
       }
     }
   }

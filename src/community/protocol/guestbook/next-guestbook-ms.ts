@@ -14,9 +14,20 @@ export function nextGuestbookMs(
   isAuthorized: (author: Pubkey, authority: EditionAuthority | undefined) => boolean,
   nowMs: number,
 ): number {
-  const lastMs = rumors
+  const earlier = rumors
     .filter((rumor) => rumor.kind === kind && targetOf(rumor) === member)
-    .filter(({ author, tags }) => isAuthorized(author, parseAuthorityTag(tags)))
-    .reduce((last, { ms }) => Math.max(last, ms), 0);
+    .filter(({ author, tags }) => isAuthorized(author, parseAuthorityTag(tags)));
+  return msAfter(earlier, nowMs);
+}
+
+/** The same for a kick. `joins`: the member's own, which could otherwise be dated ahead and outlast it. */
+export const nextKickMs = (joins: readonly PlainRumor[], nowMs: number): number =>
+  msAfter(
+    joins.filter(({ ms }) => ms <= nowMs + MAX_AHEAD_MS),
+    nowMs,
+  );
+
+function msAfter(earlier: readonly PlainRumor[], nowMs: number): number {
+  const lastMs = earlier.reduce((last, { ms }) => Math.max(last, ms), 0);
   return Math.max(nowMs, Math.min(lastMs + 1, nowMs + MAX_AHEAD_MS));
 }

@@ -58,6 +58,8 @@ export interface GuestbookContext extends AdmissionContext {
   /** Who may write snapshots at an address; without it, whoever is among `snapshotAuthorities` may anywhere. */
   readonly snapshotAuthorityOf?: ReadonlyMap<Pubkey, Pubkey>;
   readonly snapshotAuthorities?: ReadonlySet<Pubkey>;
+  /** Only entries about these members; without it, all. */
+  readonly about?: ReadonlySet<Pubkey>;
   /** The guestbook of the current root. */
   readonly live?: { readonly pk: Pubkey; readonly refounder?: Pubkey };
 }

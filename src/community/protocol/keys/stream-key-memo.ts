@@ -1,10 +1,10 @@
 // Deriving a stream's key costs a multiplication on the curve, and a member reads hundreds of streams. Each is derived
 // once; what the last visit derived comes back from the device.
-import { schnorr } from '@noble/curves/secp256k1.js';
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
 import { BoundedMap } from '#src/core/bounded-map.ts';
+import { publicKeyOf } from '#src/core/relay/signature-engine.ts';
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import type { StreamKey } from '../types.ts';
 import { deriveScalar, type EpochInput, keyInfo, type StreamKeyLabel, toEpoch } from './key-info.ts';
@@ -26,7 +26,7 @@ const memo = new BoundedMap<string, { readonly stored: StoredStreamKey; readonly
 const restored = new Map<string, StoredStreamKey>();
 let onChange: () => void = () => undefined;
 
-/** The same inputs give the same object for as long as it is among the 8192 youngest. */
+/** The same inputs give the same object for as long as it is among the 8192 used last. */
 export function deriveStreamKey(
   label: StreamKeyLabel,
   secret: Uint8Array,
@@ -35,7 +35,10 @@ export function deriveStreamKey(
 ): DerivedStreamKey {
   const name = `${label}|${bytesToHex(secret)}|${bytesToHex(id)}|${epoch === undefined ? '' : toEpoch(epoch)}`;
   const known = memo.get(name);
-  if (known) return known.key;
+  if (known) {
+    memo.renew(name, known);
+    return known.key;
+  }
 
   const h = bytesToHex(sha256(utf8ToBytes(name)));
   const fromLastVisit = restored.get(h);
@@ -47,7 +50,7 @@ export function deriveStreamKey(
   return key;
 }
 
-const keyPairOf = (sk: Uint8Array) => ({ sk: bytesToHex(sk), pk: bytesToHex(schnorr.getPublicKey(sk)) });
+const keyPairOf = (sk: Uint8Array) => ({ sk: bytesToHex(sk), pk: publicKeyOf(sk) });
 
 function streamKeyOver(stored: StoredStreamKey): DerivedStreamKey {
   const sk = hexToBytes(stored.sk);
@@ -78,7 +81,7 @@ export function restoreStreamKeys(entries: readonly unknown[]): void {
   for (const entry of entries) if (isStoredStreamKey(entry)) restored.set(entry.h, { ...entry });
 }
 
-/** The youngest keys come last, and they are the ones that stay when there are more than `max`. */
+/** The keys used last are the ones that stay when there are more than `max`. */
 export function exportStreamKeys(max: number): StoredStreamKey[] {
   const derived = Array.from(memo.values(), ({ stored }) => stored);
   const known = new Set(derived.map(({ h }) => h));

@@ -48,6 +48,14 @@ export function everyoneCanSend(roster: Roster, channelId: ChannelId): boolean {
   return holdsAll(apply(roster.everyone, overwrites), PERMISSIONS.SEND_MESSAGES);
 }
 
+/** Whether every member holds these in a channel that is not private, whatever roles they have. */
+export function areHeldByAll(roster: Roster, channelId: ChannelId, bits: bigint): boolean {
+  const overwrites = overwritesOf(roster, channelId);
+  const ofEveryone = overwrites.filter(({ target }) => target.kind === 'everyone');
+  const isTaken = overwrites.some(({ deny, target }) => target.kind !== 'everyone' && (deny & bits) !== 0n);
+  return !isTaken && holdsAll(apply(roster.everyone ?? 0n, ofEveryone), bits);
+}
+
 /** A channel that follows a category takes the category's overwrites instead of its own. */
 function overwritesOf(roster: Roster, channelId: ChannelId): readonly PermissionOverwrite[] {
   const scope = roster.syncs?.get(channelId) ?? channelId;

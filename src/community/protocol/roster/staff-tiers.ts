@@ -1,6 +1,6 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Hex64, Role, Roster } from '../types.ts';
-import { findRole, permissionsAbovePosition } from './member-permissions.ts';
+import { memberRoles, permissionsAbovePosition } from './member-permissions.ts';
 import { bestRolePosition, canActAtPosition, canActOnMember, positionOf } from './outranks.ts';
 import { PERMISSION_CATALOG } from './permission-catalog.ts';
 import { PERMISSIONS, STAFF_PERMISSIONS, holdsAll } from './permissions.ts';
@@ -54,11 +54,7 @@ export const findDefaultStaffRole = (roster: Roster, tier: StaffTier): Role | un
 
 /** The tier by the name of the role that the member was given. */
 export function staffTierByGrant(roster: Roster, member: Pubkey): StaffTier | undefined {
-  const grant = roster.grants.find((entry) => entry.member === member);
-  const tiers = (grant?.roleIds ?? []).flatMap((roleId) => {
-    const role = findRole(roster, roleId);
-    return (role && tierOfRole(role)) ?? [];
-  });
+  const tiers = memberRoles(roster, member).flatMap((role) => tierOfRole(role) ?? []);
   return tiers.includes('admin') ? 'admin' : tiers[0];
 }
 

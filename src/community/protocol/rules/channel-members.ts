@@ -1,6 +1,6 @@
 // Who may write in a channel, for the screens that moderate it.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
-import { everyoneCanSend } from '../roster/channel-permissions.ts';
+import { areHeldByAll, everyoneCanSend } from '../roster/channel-permissions.ts';
 import { hasChannelPermission, holdsSendInChannel } from '../roster/may-send-in-channel.ts';
 import { memberHasPermission } from '../roster/member-permissions.ts';
 import { canActOnMember, outranks } from '../roster/outranks.ts';
@@ -12,6 +12,9 @@ import { hasActiveWriter } from '../writers/writer-log.ts';
 export function channelMutedMembers(state: ControlState, channelId: ChannelId): Pubkey[] {
   const { ownerHex, roster } = state;
   if (roster.everyone === undefined || !everyoneCanSend(roster, channelId)) return [];
+  // There can be thousands to look at, in hundreds of channels.
+  const isPrivate = state.channels.get(channelId)?.isPrivate ?? false;
+  if (!isPrivate && areHeldByAll(roster, channelId, PERMISSIONS.VIEW_CHANNEL | PERMISSIONS.SEND_MESSAGES)) return [];
   return namedMembers(roster)
     .filter((member) => member !== ownerHex && !holdsSendInChannel(state, channelId, member))
     .sort();

@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { applyFormNaddr, buildApplyFormEvent, deriveApplyFormKey } from '#src/community/admin/apply/apply-form.ts';
+import { putUpSignpost } from '#src/community/admin/apply/form-signpost.ts';
 import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts';
 import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
@@ -13,7 +14,7 @@ const settings = vi.hoisted(() => {
 });
 
 test('whoever applies waits neither for the form nor for an answer from a relay that says nothing', async () => {
-  const { community, relays, urls } = await openSignedInDevice({ member: newMember() });
+  const { community, pool, relays, urls, user: owner } = await openSignedInDevice({ member: newMember() });
   const [relay, otherRelay] = relays;
   const key = deriveApplyFormKey(community.controlRoot!);
   const formerKey = deriveApplyFormKey(community.root);
@@ -21,6 +22,7 @@ test('whoever applies waits neither for the form nor for an answer from a relay 
   const form = { ...defaultApplyForm(community.idHex, urls), questions: [question], pow: 0 };
   relay.add(await buildApplyFormEvent({ ...form, movedTo: key.pk }, formerKey));
   relay.add(await buildApplyFormEvent(form, key));
+  await putUpSignpost(pool, community, owner, { forms: [key.pk, formerKey.pk], relays: [relay.url], failure: '' });
   otherRelay.script({ silent: true });
   // It is never given up, so whoever waits for it sees nothing.
   const within = AbortSignal.timeout.bind(AbortSignal);

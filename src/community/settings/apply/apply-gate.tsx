@@ -27,6 +27,12 @@ const MESSAGES = messageDescriptorMap({
     id: 'apply.approved.noInviter',
     defaultMessage: 'Somebody inside can send you an invite link.',
   },
+  unvouched: {
+    id: 'apply.approved.unvouched',
+    defaultMessage:
+      'Nobody who runs this community has signed for your invite yet, so it could lead into a copy of it. OSTREL keeps looking. Join now only if you trust whoever has approved you.',
+  },
+  joinAnyway: { id: 'apply.approved.joinAnyway', defaultMessage: 'I trust them, join' },
   sent: { id: 'apply.sent.title', defaultMessage: 'Application sent' },
   expect: { id: 'apply.sent.expect', defaultMessage: 'We usually reply within a day.' },
   withdraw: { id: 'apply.sent.withdraw', defaultMessage: 'Withdraw' },
@@ -71,10 +77,10 @@ function useStanding(communityId: string, form: PublishedApplyForm | null | unde
   const { data: state } = useMyApplication(form, true);
   // Such a signer can't apply, and hears so when it tries.
   if (user && !user.signer.nip44) return { kind: 'none' };
-  if (state?.kind !== 'approved') return state;
-  // Whoever has been inside and left would be taken back in at once.
+  if (state?.kind !== 'approved' && state?.kind !== 'pending') return state;
+  // Whoever has been inside and left would be taken back in at once, or wait for that.
   const left = communities?.list.tombstones.find(({ community_id }) => community_id === communityId);
-  return left && left.removed_at >= state.decision.createdAt * 1000 ? { kind: 'none' } : state;
+  return left && left.removed_at >= state.application.createdAt * 1000 ? { kind: 'none' } : state;
 }
 
 interface ApplyStateProps {
@@ -156,13 +162,19 @@ interface ApplyApprovedScreenProps {
 /** Joining puts the community in place of this screen. */
 function ApplyApprovedScreen({ communityId, decision }: ApplyApprovedScreenProps) {
   const { formatMessage } = useAppIntl();
-  const { failed } = useInviteAfterApproval(communityId, decision);
-  const line = decision.content.inviter ? failed : formatMessage(MESSAGES.askForInvite);
+  const { failed, joinAnyway } = useInviteAfterApproval(communityId, decision);
+  const news = joinAnyway ? formatMessage(MESSAGES.unvouched) : failed;
+  const line = decision.content.inviter ? news : formatMessage(MESSAGES.askForInvite);
   return (
     <ThresholdPage title={formatMessage(MESSAGES.approved)}>
       <p role="status" className="text-balance text-muted-foreground">
         {line}
       </p>
+      {joinAnyway && (
+        <Button className="mt-8" onClick={joinAnyway}>
+          {formatMessage(MESSAGES.joinAnyway)}
+        </Button>
+      )}
       <Spinner className="mt-8 size-6" />
     </ThresholdPage>
   );

@@ -20,9 +20,9 @@ import {
   currentWriterStreams,
   deletedCommunityChannels,
   filterViewableChannels,
-  secretStreamKeys,
 } from './build-channel-list.ts';
 import { freshCommunity } from './fresh-community.ts';
+import { secretStreamKeys } from './living-streams.ts';
 
 const hex = (digit: string): ChannelId => digit.repeat(64) as ChannelId;
 const idOf = (digit: string): Uint8Array => new Uint8Array(32).fill(Number(`0x${digit}${digit}`));
@@ -93,7 +93,8 @@ test('a public channel is read with every root, and written and called in with t
   ]);
   expect(channel!.current.group.pk).toBe(deriveChannelStreamKey(root, idOf('1'), 1).pk);
   expect(channel!.voice.room.pk).toBe(deriveVoiceSignerKey(root, idOf('1'), 1).pk);
-  expect(secretStreamKeys(channel!)).toHaveLength(4);
+  // Nobody writes any more under the keys that were replaced long ago.
+  expect(secretStreamKeys(channel!)).toHaveLength(2);
 });
 
 test('a private channel shows what its seal says, and stays readable as far as it was public', () => {

@@ -69,7 +69,7 @@ export function channelFromKeys(community: Community, idHex: ChannelId): Communi
   const key = community.privateChannels.find((channel) => channelIdOf(channel) === idHex);
   if (key) return buildUnknownChannel(key);
   const id = parseHex32(idHex);
-  const streams = community.heldRoots.map((root) => streamOf(id, root));
+  const streams = rootStreamsOf(community, id);
   return channelOver({ id, idHex, name: '', isPrivate: false }, streams, community.root, community.rootEpoch)!;
 }
 
@@ -89,10 +89,6 @@ export function channelDisplayName(
 export const currentWriterStreams = ({ current, streams }: CommunityChannel): ChannelStream[] =>
   streams.filter(({ epoch, writer }) => writer && writer.to === undefined && epoch === current.epoch);
 
-/** With these a relay lets a socket read the channel. */
-export const secretStreamKeys = ({ streams }: CommunityChannel): StreamKey[] =>
-  streams.map(({ group }) => group).filter(({ sk }) => sk !== undefined);
-
 const channelIdOf = ({ id }: ChannelKey): ChannelId => bytesToHex(id) as ChannelId;
 
 function buildFoldedChannel(
@@ -104,19 +100,18 @@ function buildFoldedChannel(
   const { channelIdHex: idHex, isPrivate, metadata, name } = folded;
   const id = parseHex32(idHex);
   const writers = controlState.writers?.get(idHex);
-  const rootStreams = community.heldRoots.map((root): ChannelStream => streamOf(id, root));
-  if (isPrivate) return key && buildPrivateChannel(community, controlState, folded, key, rootStreams, writers);
+  if (isPrivate) return key && buildPrivateChannel(community, controlState, folded, key, writers);
+  const rootStreams = rootStreamsOf(community, id);
   const streams = [...rootStreams, ...(key ? keyStreams(key) : []), ...writerStreams(writers, rootStreams)];
   const placed = { id, idHex, name, isPrivate, ...placementOf(metadata, controlState), view: channelViewOf(metadata) };
   return channelOver(placed, streams, community.root, community.rootEpoch);
 }
 
 function buildPrivateChannel(
-  { idHex: communityIdHex }: Community,
+  community: Community,
   controlState: ControlState,
   { channelIdHex: idHex, metadata: publicMetadata, sealed }: FoldedChannel,
   key: ChannelKey,
-  rootStreams: readonly ChannelStream[],
   writers: WriterLog | undefined,
 ): CommunityChannel | undefined {
   const opened = sealed ? openPrivateChannelSeal(sealed, key) : { metadata: publicMetadata };
@@ -124,13 +119,13 @@ function buildPrivateChannel(
   const publicUntil = opened && 'publicUntil' in opened ? opened.publicUntil : undefined;
   const own = keyStreams(key);
   const ownEpochs = new Set(own.map(({ epoch }) => epoch));
-  const views = historyViewsOf(communityIdHex, idHex)
+  const views = historyViewsOf(community.idHex, idHex)
     .filter(({ epoch }) => !ownEpochs.has(epoch))
     .map(({ epoch, view }): ChannelStream => ({ epoch, group: historyViewStreamKey(view) }));
   const streams = [
     ...own,
     ...views,
-    ...(publicUntil === undefined ? [] : closedAt(rootStreams, Math.floor(publicUntil / 1000))),
+    ...(publicUntil === undefined ? [] : rootStreamsOf(community, key.id, Math.floor(publicUntil / 1000))),
     ...writerStreams(writers, own),
   ];
   const placed = {
@@ -179,19 +174,22 @@ function channelOver(
 function placementOf(
   metadata: ChannelMetadata,
   { categories, rankedRoster }: ControlState,
-): Pick<CommunityChannel, 'category' | 'categoryId' | 'position' | 'positionKey' | 'topic'> {
+): Pick<CommunityChannel, 'category' | 'categoryId' | 'custom' | 'position' | 'positionKey' | 'topic'> {
   const record = typeof metadata.category === 'string' ? categories?.get(metadata.category) : undefined;
   const category =
     record && !record.deleted
       ? { category: record.name || record.idHex.slice(0, 8), categoryId: record.idHex }
       : undefined;
-  const topic = typeof metadata.topic === 'string' && { topic: metadata.topic };
+  const about = {
+    ...(typeof metadata.topic === 'string' && { topic: metadata.topic }),
+    ...(metadata.custom !== undefined && { custom: metadata.custom }),
+  };
   if (rankedRoster) {
-    return { ...category, ...topic, ...(isValidRankKey(metadata.position) && { positionKey: metadata.position }) };
+    return { ...category, ...about, ...(isValidRankKey(metadata.position) && { positionKey: metadata.position }) };
   }
   return {
     ...(category ?? { category: legacyCategoryName(metadata) }),
-    ...topic,
+    ...about,
     position: legacyChannelPosition(metadata),
   };
 }
@@ -202,30 +200,37 @@ interface StreamSecret {
   readonly retiredAt?: number;
 }
 
-const streamOf = (id: Uint8Array, { epoch, key, retiredAt }: StreamSecret): ChannelStream => ({
-  epoch,
-  group: deriveChannelStreamKey(key, id, epoch),
-  ...(retiredAt !== undefined && { retiredAt }),
-});
+/** A community has hundreds of channels, each with a key for every root, and few of them are ever read. */
+function streamOf(id: Uint8Array, { epoch, key, retiredAt = Infinity }: StreamSecret): ChannelStream {
+  let group: StreamKey | undefined;
+  return {
+    epoch,
+    get group() {
+      return (group ??= deriveChannelStreamKey(key, id, epoch));
+    },
+    ...(retiredAt < Infinity && { retiredAt }),
+  };
+}
+
+/** Those of a public channel. One that was closed at that second was public until then. */
+const rootStreamsOf = ({ heldRoots }: Community, id: Uint8Array, closedSecs = Infinity): ChannelStream[] =>
+  heldRoots.map((root) => streamOf(id, { ...root, retiredAt: Math.min(root.retiredAt ?? Infinity, closedSecs) }));
 
 /** The channel's own keys, the current one first. */
 const keyStreams = ({ epoch, id, key, priors }: ChannelKey): ChannelStream[] =>
   [{ epoch, key }, ...priors].map((secret) => streamOf(id, secret));
 
-/** The streams, closed at that second if they weren't before. */
-const closedAt = (streams: readonly ChannelStream[], secs: number): ChannelStream[] =>
-  streams.map((stream) => ({ ...stream, retiredAt: Math.min(stream.retiredAt ?? Infinity, secs) }));
-
 /** Certified writers sign with their own key, and encrypt for those who can read the channel. */
 function writerStreams(log: WriterLog | undefined, base: readonly ChannelStream[]): ChannelStream[] {
   if (!log) return [];
   return writerSpans(log).flatMap(({ certifier, epoch: writerEpoch, from, pk, to }) =>
-    base.map(({ group, ...stream }) => ({
-      ...stream,
+    base.map((stream) => ({
+      epoch: stream.epoch,
+      ...(stream.retiredAt !== undefined && { retiredAt: stream.retiredAt }),
       group: {
         pk,
         get convKey() {
-          return group.convKey;
+          return stream.group.convKey;
         },
         restricted: true as const,
       },

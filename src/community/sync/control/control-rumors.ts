@@ -17,6 +17,10 @@ export const controlQueryKey = (communityId: string | null, rootEpochs?: string)
     ? (['tavrine', 'control', communityId] as const)
     : (['tavrine', 'control', communityId, rootEpochs] as const);
 
+/** Which control rumors stand at the community's present control address; without one, at any. */
+export const controlSnapshotKey = (communityId: string | null, address?: string) =>
+  ['tavrine', 'control-snapshot', communityId, ...(address === undefined ? [] : [address])] as const;
+
 type Rumors = readonly PlainRumor[];
 
 interface Seed {
@@ -71,6 +75,8 @@ function startSeed(queryClient: QueryClient, community: Community): Release {
   const loadQuietly = (label: string) => void load(label).catch(() => {}); // The relays have them too.
   watchStoredPlanes(idHex);
   loadQuietly('');
+  // Nobody has listened since the last screen was closed.
+  void queryClient.invalidateQueries({ queryKey: controlSnapshotKey(idHex) });
   const unsubscribe = subscribeWireScopes((scopes) => {
     if (scopes.has(communityControlScope(idHex))) loadQuietly(' (bus re-seed)');
   });

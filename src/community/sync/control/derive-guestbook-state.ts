@@ -1,5 +1,7 @@
-import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { MAX_AHEAD_MS } from '#src/community/protocol/guestbook/admitted-rumors.ts';
+import { BoundedMap } from '#src/core/bounded-map.ts';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import { parseAuthorityTag } from '#src/community/protocol/authority.ts';
+import { MAX_AHEAD_MS, targetOf } from '#src/community/protocol/guestbook/admitted-rumors.ts';
 import { foldNicknames } from '#src/community/protocol/guestbook/fold-nicknames.ts';
 import { foldTimeouts, isTimeoutActive } from '#src/community/protocol/guestbook/fold-timeouts.ts';
 import { guestbookHistory } from '#src/community/protocol/guestbook/guestbook-history.ts';
@@ -12,6 +14,11 @@ import type {
   MemberTimeout,
   RefoundSnapshot,
 } from '#src/community/protocol/guestbook/types.ts';
+import {
+  GUESTBOOK_KICK_KIND,
+  GUESTBOOK_MEMBERSHIP_KIND,
+  GUESTBOOK_SNAPSHOT_KIND,
+} from '#src/community/protocol/kinds.ts';
 import type { Community, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { guestbookCoalesceOptions } from './guestbook-context.ts';
 import { guestbookRights } from './load-guestbook-extras.ts';
@@ -36,8 +43,16 @@ interface Inputs {
   readonly dissolvedAtMs: number | undefined;
 }
 
+interface Derived {
+  readonly rumors: readonly PlainRumor[];
+  readonly inputs: Inputs;
+  readonly state: GuestbookState;
+}
+
 /** The last state of each list of rumors: all screens that show a community share it. */
-const derived = new WeakMap<readonly PlainRumor[], { readonly inputs: Inputs; readonly state: GuestbookState }>();
+const derived = new WeakMap<readonly PlainRumor[], Derived>();
+/** The last state of each community, from which the next one follows when little has been added. */
+const latest = new BoundedMap<CommunityId, WeakRef<Derived>>(64);
 
 /** The same object until something in it would be different. */
 export function deriveGuestbookState(
@@ -49,43 +64,91 @@ export function deriveGuestbookState(
 ): GuestbookState {
   const inputs = { roots: rootsOf(community), controlState, dissolvedAtMs };
   const known = derived.get(rumors);
-  const isSame =
-    known?.inputs.roots === inputs.roots &&
-    known.inputs.controlState === controlState &&
-    known.inputs.dissolvedAtMs === dissolvedAtMs;
-  if (isSame && nowMs < known.state.validUntil) return known.state;
+  const isSame = known?.inputs.roots === inputs.roots && known.inputs.dissolvedAtMs === dissolvedAtMs;
+  if (isSame && known.inputs.controlState === controlState && nowMs < known.state.validUntil) return known.state;
 
-  const aheadUntil = earliest(rumors.flatMap(({ ms }) => (ms > nowMs + MAX_AHEAD_MS ? ms - MAX_AHEAD_MS : [])));
-  // An ended time-out changes nothing about who belongs here.
+  const aheadUntil = earliest(rumors.filter(({ ms }) => ms > nowMs + MAX_AHEAD_MS).map(({ ms }) => ms - MAX_AHEAD_MS));
+  const coalesceOpts = guestbookCoalesceOptions(community, controlState, nowMs, dissolvedAtMs);
+  const before = known ?? latest.get(community.idHex)?.deref();
   const facts =
-    isSame && known.state.coalesceOpts.nowMs + MAX_AHEAD_MS >= newestOf(rumors)
-      ? known.state
-      : foldFacts(community, rumors, controlState, dissolvedAtMs, nowMs);
-  const { coalesced, coalesceOpts, history, refound } = facts;
+    (before?.inputs.roots === inputs.roots && factsAfter(before, rumors, coalesceOpts)) ||
+    foldFacts(rumors, coalesceOpts);
   const { nicknames, timeouts } = foldModeration(community, rumors, controlState, nowMs);
   const endsMs = [...timeouts.values()].flatMap((timeout) =>
     isTimeoutActive(timeout, nowMs) ? timeout.until * 1000 : [],
   );
-  const validUntil = earliest([aheadUntil, ...endsMs]);
-  const state = { coalesced, coalesceOpts, history, refound, timeouts, nicknames, validUntil };
-  derived.set(rumors, { inputs, state });
+  const state = { ...facts, coalesceOpts, timeouts, nicknames, validUntil: earliest([aheadUntil, ...endsMs]) };
+  const next = { rumors, inputs, state };
+  derived.set(rumors, next);
+  latest.renew(community.idHex, new WeakRef(next));
   return state;
 }
 
-function foldFacts(
-  community: Community,
+type Facts = Pick<GuestbookState, 'coalesced' | 'history' | 'refound'>;
+
+const foldFacts = (rumors: readonly PlainRumor[], context: GuestbookContext): Facts => ({
+  coalesced: latestGuestbookStates(rumors, context),
+  history: guestbookHistory(rumors, context),
+  refound: refoundSnapshot(rumors, context),
+});
+
+/**
+ * Who belongs to a large community changes by one member at a time, and not at all by a new role or an ended time-out. Nothing
+ * when more than that may be different.
+ */
+function factsAfter(
+  { rumors: before, state }: Derived,
   rumors: readonly PlainRumor[],
-  controlState: ControlState | undefined,
-  dissolvedAtMs: number | undefined,
-  nowMs: number,
-): Pick<GuestbookState, 'coalesced' | 'coalesceOpts' | 'history' | 'refound'> {
-  const coalesceOpts = guestbookCoalesceOptions(community, controlState, nowMs, dissolvedAtMs);
+  context: GuestbookContext,
+): Facts | undefined {
+  const { coalesceOpts, coalesced, history, refound } = state;
+  // What was dated ahead may count by now.
+  if (newestOf(before) > coalesceOpts.nowMs + MAX_AHEAD_MS) return undefined;
+  if (!areSameMembers(coalesceOpts.banned, context.banned)) return undefined;
+  // What is new comes first.
+  const newCount = rumors.length - before.length;
+  if (newCount < 0 || !before.every((rumor, at) => rumor === rumors[at + newCount])) return undefined;
+  const added = rumors.slice(0, newCount);
+  const kicks = before.filter(({ kind }) => kind === GUESTBOOK_KICK_KIND);
+  const countsAsBefore = (kick: PlainRumor) => isKickValid(kick, coalesceOpts) === isKickValid(kick, context);
+  if (!kicks.every(countsAsBefore) || added.some(({ kind }) => kind === GUESTBOOK_SNAPSHOT_KIND)) return undefined;
+
+  const about = new Set(
+    added.flatMap((rumor) => {
+      if (rumor.kind === GUESTBOOK_MEMBERSHIP_KIND) return rumor.author;
+      return (rumor.kind === GUESTBOOK_KICK_KIND && targetOf(rumor)) || [];
+    }),
+  );
+  if (about.size === 0) return { coalesced, history, refound };
+  const ofThem = rumors.filter(({ author, kind }) => kind !== GUESTBOOK_MEMBERSHIP_KIND || about.has(author));
+  const inContext = { ...context, about };
   return {
-    coalesceOpts,
-    coalesced: latestGuestbookStates(rumors, coalesceOpts),
-    history: guestbookHistory(rumors, coalesceOpts),
-    refound: refoundSnapshot(rumors, coalesceOpts),
+    coalesced: withMembers(coalesced, about, latestGuestbookStates(ofThem, inContext)),
+    history: withMembers(history, about, guestbookHistory(ofThem, inContext)),
+    refound,
   };
+}
+
+function isKickValid(kick: PlainRumor, context: GuestbookContext): boolean {
+  const target = targetOf(kick);
+  return target !== undefined && context.canKick(kick.author, target, parseAuthorityTag(kick.tags), kick.ms);
+}
+
+const areSameMembers = (a: ReadonlySet<Pubkey> = new Set(), b: ReadonlySet<Pubkey> = new Set()): boolean =>
+  a === b || (a.size === b.size && [...a].every((member) => b.has(member)));
+
+function withMembers<Value>(
+  all: ReadonlyMap<Pubkey, Value>,
+  members: ReadonlySet<Pubkey>,
+  next: ReadonlyMap<Pubkey, Value>,
+): ReadonlyMap<Pubkey, Value> {
+  const changed = new Map(all);
+  for (const member of members) {
+    const value = next.get(member);
+    if (value === undefined) changed.delete(member);
+    else changed.set(member, value);
+  }
+  return changed;
 }
 
 /** Without the roles nobody knows whose word counts. */
@@ -98,9 +161,11 @@ function foldModeration(
   if (!controlState) return { timeouts: new Map(), nicknames: new Map() };
   const { banned, ownerHex } = controlState;
   const context = { ...guestbookRights(controlState, community.id), nowMs, banned, ownerHex };
-  const timeouts = foldTimeouts(rumors, context);
+  // Nearly all entries are joins.
+  const others = rumors.filter(({ kind }) => kind !== GUESTBOOK_MEMBERSHIP_KIND);
+  const timeouts = foldTimeouts(others, context);
   const livePk = currentGuestbookStreamKey(community).pk;
-  const live = rumors.filter(({ streamPk }) => streamPk === livePk);
+  const live = others.filter(({ streamPk }) => streamPk === livePk);
   const nicknames = foldNicknames(live, { ...context, timeouts });
   return { timeouts, nicknames: new Map(Array.from(nicknames, ([member, { nick }]) => [member, nick])) };
 }

@@ -6,7 +6,7 @@ import { syncLog } from '#src/core/debug/sync-log.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { readFoldedCached } from '#src/core/store/fold-cache.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
-import type { Community, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
+import type { Community, ControlEdition, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { controlSnapshotIds } from '../store/control-snapshot-marks.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import {
@@ -77,11 +77,18 @@ export async function foldControlFromStore(community: Community): Promise<Contro
   return foldControlRumors(community, rumors, snapshotIds);
 }
 
-/** The same; nothing while the entries are missing that the founder of the present root has brought along. */
-export async function foldKnownControl(community: Community): Promise<ControlState | undefined> {
+/**
+ * The same; nothing while the entries are missing that the founder of the present root has brought along. `late`: entries
+ * that count as if they stood there as well.
+ */
+export async function foldKnownControl(
+  community: Community,
+  late: readonly ControlEdition[] = [],
+): Promise<ControlState | undefined> {
   const { rumors, snapshotIds } = await loadStoredControl(community);
   if (community.rootEpoch > 0n && !snapshotIds) return undefined;
-  return foldControlRumors(community, rumors, snapshotIds);
+  const present = snapshotIds && new Set([...snapshotIds, ...late.map(({ opened }) => opened.rumorId)]);
+  return foldControlRumors(community, rumors, present);
 }
 
 /** The last state that a screen has shown; nothing when there is none, or an older build has written it differently. */

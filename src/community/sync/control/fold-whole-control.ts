@@ -12,17 +12,17 @@ const GRACE_MS = 3_000;
 /**
  * Reads all that the relays hold. Nothing when too few have answered to be sure. `served` are the hashes of all editions
  * that were found, and of those that the heads follow. `isPatient`: every relay gets all the time it needs, for what can't be
- * taken back and nobody waits for.
+ * taken back and nobody waits for. `enough`: how many relays must have answered, most of them when it is left out.
  */
 export async function foldControlPlaneExhaustive(
   pool: Pick<RelayPool, 'relay'>,
   community: Community,
-  { isPatient = false } = {},
+  { enough = quorumOf(community.relays.length), isPatient = false } = {},
 ): Promise<{ readonly folded: ControlState; readonly served: ReadonlySet<Hex64> } | undefined> {
   try {
     const patience = isPatient ? {} : { graceMs: GRACE_MS, silentMs: SILENT_MS };
     const { isTruncated, reached } = await readWholeControlPlane(pool, community, patience);
-    if (isTruncated || reached < quorumOf(community.relays.length)) return undefined;
+    if (isTruncated || reached < enough) return undefined;
     const { rumors, snapshotIds } = await loadStoredControl(community);
     if (community.rootEpoch > 0n && !snapshotIds) return undefined;
     const folded = await foldAndRemember(community, rumors, snapshotIds);

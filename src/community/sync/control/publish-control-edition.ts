@@ -6,6 +6,7 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { ListenersByKey } from '#src/core/listeners.ts';
 import { communityControlScope } from '#src/core/names/wire-scopes.ts';
+import { sendAtPace } from '#src/core/publish/send-at-pace.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -120,8 +121,8 @@ async function publish(
   relays: readonly string[],
   wrap: NostrEvent,
 ): Promise<string[] | undefined> {
-  const signal = AbortSignal.timeout(RELAY_TIMEOUT_MS);
-  const results = await settleAfterFirstSuccess(relays.map(async (relay) => pool.relay(relay).event(wrap, { signal })));
+  const pace = { isUrgent: true, timeoutMs: RELAY_TIMEOUT_MS };
+  const results = await settleAfterFirstSuccess(relays.map((relay) => sendAtPace(pool, relay, wrap, pace)));
   if (results.some(({ status }) => status === 'fulfilled')) return undefined;
   return results.flatMap((result) => {
     const reason: unknown = result.status === 'rejected' ? result.reason : undefined;

@@ -1,10 +1,17 @@
 import 'fake-indexeddb/auto';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { nowSeconds } from '#src/core/clock.ts';
+import { nowSeconds, sleep } from '#src/core/clock.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { QueryClient } from '@tanstack/react-query';
+import { communityControlScope } from '#src/core/names/wire-scopes.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import type { EditionFields } from '#src/community/protocol/editions/build-control-edition.ts';
+import { decodeControlEdition } from '#src/community/protocol/editions/decode-control-edition.ts';
+import { ingestPlaneRumors } from '../store/store-rumors.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { TestRelay } from '../../../../test/network/relay.ts';
@@ -55,4 +62,40 @@ test('a community shows what its relay has, and opens without one the next time'
   const closeThird = showScreen(<Channels />);
   await vi.waitFor(() => expect(shown.toSorted()).toEqual(['general', 'harbour']));
   closeThird();
+});
+
+test('what came under a new root while another page was open is there at the return', async () => {
+  const { community: founded } = freshCommunity('Harbour', owner.pubkey, [relay.url]);
+  const { controlPk: _, controlRoot: __, ...keys } = founded;
+  const root = randomKey32();
+  const community = { ...keys, root, rootEpoch: 1n, heldRoots: [{ epoch: 1n, key: root }, ...keys.heldRoots] };
+  const streamKey = controlWriteKey(community);
+  const channel = async (name: string, ...[id, fields]: [Uint8Array, Partial<EditionFields>] | []) => {
+    const own = { version: 1, actorPubkey: owner.pubkey, createdAtSecs: nowSeconds(), ...fields };
+    const rumor = buildChannelEdition(id ?? randomKey32(), { name, private: false }, own);
+    return wrapControlEdition(rumor, streamKey, new SecretKeySigner(owner.sk));
+  };
+  let shown: string[] = [];
+  function Channels() {
+    shown = useCommunityChannels(community).map(({ name }) => name);
+    return null;
+  }
+  const queryClient = new QueryClient();
+  const id = randomKey32();
+  const first = await channel('general', id, {});
+  relay.add(first);
+  const close = showScreen(<Channels />, queryClient);
+  await vi.waitFor(() => expect(shown).toEqual(['general']));
+  close();
+
+  relay.script({ down: true });
+  const opened = openStreamRumor(first, streamKey);
+  const renamed = await channel('quay', id, { version: 2, prevHash: decodeControlEdition(opened).selfHash });
+  await ingestPlaneRumors(community.idHex, [openStreamRumor(renamed, streamKey)], 'control');
+  announceWireScopes([communityControlScope(community.idHex)]);
+  // Nobody listens when it is told.
+  await sleep(200);
+  const closeAgain = showScreen(<Channels />, queryClient);
+  await vi.waitFor(() => expect(shown).toEqual(['quay']));
+  closeAgain();
 });

@@ -7,23 +7,36 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import type { Community, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { controlSnapshotIds } from '../store/control-snapshot-marks.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import { controlHintsReady } from './control-memory.ts';
-import { addControlRumors, controlRumorsKey, joinControlRumors, seedControlQuery } from './control-rumors.ts';
+import {
+  addControlRumors,
+  controlRumorsKey,
+  controlSnapshotKey,
+  joinControlRumors,
+  seedControlQuery,
+} from './control-rumors.ts';
 import { foldAndRemember, isFoldedControlState } from './fold-control.ts';
-import { readControlPlane } from './planes/read-planes.ts';
+import type { readControlPlane } from './planes/read-planes.ts';
 import { useDeferredFoldedValue } from './use-deferred-folded-value.ts';
 
-/** Which control rumors stand at the community's present control address. */
-const controlSnapshotQueryKey = (communityId: string | null, controlAddress: string) =>
-  ['tavrine', 'control-snapshot', communityId, controlAddress] as const;
+/** The first screen shows what the device has. What relays add comes when that stands. */
+const loadReading = lazyModule('following', () => import('./planes/read-planes.ts'));
+
+function readFromRelays(...request: Parameters<typeof readControlPlane>): void {
+  loadReading()
+    .then((reading) => reading.readControlPlane(...request))
+    .catch(() => {}); // The next screen asks again.
+}
 
 interface FoldSource {
   readonly community: Community;
   readonly rumors: readonly PlainRumor[];
+  /** Another list when other rumors stand at the present control address. */
   readonly snapshotIds?: readonly EventId[];
 }
 
@@ -66,11 +79,17 @@ function foldSource(source: FoldSource): Promise<ControlState> {
   const { community, rumors, snapshotIds } = source;
   const known = folded.get(rumors);
   if (known?.source.community === community && known.source.snapshotIds === snapshotIds) return known.state;
-  const state = foldAndRemember(community, rumors, snapshotIds && new Set(snapshotIds));
+  const state = foldPresent(community, rumors);
   folded.set(rumors, { source, state });
   // It is tried again for the next screen.
   state.catch(() => folded.delete(rumors));
   return state;
+}
+
+/** Whoever has just written something sees it, also while the screen has not heard yet where it stands. */
+async function foldPresent(community: Community, rumors: readonly PlainRumor[]): Promise<ControlState> {
+  const address = community.rootEpoch > 0n && currentControlStreamKey(community).pk;
+  return foldAndRemember(community, rumors, address ? await controlSnapshotIds(community.idHex, address) : undefined);
 }
 
 /** The opened control entries, each once. */
@@ -84,7 +103,7 @@ export function useControlRumors(community: Community | undefined, enabled = tru
     const onFresh = (rumors: readonly PlainRumor[]) => {
       if (isWanted) addControlRumors(queryClient, community, rumors);
     };
-    void readControlPlane(nostr, community, { onFresh, maxAgeMs: 0 });
+    readFromRelays(nostr, community, { onFresh, maxAgeMs: 0 });
     return () => {
       isWanted = false;
     };
@@ -106,7 +125,7 @@ export function useControlRumors(community: Community | undefined, enabled = tru
     if (!community || !enabled || !isUnknown) return undefined;
     // Without them there is nothing to draw, and the one relay that shows them may only now be there again.
     return onRelaySocketOpen((url) => {
-      if (community.relays.some((relay) => relay === url)) void readControlPlane(nostr, community);
+      if (community.relays.some((relay) => relay === url)) readFromRelays(nostr, community);
     });
   }, [nostr, community, enabled, isUnknown]);
   return query;
@@ -121,12 +140,12 @@ function useControlSnapshot(community: Community | undefined) {
     if (!idHex || !address) return undefined;
     return subscribeWireScopes((scopes) => {
       if (!scopes.has(communityControlScope(idHex))) return;
-      void queryClient.invalidateQueries({ queryKey: controlSnapshotQueryKey(idHex, address) });
+      void queryClient.invalidateQueries({ queryKey: controlSnapshotKey(idHex, address) });
     });
   }, [queryClient, idHex, address]);
   return useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
-    queryKey: controlSnapshotQueryKey(idHex ?? null, address ?? ''),
+    queryKey: controlSnapshotKey(idHex ?? null, address ?? ''),
     queryFn: async (): Promise<readonly EventId[]> =>
       idHex && address ? [...((await controlSnapshotIds(idHex, address)) ?? [])] : [],
     enabled: address !== undefined,

@@ -14,8 +14,9 @@ export function watchAddedStreamKeys(onAdded: () => void): Release {
     lastMs = steadyMs();
     onAdded();
   };
-  const release = onStreamKeysAdded(() => {
-    timer ??= setTimeout(run, Math.max(DELAY_MS, lastMs + INTERVAL_MS - steadyMs()));
+  const release = onStreamKeysAdded((_, areLent) => {
+    // Whoever has borrowed them reads what they are for.
+    if (!areLent) timer ??= setTimeout(run, Math.max(DELAY_MS, lastMs + INTERVAL_MS - steadyMs()));
   });
   return () => {
     release();

@@ -1,7 +1,7 @@
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { communityControlScope, communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
+import { PLANE_SCOPES } from '#src/core/names/wire-scopes.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { bumpStoreRevision } from '../store/store-revision.ts';
 
@@ -15,7 +15,7 @@ export function watchStoredPlanes(idHex: CommunityId): void {
   registerExitReset('stored planes', unwatchStoredPlanes);
   release = subscribeWireScopes((scopes) => {
     for (const id of watched) {
-      if (scopes.has(communityControlScope(id)) || scopes.has(communityGuestbookScope(id))) bumpStoreRevision(id);
+      if (Object.values(PLANE_SCOPES).some((scopeOf) => scopes.has(scopeOf(id)))) bumpStoreRevision(id);
     }
   });
 }

@@ -10,7 +10,7 @@ import { currentControlStreamKey } from '#src/community/protocol/editions/contro
 
 const NO_WRITE_KEY = {
   id: 'tavrineControl.noWriteKey',
-  defaultMessage: "Only community staff hold this community's write key; ask a moderator to re-send it.",
+  defaultMessage: "This device doesn't have the key that staff need for this. Ask a moderator to send it again.",
 };
 
 /** The key under which the community's next edition goes out; fails for a member who may only read there. */

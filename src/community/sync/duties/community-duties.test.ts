@@ -36,8 +36,11 @@ test('the key of a private channel follows the permissions, both ways', async ()
   });
   await permit(owner, { ...room, allow: VIEW_CHANNEL, deny: 0n });
   await alice.state();
-  // Whoever has the key passes it on, not only those who manage the channel.
+  // Whoever has the key passes it on, not only those who manage the channel. Until these have sealed it, it could be any key.
   await alice.runDuties();
+  await bob.collectKeys();
+  expect(await bob.read(backRoom)).toEqual([]);
+  await owner.runDuties();
   await bob.collectKeys();
   expect(await bob.read(backRoom)).toEqual(['before bob']);
 

@@ -1,15 +1,14 @@
 // Who gets, keeps and loses the key of a private channel. Every member's device plans the same, and whoever comes first
 // does it.
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
-import { isDeliveredTo } from '#src/community/protocol/blobs/access-delivery.ts';
-import type { RekeyRotation } from '#src/community/protocol/blobs/rekey-rotation.ts';
+import { deliveredTo } from '#src/community/protocol/blobs/access-delivery.ts';
+import { type RekeyRotation, rotatedTo } from '#src/community/protocol/blobs/rekey-rotation.ts';
 import { mayRotateChannels } from '#src/community/protocol/blobs/trusted-rotations.ts';
 import { channelPermissions } from '#src/community/protocol/roster/channel-permissions.ts';
 import { memberHasPermission } from '#src/community/protocol/roster/member-permissions.ts';
 import { canActOnMember } from '#src/community/protocol/roster/outranks.ts';
 import { holdsAll, PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
-import type { AccessDelivery, ControlState, Epoch } from '#src/community/protocol/types.ts';
-import { isServed } from '../rekey/adopt-root.ts';
+import type { AccessDelivery, ControlState, Epoch, Roster } from '#src/community/protocol/types.ts';
 
 export interface AccessDutyPlan {
   readonly channelIdHex: ChannelId;
@@ -42,7 +41,7 @@ export interface AccessDutyInput {
 export function planAccessDuty(input: AccessDutyInput): AccessDutyPlan | undefined {
   const { candidates, channelIdHex, control, deliveries, epoch, handled, me, minted, prior, settledFrom } = input;
   const { banned, ownerHex, roster } = control;
-  const isAdmitted = (member: Pubkey) => mayHoldKey(control, channelIdHex, member);
+  const isAdmitted = keyHolders(control, channelIdHex);
   if (!isAdmitted(me)) return undefined;
   const isManager = me === ownerHex || memberHasPermission(roster, me, PERMISSIONS.MANAGE_CHANNELS);
   const waiting = candidates.filter((member) => member !== me && isAdmitted(member) && !handled.has(member));
@@ -55,21 +54,17 @@ export function planAccessDuty(input: AccessDutyInput): AccessDutyPlan | undefin
   );
   const holderAt = (rotations: readonly RekeyRotation[], newEpoch: Epoch) => {
     const trusted = trustedInto(rotations, newEpoch);
-    const delivered = ownDeliveries.filter((delivery) => delivery.newEpoch === newEpoch);
     return {
       isMinted: trusted.length > 0,
-      wasRotatedTo: (member: Pubkey) => trusted.some((rotation) => isServed(rotation, member)),
-      wasDeliveredTo: (member: Pubkey) => delivered.some((delivery) => isDeliveredTo(delivery, member)),
+      wasRotatedTo: rotatedTo(trusted),
+      wasDeliveredTo: deliveredTo(ownDeliveries.filter((delivery) => delivery.newEpoch === newEpoch)),
     };
   };
   const now = holderAt(minted, epoch);
   const before = holderAt(prior, epoch > 0n ? epoch - 1n : 0n);
   // Members can have a key from an invite, of which nothing is known here. One that is newer than the change they have not.
   const isRenewed = now.isMinted && epoch > (settledFrom?.channels.get(channelIdHex)?.sealed?.epoch ?? 0n);
-  const couldView = (member: Pubkey) =>
-    settledFrom !== undefined &&
-    !isRenewed &&
-    (member === ownerHex || viewsChannel(settledFrom, ownerHex, channelIdHex, member));
+  const sawChannel = settledFrom && !isRenewed ? viewersOf(settledFrom, ownerHex, channelIdHex) : () => false;
 
   const plan = { channelIdHex, epoch, deliver: [], fresh: [], cut: [] };
   if (isManager) {
@@ -78,17 +73,18 @@ export function planAccessDuty(input: AccessDutyInput): AccessDutyPlan | undefin
         (member) =>
           member !== me &&
           !isAdmitted(member) &&
-          (couldView(member) || now.wasRotatedTo(member) || now.wasDeliveredTo(member)) &&
+          (sawChannel(member) || now.wasRotatedTo(member) || now.wasDeliveredTo(member)) &&
           canActOnMember(roster, me, ownerHex, member, PERMISSIONS.MANAGE_CHANNELS),
       )
       .toSorted();
     if (cut.length > 0) return { ...plan, cut };
   }
 
+  const heldBefore = settledFrom && keyHolders(settledFrom, channelIdHex);
   const needing = waiting.filter((member) => {
     if (now.wasRotatedTo(member) || now.wasDeliveredTo(member)) return false;
     // Somebody who had the last key and was left out of this one was left out on purpose, unless let in again since.
-    const isLetInAgain = settledFrom !== undefined && !mayHoldKey(settledFrom, channelIdHex, member);
+    const isLetInAgain = heldBefore?.(member) === false;
     return !now.isMinted || isLetInAgain || !(before.wasRotatedTo(member) || before.wasDeliveredTo(member));
   });
   const readsHistory = (member: Pubkey) =>
@@ -98,12 +94,36 @@ export function planAccessDuty(input: AccessDutyInput): AccessDutyPlan | undefin
   return deliver.length > 0 || fresh.length > 0 ? { ...plan, deliver, fresh } : undefined;
 }
 
-const viewsChannel = ({ roster }: ControlState, ownerHex: Pubkey, channelId: ChannelId, member: Pubkey): boolean =>
-  holdsAll(channelPermissions(roster, ownerHex, member, channelId, true), PERMISSIONS.VIEW_CHANNEL);
+/** Somebody whom no role and no rule names. */
+const ANYBODY = '0'.repeat(64) as Pubkey;
+const named = new WeakMap<Roster, ReadonlySet<string>>();
 
-const mayHoldKey = (control: ControlState, channelId: ChannelId, member: Pubkey): boolean =>
-  member === control.ownerHex ||
-  (!control.banned.has(member) && viewsChannel(control, control.ownerHex, channelId, member));
+function namedIn(roster: Roster): ReadonlySet<string> {
+  const known = named.get(roster);
+  if (known) return known;
+  const members = new Set<string>([
+    ...roster.grants.map(({ member }) => member),
+    ...(roster.overwrites ?? []).flatMap(({ target }) => (target.kind === 'member' ? target.id : [])),
+    ...(roster.creators?.values() ?? []),
+  ]);
+  named.set(roster, members);
+  return members;
+}
+
+/** Who sees the channel. All whom nothing names are alike, and in a large community these are thousands. */
+function viewersOf({ roster }: ControlState, ownerHex: Pubkey, channelId: ChannelId): (member: Pubkey) => boolean {
+  const views = (member: Pubkey) =>
+    holdsAll(channelPermissions(roster, ownerHex, member, channelId, true), PERMISSIONS.VIEW_CHANNEL);
+  const members = namedIn(roster);
+  const doesAnybody = views(ANYBODY);
+  return (member) => (member === ownerHex || members.has(member) ? views(member) : doesAnybody);
+}
+
+function keyHolders(control: ControlState, channelId: ChannelId): (member: Pubkey) => boolean {
+  const { banned, ownerHex } = control;
+  const views = viewersOf(control, ownerHex, channelId);
+  return (member) => member === ownerHex || (!banned.has(member) && views(member));
+}
 
 /** Who gets the channel's next key when these are cut off: the owner always. */
 export const keepList = (
@@ -113,6 +133,6 @@ export const keepList = (
   candidates: readonly Pubkey[],
   cut: readonly Pubkey[],
 ): Pubkey[] =>
-  [...new Set([me, control.ownerHex, ...candidates.filter((member) => mayHoldKey(control, channelId, member))])].filter(
+  [...new Set([me, control.ownerHex, ...candidates.filter(keyHolders(control, channelId))])].filter(
     (member) => !cut.includes(member),
   );

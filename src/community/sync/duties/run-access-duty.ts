@@ -6,9 +6,9 @@ import { syncLog } from '#src/core/debug/sync-log.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
 import { patientPool } from '#src/core/relay/patient-relay.ts';
-import { buildAccessDeliveries, isDeliveredTo } from '#src/community/protocol/blobs/access-delivery.ts';
+import { buildAccessDeliveries, deliveredTo } from '#src/community/protocol/blobs/access-delivery.ts';
 import { type HistoryView, wrapEpochKey, wrapHistoryBlob } from '#src/community/protocol/blobs/key-blobs.ts';
-import { groupRekeyChunks, type RekeyRotation } from '#src/community/protocol/blobs/rekey-rotation.ts';
+import { groupRekeyChunks, type RekeyRotation, rotatedTo } from '#src/community/protocol/blobs/rekey-rotation.ts';
 import type { RekeyChunk } from '#src/community/protocol/blobs/rekey-rumor.ts';
 import { historyScopeId } from '#src/community/protocol/keys/entity-ids.ts';
 import { deriveChannelStreamKey, deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
@@ -73,7 +73,9 @@ async function planChannel(
   ]);
   const accessDeliveries = accessDeliveriesOf(deliveries);
   // The plan asks it of everybody at once, which would hold up the page in a large community.
-  for (const delivery of accessDeliveries) await mapInSlices(candidates, (member) => isDeliveredTo(delivery, member));
+  for (const isRecipient of [deliveredTo(accessDeliveries), rotatedTo([...minted, ...prior])]) {
+    await mapInSlices(candidates, isRecipient);
+  }
   return planAccessDuty({
     control,
     me: access.user.pubkey,

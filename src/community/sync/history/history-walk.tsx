@@ -6,7 +6,6 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { FOLD_STATE_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { channelHistoryTopic } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { subscribeFolded } from '#src/core/store/fold-cache.ts';
 import { useRested } from '#src/core/sync/return-visit.ts';
 import { wantSyncTopic } from '#src/core/sync/sync-scheduler.ts';
@@ -71,6 +70,10 @@ async function listWalkedChannels(communities: readonly Community[]): Promise<Wa
   return channels;
 }
 
+/** Names the keys without deriving those that nobody writes under any more. */
+const keysSignature = ({ current, streams }: CommunityChannel): string =>
+  `${current.group.pk}|${streams.map(({ epoch, retiredAt = '', writer }) => `${epoch}:${retiredAt}:${writer?.epoch ?? ''}`).join()}`;
+
 interface Walked {
   readonly signature: string;
   readonly releaseContext: Release;
@@ -84,15 +87,11 @@ class ChannelWalk {
   follow(nostr: RelayPool, channels: readonly WalkedChannel[]): void {
     const gone = new Set(this.#walked.keys());
     for (const { channel, community } of channels) {
-      const { idHex, streams } = channel;
+      const { idHex } = channel;
       gone.delete(idHex);
-      const signature = `${community.relays.join()}|${streams.map(({ group, retiredAt = '' }) => `${group.pk}:${retiredAt}`).join()}`;
+      const signature = `${community.relays.join()}|${keysSignature(channel)}`;
       const known = this.#walked.get(idHex);
       if (known?.signature === signature) continue;
-      registerStreamAuthKeys(
-        streams.map(({ group }) => group),
-        community.relays,
-      );
       const releaseContext = setChannelHistoryContext(idHex, { nostr, community, channel });
       known?.releaseContext();
       const releaseTopic = known?.releaseTopic ?? wantSyncTopic(channelHistoryTopic(idHex), 'prefetch');

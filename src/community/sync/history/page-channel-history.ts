@@ -1,5 +1,9 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { lendStreamAuthKeys, showStreams } from '#src/core/relay/stream-auth.ts';
+import type { ChannelStream } from '#src/community/protocol/types.ts';
+import { livingStreams } from '../channels/living-streams.ts';
 import { RelayReaders } from './relay-readers.ts';
 import type { HistoryChannel, HistoryPool } from './types.ts';
 
@@ -11,8 +15,8 @@ export interface HistoryOptions {
   readonly since?: number;
   /** Leaves out streams that get no more messages. */
   readonly freezeRetired?: boolean;
-  /** A relay is asked once this has settled, and not at all when it fails. */
-  readonly beforeRelay?: (relay: RelayUrl) => unknown;
+  /** Nobody looks at the channel: the logins of others go first. */
+  readonly inBackground?: boolean;
   /** Whether to go on to the page with this number. The first one, 0, always comes. */
   readonly more?: (page: number) => boolean;
   /** Gets the wraps as they come; without it the result has them. A wrap can come once from each relay. */
@@ -53,7 +57,10 @@ export async function pageChannelHistory(
   options: HistoryOptions = {},
 ): Promise<HistoryPages> {
   const { maxPages = DEFAULT_MAX_PAGES, more = () => true, onPage, onProgress, emptyOk = false } = options;
-  const readers = new RelayReaders({ ...options, pool, relays, channel, signal });
+  const { freezeRetired = false, inBackground = false } = options;
+  const streams = freezeRetired ? livingStreams(channel) : channel.streams;
+  const returnKeys = borrowStreamKeys(streams, relays, !inBackground);
+  const readers = new RelayReaders({ ...options, pool, relays, streams, signal });
   const events: NostrEvent[] = [];
   let count = 0;
   let [oldest, newest]: (number | undefined)[] = [];
@@ -69,13 +76,17 @@ export async function pageChannelHistory(
   };
 
   let pages = 0;
-  while (pages < maxPages && readers.areReading && !signal.aborted && (pages === 0 || more(pages))) {
-    pages++;
-    const { wraps, rest } = await readers.readPage();
-    await handOn(wraps);
-    await handOn(await rest);
-    const covered = readers.coveredDownTo(oldest);
-    if (onProgress && covered !== undefined && readers.areReading && !signal.aborted) await onProgress(covered);
+  try {
+    while (pages < maxPages && readers.areReading && !signal.aborted && (pages === 0 || more(pages))) {
+      pages++;
+      const { wraps, rest } = await readers.readPage();
+      await handOn(wraps);
+      await handOn(await rest);
+      const covered = readers.coveredDownTo(oldest);
+      if (onProgress && covered !== undefined && readers.areReading && !signal.aborted) await onProgress(covered);
+    }
+  } finally {
+    returnKeys();
   }
 
   const answered = !signal.aborted && readers.lost.length < relays.length;
@@ -91,5 +102,16 @@ export async function pageChannelHistory(
     exhausted: reachedBottom && count > 0,
     failed: !answered || (reachedBottom && count === 0 && !emptyOk),
     lostRelays: readers.lost,
+  };
+}
+
+/** Relays show a stream to those who have logged in with its key. Those of retired streams do so only while they are read. */
+function borrowStreamKeys(streams: readonly ChannelStream[], relays: readonly RelayUrl[], areShown: boolean): Release {
+  const keys = streams.map(({ group }) => group);
+  const hide = areShown ? showStreams(keys.map(({ pk }) => pk)) : undefined;
+  const giveBack = lendStreamAuthKeys(keys, relays);
+  return () => {
+    hide?.();
+    giveBack();
   };
 }

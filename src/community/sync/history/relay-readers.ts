@@ -6,7 +6,9 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { abortable } from '#src/core/relay/abortable.ts';
 import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
-import type { HistoryChannel, HistoryPool } from './types.ts';
+import type { ChannelStream } from '#src/community/protocol/types.ts';
+import type { HistoryPool } from './types.ts';
+import { waitForStreamAuth } from './wait-for-stream-auth.ts';
 
 const PAGE_WRAPS = 50;
 const RELAY_TIMEOUT_MS = 8_000;
@@ -17,12 +19,10 @@ const SECOND_WRAPS = 10_000;
 interface ReadingOptions {
   readonly pool: HistoryPool;
   readonly relays: readonly RelayUrl[];
-  readonly channel: HistoryChannel;
+  readonly streams: readonly ChannelStream[];
   readonly signal: AbortSignal;
   readonly until?: number;
   readonly since?: number;
-  readonly freezeRetired?: boolean;
-  readonly beforeRelay?: (relay: RelayUrl) => unknown;
 }
 
 interface Reader {
@@ -97,8 +97,12 @@ export class RelayReaders {
   }
 
   async #readNewest({ relay, cursor }: Reader, signal: AbortSignal): Promise<NostrEvent[]> {
-    const { beforeRelay, since } = this.#options;
-    await abortable(Promise.resolve(beforeRelay?.(relay)), signal);
+    const { since, streams } = this.#options;
+    const isLoggedIn = await abortable(
+      waitForStreamAuth(relay, () => streams.map(({ group }) => group)),
+      signal,
+    );
+    if (!isLoggedIn) throw new Error(`${relay} awaits a login`);
     return this.#query(relay, { limit: PAGE_WRAPS, until: cursor, since }, signal);
   }
 
@@ -126,12 +130,14 @@ export class RelayReaders {
   }
 
   async #query(relay: RelayUrl, bounds: WrapBounds, signal: AbortSignal): Promise<NostrEvent[]> {
-    const { pool, channel, freezeRetired } = this.#options;
-    const filter = channelWrapFilter(channel, bounds, freezeRetired);
-    if (!filter) return [];
+    const { pool, streams } = this.#options;
+    const authors = [...new Set(streams.map(({ group }) => group.pk))];
+    if (authors.length === 0) return [];
+    const given = Object.entries(bounds).filter(([, value]) => value !== undefined);
+    const filter: NostrFilter = { kinds: [STREAM_WRAP_KIND], authors, ...Object.fromEntries(given) };
     const wraps = await pool.relay(relay).queryStrict([filter], { signal, timeoutMs: RELAY_TIMEOUT_MS });
     // A relay that hands wraps only to those who may read them shows an empty stream until the login is through.
-    if (wraps.length === 0 && !streamAuthSettled(relay, filter.authors ?? [])) {
+    if (wraps.length === 0 && !streamAuthSettled(relay, authors)) {
       throw new Error(`${relay} awaits a login`);
     }
     return wraps;
@@ -139,16 +145,3 @@ export class RelayReaders {
 }
 
 type WrapBounds = Pick<NostrFilter, 'limit' | 'until' | 'since'>;
-
-/** Nothing when there is no stream to ask for. `freezeRetired` leaves out streams that get no more messages. */
-function channelWrapFilter(
-  { streams }: HistoryChannel,
-  bounds: WrapBounds,
-  freezeRetired = false,
-): NostrFilter | undefined {
-  const asked = streams.filter(({ retiredAt }) => !freezeRetired || retiredAt === undefined);
-  const authors = [...new Set(asked.map(({ group }) => group.pk))];
-  if (authors.length === 0) return undefined;
-  const given = Object.entries(bounds).filter(([, value]) => value !== undefined);
-  return { kinds: [STREAM_WRAP_KIND], authors, ...Object.fromEntries(given) };
-}

@@ -9,7 +9,6 @@ import { isAhead, OVERLAP_SECS, type ScopeCursor, type ScopeCursorPatch } from '
 import { loadScopeCursor, resetScopeCursor, updateScopeCursor } from './scope-cursor-store.ts';
 import type { Throttle } from './throttle.ts';
 import type { ChannelRoundOptions, ChannelSyncContext } from './types.ts';
-import { waitForStreamAuth } from './wait-for-stream-auth.ts';
 import type { IntakeOptions, WrapIntake } from './wrap-intake.ts';
 
 /** What all relays of a round share. */
@@ -150,10 +149,7 @@ export class RelayWalk {
     const pool = round.inBackground ? patientPool(nostr, 'bulk') : isRoutine ? patientPool(nostr) : nostr;
     const pages = await pageChannelHistory(pool, [this.relay], channel, signal, {
       freezeRetired: this.#start.exhausted,
-      beforeRelay: async () => {
-        const isLoggedIn = await waitForStreamAuth(this.relay, () => channel.streams.map(({ group }) => group));
-        if (!isLoggedIn) throw new Error(`${this.relay} awaits a login`);
-      },
+      inBackground: round.inBackground,
       onPage,
       ...options,
     });

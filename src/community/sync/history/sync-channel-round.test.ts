@@ -4,7 +4,7 @@ import { WebSocket } from 'ws';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
-import { clearStreamAuthState, registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { clearStreamAuthState, registerStreamAuthKeys, streamAuthKeysFor } from '#src/core/relay/stream-auth.ts';
 import { channelHistoryTopic } from '#src/core/names/wire-scopes.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { startSync, wantSyncTopic } from '#src/core/sync/sync-scheduler.ts';
@@ -83,7 +83,6 @@ describe('reads a channel back to its first message', () => {
     ['although sockets are cut', 110, everyMinute, { cutAfter: 70 }],
     ['from relays that show streams only after a login', 60, everyMinute, { login: 'streams' }],
   ])('%s', async (_, count, at, script) => {
-    registerStreamAuthKeys([general.stream().group]);
     for (const relay of relays) relay.script(script);
     relays[0].add(...sent(0, count, at));
     await syncToTheEnd();
@@ -137,6 +136,33 @@ test('a key for older messages begins the history anew', async () => {
   expect(await storedCount()).toBe(60);
   await syncToTheEnd([0n, 1n]);
   expect(await storedCount()).toBe(61);
+});
+
+describe('a key that was replaced', () => {
+  const current = general.stream(1n);
+  const syncWith = (retiredAt: number) => {
+    const context = contextOf([]);
+    const channel = { ...context.channel, streams: [current, { ...general.stream(), retiredAt }] };
+    return syncChannelRound({ ...context, channel }, new AbortController().signal, BACKGROUND);
+  };
+
+  test('opens what was written before, and logs in only while that is read', async () => {
+    registerStreamAuthKeys([current.group]);
+    for (const relay of relays) relay.script({ login: 'streams' });
+    relays[0].add(general.wrap(await general.seal('in spring', { at: NOW - 900_000 })));
+    await syncWith(NOW - 800_000);
+    expect(await storedCount()).toBe(1);
+    expect(streamAuthKeysFor(relays[0].url)).toEqual([current.group.pk]);
+  });
+
+  test('opens what arrives late, also when all else has been read', async () => {
+    const [first, late] = await Promise.all([9_000, 7_300].map((ago) => general.seal(`${ago}`, { at: NOW - ago })));
+    relays[0].add(general.wrap(first!));
+    expect(await syncWith(NOW - 7_200)).toMatchObject({ more: false });
+    relays[0].add(general.wrap(late!, { at: NOW - 60 }));
+    await syncWith(NOW - 7_200);
+    expect(await storedCount()).toBe(2);
+  });
 });
 
 test('an empty channel is no failure, silent relays are and say nothing of it', async () => {

@@ -6,7 +6,10 @@ const MAX_WAIT_MS = 8_000;
 const POLL_MS = 50;
 
 /** Waits until a relay has answered the logins of these streams, for as long as a reader can. False when it has not. */
-export async function waitForStreamAuth(relay: string, getStreamKeys: () => readonly StreamKey[]): Promise<boolean> {
+export async function waitForStreamAuth(
+  relay: string,
+  getStreamKeys: () => readonly Pick<StreamKey, 'pk'>[],
+): Promise<boolean> {
   const endMs = steadyMs() + MAX_WAIT_MS;
   for (;;) {
     const pubkeys = getStreamKeys().map(({ pk }) => pk);

@@ -1,4 +1,5 @@
 // Carries the derived stream keys from one visit to the next, so that a start doesn't derive hundreds of them again.
+import { steadyMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import type { KvStore } from '#src/core/contracts/store.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -11,6 +12,8 @@ import {
 } from '#src/community/protocol/keys/stream-key-memo.ts';
 
 const SAVE_DELAY_MS = 3_000;
+/** All are written each time, and whoever reads old messages needs new ones again and again. */
+const SAVE_INTERVAL_MS = 30_000;
 const KEPT_KEYS = 4_096;
 
 type SecretStore = Pick<KvStore, 'get' | 'set'>;
@@ -39,6 +42,7 @@ export function stopGroupKeyMemo(): void {
 
 function saveOnChange(store: SecretStore, page: EventTarget): Release {
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let savedMs = -Infinity;
   const cancel = () => {
     clearTimeout(timer);
     timer = undefined;
@@ -46,9 +50,12 @@ function saveOnChange(store: SecretStore, page: EventTarget): Release {
   const save = () => {
     if (timer === undefined) return;
     cancel();
+    savedMs = steadyMs();
     store.set(STREAM_KEYS_KEY, exportStreamKeys(KEPT_KEYS)).catch(() => undefined); // the next change tries again
   };
-  setStreamKeyPersistHook(() => (timer ??= setTimeout(save, SAVE_DELAY_MS)));
+  setStreamKeyPersistHook(() => {
+    timer ??= setTimeout(save, Math.max(SAVE_DELAY_MS, savedMs + SAVE_INTERVAL_MS - steadyMs()));
+  });
   page.addEventListener('pagehide', save);
   return () => {
     cancel();

@@ -122,6 +122,15 @@ test.each<[string, Partial<JoinMaterial>, Partial<JoinMaterial> | undefined]>([
     undefined,
   ],
   [
+    'keys of many channels',
+    {
+      channels: retiredKeys(31)
+        .map(({ key }) => ({ id: key, name: 'a', epoch: 25, key, priors: retiredKeys(25) }))
+        .toReversed(),
+    },
+    undefined,
+  ],
+  [
     'roots, and a large first material',
     { root_epoch: 1_500, held_roots: retiredKeys(1_500) },
     { root_epoch: 400, community_root: hex(401), held_roots: retiredKeys(400) },
@@ -131,7 +140,7 @@ test.each<[string, Partial<JoinMaterial>, Partial<JoinMaterial> | undefined]>([
   const list = listOf(first ? { ...entry, seed: { ...entry.current, ...first } } : entry);
   const texts = textsOf(list);
   expect(texts.length).toBeGreaterThan(1);
-  for (const text of texts) expect(utf8ToBytes(text).length).toBeLessThanOrEqual(65_535);
+  for (const text of texts) expect(encryptedFragmentSize(utf8ToBytes(text).length)).toBeLessThan(FRAGMENT_BYTE_BUDGET);
   const read = readBack(list);
   expect(read.entries).toHaveLength(1);
   expect(read.entries[0]?.current).toMatchObject(current);

@@ -10,19 +10,22 @@ import { withKeysOf } from './unite-keys.ts';
 export const FRAGMENT_BYTE_BUDGET = 57_344;
 /** Everything in the event but its content. */
 const FRAGMENT_EVENT_OVERHEAD = 320;
-/** NIP-44 encrypts at most 65,535 bytes. What else must go into an entry's fragment takes up the rest. */
-const MAX_ENTRY_BYTES = 61_440;
+/** What one more item can add beside its own text: a comma, the name of its list, a longer count of fragments. */
+const ROUND_ITEM_BYTES = 20;
+/** The same for the first one, with all that the list has besides. */
+const ROUND_ENTRY_BYTES = 512;
 
 /** The same list gives the same fragments on every device. Communities that were left are in them as tombstones only. */
 export function communityListFragments(list: CommunityList): CommunityListFragment[] {
   const { entries: _, tombstones, ...extra } = list;
   const fragments: CommunityListFragment[] = [{ ...extra, frags: 1, entries: [], tombstones: [] }];
 
-  /** The first of its kind joins the last fragment whatever its size: an empty one would not hold it any better. */
   function add<Item>(item: Item, kind: 'entries' | 'tombstones', text: string): void {
     const last = fragments.at(-1)!;
-    const size = encryptedFragmentSize(byteLength(serializeFragment(last)) + byteLength(text) + 1);
-    if (last[kind].length === 0 || size <= FRAGMENT_BYTE_BUDGET) {
+    const size = encryptedFragmentSize(byteLength(serializeFragment(last)) + ROUND_ITEM_BYTES + byteLength(text));
+    // A new fragment would not hold it any better than one that is empty.
+    const isEmpty = last.entries.length + last.tombstones.length === 0;
+    if (isEmpty || size <= FRAGMENT_BYTE_BUDGET) {
       fragments[fragments.length - 1] = { ...last, [kind]: [...last[kind], item] };
     } else {
       fragments.push({ frags: 1, entries: [], tombstones: [], [kind]: [item] });
@@ -39,7 +42,8 @@ export const encryptedFragmentSize = (textBytes: number): number => payloadLengt
 
 const byteLength = (text: string): number => utf8ToBytes(text).length;
 
-const fits = (entry: CommunityListEntry): boolean => byteLength(serializeEntry(entry)) <= MAX_ENTRY_BYTES;
+const fits = (entry: CommunityListEntry): boolean =>
+  encryptedFragmentSize(byteLength(serializeEntry(entry)) + ROUND_ENTRY_BYTES) <= FRAGMENT_BYTE_BUDGET;
 
 /**
  * The keys of a community only become more, until one text can't hold them. Then several entries of the same community

@@ -19,7 +19,7 @@ import type { CommunityList, CommunityListFragment } from './types.ts';
 
 export const NIP44_UNSUPPORTED = {
   id: 'useCommunityList.nip44Unsupported',
-  defaultMessage: 'NIP-44 encryption not supported by this signer',
+  defaultMessage: "Your way of signing in can't encrypt the list of your communities.",
 };
 const NO_RELAY_AVAILABLE = {
   id: 'useCommunityList.noRelayAvailable',

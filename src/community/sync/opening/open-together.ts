@@ -20,30 +20,43 @@ const openers = new PassingWorkers(
 );
 
 /** One verdict for each wrap, in their order; none for those that were not reached after an abort. */
-export function openTogether(
+export async function openTogether(
   wraps: readonly StreamWrap[],
   source: WrapSource,
   signal?: AbortSignal,
   workers: Pick<CryptoWorkerPool, 'run'> = openers,
 ): Promise<(Verdict | undefined)[]> {
-  // What opens a stream is computed for each when first asked, and a few wraps need few of them.
+  // What opens a stream is computed when first asked for. An old community has many, and most wraps are of few of them.
+  const addresses = new Set(wraps.map(({ pubkey }) => pubkey));
+  if (wraps.length >= MIN_FOR_WORKERS) await mapInSlices(keysOf(source, addresses), ({ convKey }) => convKey);
   let readable: WrapSource | undefined;
   return workers.run(wraps, {
     threshold: MIN_FOR_WORKERS,
     deadlineMs: DEADLINE_MS,
-    jobOf: (part) => ({ source: (readable ??= withoutSigningKeys(source)), wraps: part }),
+    jobOf: (part) => ({
+      source: (readable ??= withoutSigningKeys(source, addresses)),
+      wraps: part,
+    }),
     runHere: (part) => openHere(part, source, signal),
     normalize: (result) => result as Verdict | undefined,
     signal,
   });
 }
 
+const keysOf = (source: WrapSource, addresses: ReadonlySet<string>): StreamKey[] =>
+  ('planeKeys' in source ? [...source.planeKeys] : source.streams.map(({ group }) => group)).filter(({ pk }) =>
+    addresses.has(pk),
+  );
+
 /** Nobody signs in a worker. */
-function withoutSigningKeys(source: WrapSource): WrapSource {
+function withoutSigningKeys(source: WrapSource, addresses: ReadonlySet<string>): WrapSource {
   const readingKey = (key: StreamKey): StreamKey => ({ ...key, sk: undefined });
-  if ('planeKeys' in source) return { planeKeys: source.planeKeys.map(readingKey) };
+  if ('planeKeys' in source) {
+    return { planeKeys: keysOf(source, addresses).map(readingKey) };
+  }
   const { idHex, streams } = source;
-  return { idHex, streams: streams.map((stream) => ({ ...stream, group: readingKey(stream.group) })) };
+  const needed = streams.filter(({ group }) => addresses.has(group.pk));
+  return { idHex, streams: needed.map((stream) => ({ ...stream, group: readingKey(stream.group) })) };
 }
 
 /** Signatures are checked together, between the two layers. */

@@ -77,7 +77,10 @@ async function findDeliveredKeys(
   return [...keys.values()];
 }
 
-/** Whoever sees a channel may pass its key on; only those who manage it may have made the next one. */
+/**
+ * Whoever sees a channel may pass on the key that opens its seal. Of any other key nobody can tell whether it is the
+ * channel's, so only those who manage it hand that out.
+ */
 function mayGrant(state: ControlState, channelId: ChannelId, { deliverer, newEpoch }: AccessDelivery): boolean {
   const { banned, ownerHex, roster } = state;
   const sealed = state.channels.get(channelId)?.sealed;
@@ -86,8 +89,7 @@ function mayGrant(state: ControlState, channelId: ChannelId, { deliverer, newEpo
   if (deliverer === ownerHex) return true;
   if (banned.has(deliverer)) return false;
   if (memberHasPermission(roster, deliverer, PERMISSIONS.MANAGE_CHANNELS)) return true;
-  const isNext = sealed !== undefined && newEpoch > sealedEpoch;
-  return !isNext && hasChannelPermission(state, channelId, deliverer, PERMISSIONS.VIEW_CHANNEL);
+  return sealed?.epoch === newEpoch && hasChannelPermission(state, channelId, deliverer, PERMISSIONS.VIEW_CHANNEL);
 }
 
 async function openDeliveredKey(

@@ -26,8 +26,8 @@ export type RootFinding =
   | { readonly kind: 'found'; readonly community: Community; readonly severed: boolean }
   /** The others have moved on, and this account was left out by somebody who may do that. */
   | { readonly kind: 'cut' }
-  /** They had moved on before this account came in. */
-  | { readonly kind: 'stranded' }
+  /** They had moved on before this account came in. `severed`: to cut somebody off, so the link to it leads no further. */
+  | { readonly kind: 'stranded'; readonly severed: boolean }
   | { readonly kind: 'nothing' };
 
 /** What has become of the community after its present root. `addedAtMs`: since when this account belongs to it. */
@@ -54,7 +54,9 @@ export async function findNextRoot(
     (rotation) => isNewer(rotation) && outranks(state.roster, rotation.rotator, state.ownerHex, reader.pubkey),
   );
   if (isCut) return { kind: 'cut' };
-  return withheld.some((rotation) => !isNewer(rotation)) ? { kind: 'stranded' } : { kind: 'nothing' };
+  const earlier = withheld.filter((rotation) => !isNewer(rotation));
+  if (earlier.length === 0) return { kind: 'nothing' };
+  return { kind: 'stranded', severed: earlier.some(({ severed }) => severed) };
 }
 
 /**

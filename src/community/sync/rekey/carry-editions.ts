@@ -1,6 +1,5 @@
 // Under a new root the community's entries stand at a new address, where only those count that its founder has brought
 // there. Their authors' signatures stay on them.
-import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
@@ -13,11 +12,12 @@ import { translate } from '#src/i18n/translate.ts';
 import { openStreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { rewrapPlainSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
-import { EDITION, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
-import type { Community, ControlEdition, ControlState, OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import type { Community, ControlEdition, OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
 import { getCachedSeal } from '../store/seal-cache.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
+import { sendNewWrap } from './kept-wraps.ts';
 import { sendToRelays } from './send-key-rumor.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
@@ -42,16 +42,6 @@ const GRACE_MS = 200;
 const RELAY_PAGE = 500;
 const RELAY_TIMEOUT_MS = 15_000;
 
-/** The newest edition of each entity, and what a change of a channel's category replaced: both are needed to judge it. */
-export function editionsToCarry(state: ControlState, known: readonly ControlEdition[]): ControlEdition[] {
-  const byHash = new Map(known.map((edition) => [bytesToHex(edition.selfHash), edition]));
-  const heads = [...state.headEditions.values()];
-  const replaced = heads.flatMap(({ prevHash, vsk }) =>
-    vsk === EDITION.channelSync && prevHash ? (byHash.get(bytesToHex(prevHash)) ?? []) : [],
-  );
-  return [...new Map([...heads, ...replaced].map((edition) => [edition.opened.rumorId, edition])).values()];
-}
-
 /** Brings the entries from the old root to the new one. Fails when one of them can't be; nobody has moved yet then. */
 export async function carryEditions(
   pool: Pool,
@@ -59,6 +49,7 @@ export async function carryEditions(
   next: Community,
   editions: readonly ControlEdition[],
   onProgress: (done: number) => void,
+  sendWrap = sendNewWrap,
 ): Promise<void> {
   const seals = await collectSeals(pool, prior, editions);
   const target = currentControlStreamKey(next);
@@ -66,11 +57,12 @@ export async function carryEditions(
   let done = 0;
   const nowSecs = nowSeconds();
   const rows = await mapAbreast(seals, SENT_ABREAST, async (seal, index): Promise<OpenedRumorRow> => {
-    const wrap = await rewrapPlainSeal(seal, target, nowSecs - Math.floor(index / DATED_ALIKE));
-    await giveWay();
-    if (!(await sendToRelays(pool, next.relays, wrap, GRACE_MS))) {
-      throw new Error(translate(TEXTS.noRelayAcceptedState));
-    }
+    const make = () => rewrapPlainSeal(seal, target, nowSecs - Math.floor(index / DATED_ALIKE));
+    const wrap = await sendWrap(editions[index]!.opened.rumorId, make, async (made) => {
+      await giveWay();
+      return sendToRelays(pool, next.relays, made, GRACE_MS);
+    });
+    if (!wrap) throw new Error(translate(TEXTS.noRelayAcceptedState));
     onProgress(++done);
     return openStreamWrap(wrap, target).finish();
   });

@@ -26,6 +26,7 @@ import { guestbookRights } from '../control/load-guestbook-extras.ts';
 import { wrapGuestbookRumor } from '../control/wrap-guestbook-rumor.ts';
 import { fillGuestbookAddresses } from '../store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
+import { keepWrapsOf } from './kept-wraps.ts';
 import type { RefoundJournal } from './refound-journal.ts';
 import { sendToRelays } from './send-key-rumor.ts';
 import type { KeyAccess } from './types.ts';
@@ -38,7 +39,8 @@ export async function carryGuestbook(
   prior: Community,
   next: Community,
   state: ControlState,
-  { exclude, recipients, rotatedAtMs, snapshotId }: RefoundJournal,
+  { exclude, newCommit, recipients, rotatedAtMs, snapshotId }: RefoundJournal,
+  onProgress: (done: number, total: number) => void,
 ): Promise<void> {
   const rumors = await fillGuestbookAddresses(prior, await loadPlaneRumors(prior.idHex, 'guestbook'));
   const authority = authorityCitationFor(prior, state, user.pubkey);
@@ -52,9 +54,14 @@ export async function carryGuestbook(
   const snapshot = buildSnapshotRumors(user.pubkey, recipients, snapshotId, rotatedAtMs);
   const streamKey = currentGuestbookStreamKey(next);
   registerStreamAuthKeys([streamKey], next.relays);
-  await mapAbreast([...snapshot, ...facts], SENT_ABREAST, async (rumor) => {
-    const wrap = await wrapGuestbookRumor(rumor, streamKey, user.signer);
-    if (!(await sendToRelays(pool, next.relays, wrap))) throw new Error('no relay took the guestbook');
+  const sendWrap = await keepWrapsOf(next.idHex, newCommit);
+  const entries = [...snapshot, ...facts];
+  let done = 0;
+  await mapAbreast(entries, SENT_ABREAST, async (rumor) => {
+    const make = () => wrapGuestbookRumor(rumor, streamKey, user.signer);
+    const wrap = await sendWrap(rumor.id, make, (made) => sendToRelays(pool, next.relays, made));
+    if (!wrap) throw new Error('no relay took the guestbook');
+    onProgress(++done, entries.length);
   });
 }
 

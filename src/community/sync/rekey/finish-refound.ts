@@ -10,6 +10,7 @@ import type { ChannelKey, Community, ControlState } from '#src/community/protoco
 import { noteReadCut } from '../wire/read-cut-records.ts';
 import { carryGuestbook } from './carry-guestbook.ts';
 import { communityNow } from './community-now.ts';
+import { forgetKeptWraps } from './kept-wraps.ts';
 import { withChannelKeys } from './key-locks.ts';
 import { type RefoundJournal, saveRefoundJournal } from './refound-journal.ts';
 import { adoptOwnKeys } from './rekey-channel.ts';
@@ -21,7 +22,7 @@ const TEXTS = messageDescriptorMap({
   linksDeadHint: {
     id: 'useRekey.linksDead.description',
     defaultMessage:
-      'The keys have changed to cut off the removed member. Your links stay on the old keys, or whoever has a link would get the new ones. Revoke them and make new ones.',
+      'The keys have changed to lock somebody out, who could have come back by them. Make a new link to invite people.',
   },
   linksStale: { id: 'useRekey.linksStale.title', defaultMessage: 'Live invite links may serve the old keys' },
   linksStaleHint: {
@@ -57,12 +58,16 @@ export async function finishRefound(
   const movingForm = access.moveApplyForm(communityNow(access, next.idHex) ?? next).catch(() => {});
 
   if (!journal.guestbook) {
-    onProgress({ step: 'guestbook' });
-    const isWritten = await carryGuestbook(access, prior, next, state, journal).then(
+    const report = (done: number, total: number) => onProgress({ step: 'guestbook', done, total });
+    report(0, 0);
+    const isWritten = await carryGuestbook(access, prior, next, state, journal, report).then(
       () => true,
       () => false, // Members keep their places meanwhile; the next visit tries again.
     );
-    if (isWritten) note({ guestbook: true });
+    if (isWritten) {
+      note({ guestbook: true });
+      await forgetKeptWraps(next.idHex);
+    }
   }
 
   await withChannelKeys(access, prior, () =>
@@ -70,7 +75,7 @@ export async function finishRefound(
   );
 
   if (!journal.links) {
-    if (journal.exclude.length > 0) await tellDeadLinks(access, next);
+    if (journal.exclude.length > 0) await endLinks(access, next);
     else {
       onProgress({ step: 'links' });
       await refreshLinks(access, next);
@@ -122,8 +127,9 @@ async function rotateChannels(
   await adoptOwnKeys(changeList, prior.idHex, renewed);
 }
 
-async function tellDeadLinks({ hasInviteLinks }: KeyAccess, next: Community): Promise<void> {
+async function endLinks({ hasInviteLinks, renewInviteLinks }: KeyAccess, next: Community): Promise<void> {
   if (!(await hasInviteLinks(next).catch(() => false))) return;
+  await renewInviteLinks(next, next.rootEpoch).catch(() => {}); // They lead to the old keys all the same.
   toast({ title: translate(TEXTS.linksDead), description: translate(TEXTS.linksDeadHint) });
 }
 

@@ -1,17 +1,23 @@
 // Looks whether private channels have got new keys, and takes them up.
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { nowSeconds } from '#src/core/clock.ts';
 import { channelRekeyScope } from '#src/core/names/kv-prefixes.ts';
+import { mapInSlices } from '#src/core/relay/in-slices.ts';
 import { trustedChannelRotations } from '#src/community/protocol/blobs/trusted-rotations.ts';
 import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
-import type { ChannelKey, Community, ControlState } from '#src/community/protocol/types.ts';
+import type { ChannelKey, Community, ControlState, OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { loadScopeCursor, updateScopeCursor } from '../history/scope-cursor-store.ts';
 import { encodePrivateChannelEntries } from '../list/join-material.ts';
 import type { ChannelCut, CommunityListEntry } from '../list/types.ts';
 import { epochsFrom, findChannelKeys } from './adopt-channel-keys.ts';
 import { adoptDeliveredKeys, channelsWithOldKey } from './adopt-delivered-keys.ts';
+import { channelKeyPlaces, type KeyPlace } from './channel-key-places.ts';
 import { keyReaderOf } from './key-reader.ts';
 import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 import { refreshState } from './refresh-state.ts';
 import type { KeyAccess } from './types.ts';
+
+const OLDER_INTERVAL_SECS = 86_400;
 
 /** Whose keys are looked for, up to which epoch: the name under which it is remembered what has been read. */
 export const channelKeysSignature = ({ privateChannels }: Pick<Community, 'privateChannels'>): string =>
@@ -29,18 +35,10 @@ export async function followChannelKeys(
   signal?: AbortSignal,
 ): Promise<boolean> {
   const { changeList, pool, user } = access;
-  const { heldRoots, id: communityId, idHex, privateChannels, rootEpoch } = community;
+  const { id: communityId, idHex, privateChannels } = community;
   const reader = keyReaderOf(user);
   if (!reader || privateChannels.length === 0) return false;
-  const signature = channelKeysSignature(community);
-  const keys = heldRoots.flatMap((root) =>
-    privateChannels.flatMap((channel) =>
-      epochsFrom(channel).map((epoch) => deriveRekeyPseudonymKey(root.key, channel.id, epoch)),
-    ),
-  );
-  // With another root there are other places to look at.
-  const cursorAt = (relay: string) => channelRekeyScope(idHex, `${signature}@${rootEpoch}`, relay);
-  const { rows } = await readRekeyScopes(pool, community, [{ cursorAt, keys }], signal);
+  const rows = await readAnnouncements(pool, community, signal);
   const wanted = privateChannels.flatMap((channel) =>
     epochsFrom(channel).map((newEpoch) => ({ scopeIdHex: bytesToHex(channel.id), newEpoch })),
   );
@@ -74,3 +72,37 @@ export async function followChannelKeys(
   });
   return true;
 }
+
+/** What is new since the last look. Under old roots a look a day is enough. */
+async function readAnnouncements(
+  pool: KeyAccess['pool'],
+  community: Community,
+  signal: AbortSignal | undefined,
+): Promise<OpenedRumorRow[]> {
+  const { idHex, relays, rootEpoch } = community;
+  const { older, recent } = channelKeyPlaces(community);
+  // With another root there are other places to look at.
+  const signature = `${channelKeysSignature(community)}@${rootEpoch}`;
+  const rows: OpenedRumorRow[] = [];
+  for (const [part, places] of recent.entries()) {
+    const keys = await deriveKeys(places);
+    const cursorAt = (relay: string) => channelRekeyScope(idHex, part > 0 ? `${signature}/${part}` : signature, relay);
+    rows.push(...(await readRekeyScopes(pool, community, [{ cursorAt, keys }], signal)).rows);
+  }
+  const startSecs = nowSeconds();
+  const olderScope = channelRekeyScope(idHex, signature, 'older roots');
+  const { newest = 0 } = (await loadScopeCursor(olderScope)) ?? {};
+  if (older.length === 0 || Math.abs(startSecs - newest) < OLDER_INTERVAL_SECS) return rows;
+  let isWhole = true;
+  for (const places of older) {
+    const reading = await readRekeyScopes(pool, community, [{ keys: await deriveKeys(places) }], signal);
+    rows.push(...reading.rows);
+    isWhole &&= reading.wholeRelays === relays.length;
+  }
+  if (isWhole) await updateScopeCursor(olderScope, { newest: startSecs });
+  return rows;
+}
+
+/** There can be thousands. */
+const deriveKeys = (places: readonly KeyPlace[]) =>
+  mapInSlices(places, ({ channelId, epoch, root }) => deriveRekeyPseudonymKey(root, channelId, epoch));

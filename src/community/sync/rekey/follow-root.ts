@@ -1,28 +1,34 @@
 // Looks whether somebody has founded the community anew, and moves along.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowSeconds } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { rootRekeyScope } from '#src/core/names/kv-prefixes.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
+import { trustedRootRotations } from '#src/community/protocol/blobs/trusted-rotations.ts';
 import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community, ControlState, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
 import { joinMaterialFromCommunity, LOST_ROOT_SECS } from '../list/join-material.ts';
 import type { CommunityListEntry } from '../list/types.ts';
-import { adoptSameEpochRoot, findNextRoot } from './adopt-root.ts';
+import { loadRekeyRumorsFor } from '../store/rekey-rumors.ts';
+import { adoptSameEpochRoot, findNextRoot, isServed } from './adopt-root.ts';
 import { communityNow, saveNewRoot } from './community-now.ts';
 import { rootSettled, withRoot } from './key-locks.ts';
 import { keyReaderOf } from './key-reader.ts';
-import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
+import { planLook } from './plan-look.ts';
+import { type RekeyScope, readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 import { refreshState } from './refresh-state.ts';
 import type { KeyAccess } from './types.ts';
 
 /** For so long after a change of the root a rival of the new one may still turn up. */
 const RIVAL_SECS = 86_400;
+/** So many are read again without regret. */
+const FEW_PARTS = 4;
 
 /**
  * `moved`: to another root. `cut`: the others have left this account behind on purpose. `stranded`: they had moved on when
- * it came in.
+ * it came in, and its invite link will lead to the new keys. `dead-end`: the link never will.
  */
-export type RootStanding = 'current' | 'moved' | 'cut' | 'stranded';
+export type RootStanding = 'current' | 'moved' | 'cut' | 'stranded' | 'dead-end';
 
 /** What a look has found, and what follows from it for the account's list. */
 interface Finding {
@@ -62,14 +68,11 @@ async function look(
   const { pool, user } = access;
   const reader = keyReaderOf(user);
   if (!reader) return { standing: 'current' };
-  const { id, idHex, root, rootEpoch } = community;
+  const { idHex, rootEpoch } = community;
   const prior = rivalledRoot(community);
-  const scopeOf = (key: Uint8Array, epoch: Epoch) => ({
-    cursorAt: (relay: string) => rootRekeyScope(idHex, epoch, relay),
-    keys: [deriveBaseRekeyPseudonymKey(key, id, epoch)],
-  });
-  const scopes = [scopeOf(root, rootEpoch + 1n), ...(prior ? [scopeOf(prior.key, rootEpoch)] : [])];
-  const { rows } = await readRekeyScopes(pool, community, scopes, signal);
+  const scopes = await scopesToRead(community, state, user.pubkey, prior);
+  if (!scopes) return { standing: 'current' };
+  const { rows } = scopes.length > 0 ? await readRekeyScopes(pool, community, scopes, signal) : { rows: [] };
   signal?.throwIfAborted();
 
   const chunksOf = (newEpoch: Epoch) => storedRekeyChunks(community, [{ scopeIdHex: ROOT_SCOPE_HEX, newEpoch }], rows);
@@ -84,18 +87,48 @@ async function look(
   const preferred = await findPreferred(newest);
   if (preferred) return { standing: 'moved', adopt: () => replaceLostRoot(access, community, preferred, entry) };
 
-  const next = await findNextRoot(announced, community, newest, reader, entry.added_at);
+  const found = await findNextRoot(announced, community, newest, reader, entry.added_at);
   signal?.throwIfAborted();
-  if (next.kind === 'found') {
-    const { severed } = next;
-    return { standing: 'moved', adopt: () => moveToRoot(access, next.community, severed) };
+  if (found.kind === 'found') {
+    const { severed } = found;
+    return { standing: 'moved', adopt: () => moveToRoot(access, found.community, severed) };
   }
   const excludedAt = Number(rootEpoch) + 1;
-  if (next.kind === 'cut' && (entry.excluded_at_epoch ?? 0) < excludedAt) {
+  if (found.kind === 'cut' && (entry.excluded_at_epoch ?? 0) < excludedAt) {
     const exclude = () => access.changeList({ type: 'exclude', communityId: idHex, epoch: excludedAt });
     return { standing: 'cut', adopt: exclude };
   }
-  return { standing: next.kind === 'nothing' ? 'current' : next.kind };
+  if (found.kind === 'stranded' && found.severed) return { standing: 'dead-end' };
+  return { standing: found.kind === 'nothing' ? 'current' : found.kind };
+}
+
+/** Where there may be news, and what of it the device lacks. Nothing while a long announcement is still coming in. */
+async function scopesToRead(
+  community: Community,
+  state: ControlState,
+  self: Pubkey,
+  prior: HeldRoot | undefined,
+): Promise<RekeyScope[] | undefined> {
+  const { id, idHex, root, rootEpoch } = community;
+  const scopeOf = (key: Uint8Array, epoch: Epoch) => ({
+    cursorAt: (relay: string) => rootRekeyScope(idHex, epoch, relay),
+    keys: [deriveBaseRekeyPseudonymKey(key, id, epoch)],
+  });
+  const scopes: RekeyScope[] = [];
+  const stored = await storedRekeyChunks(community, [{ scopeIdHex: ROOT_SCOPE_HEX, newEpoch: rootEpoch + 1n }]);
+  const rotations = trustedRootRotations(stored, state, id, { epoch: rootEpoch, key: root });
+  if (!rotations.some((rotation) => rotation.complete && isServed(rotation, self))) {
+    const how = planLook(idHex, rotations);
+    if (how === 'later') return undefined;
+    const { keys, ...further } = scopeOf(root, rootEpoch + 1n);
+    scopes.push({ keys, ...(how === 'further' && further) });
+  }
+  if (prior) {
+    const known = await loadRekeyRumorsFor(idHex, [{ scopeIdHex: ROOT_SCOPE_HEX, newEpoch: rootEpoch }]);
+    // Of two long announcements the one that lost the race ends later.
+    scopes.push({ ...scopeOf(prior.key, rootEpoch), stopsAtKnown: known.length > FEW_PARTS });
+  }
+  return scopes;
 }
 
 async function moveToRoot(access: KeyAccess, next: Community, isSevered: boolean): Promise<void> {

@@ -2,14 +2,12 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
-import { collectInSlices, mapAbreast } from '#src/core/relay/in-slices.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { type BaseKey, ROOT_SCOPE_HEX, wrapBaseKey } from '#src/community/protocol/blobs/key-blobs.ts';
-import type { RekeyBlob } from '#src/community/protocol/blobs/rekey-content.ts';
-import type { RekeyRotation } from '#src/community/protocol/blobs/rekey-rotation.ts';
-import { rekeyRumors } from '#src/community/protocol/blobs/rekey-rumor.ts';
+import { type RekeyRotation, rotatedTo } from '#src/community/protocol/blobs/rekey-rotation.ts';
 import { trustedRootRotations } from '#src/community/protocol/blobs/trusted-rotations.ts';
+import { editionsToCarry } from '#src/community/protocol/fold/editions-to-carry.ts';
 import { lostBans } from '#src/community/protocol/fold/lost-bans.ts';
 import { epochKeyCommitment } from '#src/community/protocol/keys/entity-ids.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
@@ -17,21 +15,24 @@ import { deriveBaseRekeyPseudonymKey, deriveControlSignerKey } from '#src/commun
 import { hasCommunityPermission, isCommunityManager } from '#src/community/protocol/roster/member-permissions.ts';
 import { outranks } from '#src/community/protocol/roster/outranks.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
-import type { Community, ControlState, Epoch, Hex64, StreamRumor } from '#src/community/protocol/types.ts';
+import type { Community, ControlState, Epoch, Hex64 } from '#src/community/protocol/types.ts';
 import { authorityCitationFor } from '../control/authority-citation.ts';
 import { firstSortingKey, mintControlRoot, mintRekeyKey } from '../keys/minted-keys.ts';
 import { isServed, openRootKey } from './adopt-root.ts';
-import { announcePart, partBudget } from './announce-part.ts';
-import { carryEditions, editionsToCarry } from './carry-editions.ts';
+import { announceCopies } from './announce-copies.ts';
+import { partBudget } from './announce-part.ts';
+import { carryEditions } from './carry-editions.ts';
 import { communityNow, saveNewRoot } from './community-now.ts';
 import { encryptForMembers } from './encrypt-for-members.ts';
 import { finishRefound } from './finish-refound.ts';
+import { keepWrapsOf } from './kept-wraps.ts';
 import { keyReaderOf } from './key-reader.ts';
 import { readMembers, readWholeState } from './read-before-refounding.ts';
 import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 import { type RefoundJournal, saveRefoundJournal } from './refound-journal.ts';
 import { REKEY_TEXTS } from './rekey-texts.ts';
 import type { RefoundAccess, RefoundRequest } from './types.ts';
+import { vouchForRoot } from './vouch-for-root.ts';
 import { withNewRoot } from './with-new-root.ts';
 
 const TEXTS = messageDescriptorMap({
@@ -44,7 +45,6 @@ const TEXTS = messageDescriptorMap({
     defaultMessage: "The community's keys have changed meanwhile. Open it again and retry.",
   },
 });
-const SENT_ABREAST = 8;
 
 /**
  * `earlier` is what this device has announced before, from the same root: its keys may be with members already. False when
@@ -53,7 +53,7 @@ const SENT_ABREAST = 8;
 export async function foundNextRoot(
   access: RefoundAccess,
   community: Community,
-  { exclude, keep, onProgress = () => {} }: RefoundRequest,
+  { exclude, keep, onlyKeep = false, onProgress = () => {} }: RefoundRequest,
   earlier?: RefoundJournal,
 ): Promise<boolean> {
   const { pool, user } = access;
@@ -64,12 +64,13 @@ export async function foundNextRoot(
   const isPresent = communityNow(access, community.idHex)?.rootEpoch === community.rootEpoch;
   if (!isPresent) throw new Error(translate(TEXTS.rotatedMeanwhile));
 
-  const members = await readMembers(access, community, state);
+  const isSettled = onlyKeep || earlier?.onlyKeep === true;
+  const members = isSettled ? [] : await readMembers(access, community, state);
   // Somebody else may have banned a member in the same moment, with a list that lost.
   const removed = new Set([...exclude, ...state.banned, ...lostBans(editions, state, community.id)]);
   const invited = [...keep, ...members].filter((member) => !removed.has(member));
   const { begun, keys } = await newRootKeys(access, community, state, earlier !== undefined);
-  const holds = (member: Pubkey) => begun !== undefined && isServed(begun, member);
+  const holds = rotatedTo(begun ? [begun] : []);
   const leaked = earlier ? [] : [...removed].filter(holds);
   const recipients = [...new Set([user.pubkey, ...(earlier?.recipients ?? []), ...invited, ...leaked])];
   const waiting = recipients.filter((member) => !holds(member));
@@ -88,13 +89,24 @@ export async function foundNextRoot(
     (done) => onProgress({ step: 'encrypting', done, total: waiting.length }),
   );
 
+  const newCommit = commitmentOf(epoch, keys.newRoot);
   const root = { epoch, key: keys.newRoot, controlPk: keys.controlPk, controlRoot: keys.controlRoot };
   const refounder = user.pubkey;
   // Everything is in its new place before anybody hears of it: whoever moves finds the community as it was.
-  const carried = editionsToCarry(state, editions);
-  await carryEditions(pool, community, withNewRoot(community, { ...root, refounder }, 0), carried, (done) =>
-    onProgress({ step: 'carrying', done, total: carried.length }),
+  const carried = editionsToCarry(state, editions, community.id);
+  const place = withNewRoot(community, { ...root, refounder }, 0);
+  const sendWrap = await keepWrapsOf(community.idHex, newCommit);
+  await carryEditions(
+    pool,
+    community,
+    place,
+    carried,
+    (done) => onProgress({ step: 'carrying', done, total: carried.length }),
+    sendWrap,
   );
+  if (!(await vouchForRoot(access, place, state, sendWrap))) {
+    throw new Error(translate(REKEY_TEXTS.noRelayAcceptedRotation));
+  }
 
   const rotatedAtMs = nowMs();
   // Whoever got this root with an earlier try still has to go, however often the device is closed until then.
@@ -102,9 +114,10 @@ export async function foundNextRoot(
   const journal: RefoundJournal = {
     newEpoch: String(epoch),
     priorEpoch: String(community.rootEpoch),
-    newCommit: commitmentOf(epoch, keys.newRoot),
+    newCommit,
     recipients,
     exclude: [...new Set(gone)].filter((member) => !recipients.includes(member)),
+    onlyKeep: isSettled,
     rotatedAtMs,
     channelBase: Object.fromEntries(
       community.privateChannels.map((channel) => [bytesToHex(channel.id) as ChannelId, String(channel.epoch)]),
@@ -119,25 +132,18 @@ export async function foundNextRoot(
     prevEpoch: community.rootEpoch,
     prevCommit: commitmentOf(community.rootEpoch, community.root),
   };
-  const authority = authorityCitationFor(community, state, user.pubkey);
-  const severed = journal.exclude.length > 0;
-  const budget = await askedBudget;
-  const rumorsAfter = (startAfter: number, copies: readonly RekeyBlob[]) =>
-    rekeyRumors(user.pubkey, step, copies, rotatedAtMs, authority, { budget, severed, startAfter });
-  // Parts that never came are filled last: whoever finds no copy in a whole announcement was left out.
-  const gaps = begun ? missingParts(begun).flatMap((part) => [...rumorsAfter(part - 1, [])]) : [];
-  const rumors = [...(await collectInSlices(rumorsAfter(begun?.chunkCount ?? 0, blobs))), ...gaps];
-  const streamKey = deriveBaseRekeyPseudonymKey(community.root, community.id, epoch);
-  let done = 0;
-  const send = async (rumor: StreamRumor) => {
-    await announcePart(access, community, rumor, streamKey, translate(REKEY_TEXTS.noRelayAcceptedRotation));
-    onProgress({ step: 'rolling', done: ++done, total: rumors.length });
+  const announcement = {
+    step,
+    streamKey: deriveBaseRekeyPseudonymKey(community.root, community.id, epoch),
+    copies: blobs,
+    begun,
+    ms: rotatedAtMs,
+    authority: authorityCitationFor(community, state, user.pubkey),
+    severed: journal.exclude.length > 0,
+    budget: await askedBudget,
+    failure: translate(REKEY_TEXTS.noRelayAcceptedRotation),
   };
-  // The first part has the account's own copy. With it any of its devices can finish what this one has begun.
-  const [first, ...others] = rumors;
-  if (first) await send(first);
-  await mapAbreast(others.slice(0, others.length - gaps.length), SENT_ABREAST, send);
-  await mapAbreast(gaps, SENT_ABREAST, send);
+  await announceCopies(access, community, announcement, (done, total) => onProgress({ step: 'rolling', done, total }));
 
   const next = withNewRoot(community, { ...root, refounder }, Math.floor(rotatedAtMs / 1000));
   await saveNewRoot(access, next);
@@ -145,11 +151,8 @@ export async function foundNextRoot(
   return leaked.length === 0;
 }
 
-const missingParts = ({ chunkCount, chunks }: RekeyRotation): number[] =>
-  Array.from({ length: chunkCount }, (_, index) => index + 1).filter((part) => !chunks.has(part));
-
 /** Who was banned under the present root still has it, and may have invite links to it. */
-function holdersAmong(
+export function holdersAmong(
   removed: ReadonlySet<Pubkey>,
   { heldRoots, rootEpoch }: Community,
   { bannedAt }: ControlState,

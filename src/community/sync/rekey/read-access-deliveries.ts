@@ -43,7 +43,7 @@ export async function readChannelAccessDeliveries(
     rows.push(...reading.rows);
   }
   const channelOf = new Map<Hex64, ChannelId>(
-    channelIds.flatMap((channelId) => scopesOf(channelId).map((scope) => [scope, channelId] as const)),
+    channelIds.flatMap((channelId) => deliveryScopesOf(channelId).map((scope) => [scope, channelId] as const)),
   );
   const stored = await loadDeliveryRumors(idHex, [...channelOf.keys()]).catch(() => []);
   return mergeByRumorId<PlainRumor>(stored, rows).flatMap((opened) => {
@@ -52,7 +52,8 @@ export async function readChannelAccessDeliveries(
   });
 }
 
-function scopesOf(channelId: ChannelId): Hex64[] {
+/** What the keys that are handed out for a channel are said to be for. */
+export function deliveryScopesOf(channelId: ChannelId): Hex64[] {
   const id = parseHex32(channelId);
   return [
     channelId,

@@ -1,60 +1,76 @@
+// An announcement of new keys can have a thousand parts of 60 KB. On a slow line they take minutes, so a reading ends when
+// nothing comes any more, and whoever reads keeps each page.
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
+import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
 
 export const REKEY_PAGE = 50;
-export const REKEY_TIMEOUT_MS = 8_000;
 
+const SILENT_MS = 15_000;
 const MAX_PAGES = 40;
 const SECOND_LIMIT = 5_000;
 
-export interface RekeyPages {
-  readonly events: readonly NostrEvent[];
-  /** Nothing below the first page was left out. */
-  readonly complete: boolean;
+type Client = Pick<RelayClient, 'req'>;
+
+export interface RekeyWalk {
+  readonly relay: Client;
+  /** Its limit is that of the first page. */
+  readonly filter: NostrFilter;
+  readonly firstPage: readonly NostrEvent[];
+  /** Gets each page, and the second of its oldest event. Resolves to whether anything in it was new to the device. */
+  readonly onPage: (events: readonly NostrEvent[], oldest: number) => Promise<boolean>;
+  /** What is older than a page without news has been read before. */
+  readonly stopsAtKnown: boolean;
+  readonly signal: AbortSignal | undefined;
 }
 
-/** All that a relay holds for a filter whose first page is there already. A rotation with a part missing is none. */
-export async function readRekeyPagesWhole(
-  relay: Pick<RelayClient, 'queryStrict'>,
-  filter: NostrFilter,
-  firstPage: readonly NostrEvent[],
-  signal?: AbortSignal,
-): Promise<RekeyPages> {
-  const found = new Map(firstPage.map((event) => [event.id, event]));
-  const query = async (change: NostrFilter, until: number): Promise<NostrEvent[]> => {
-    const events = await relay.queryStrict([{ ...filter, ...change }], { signal, timeoutMs: REKEY_TIMEOUT_MS });
-    const asked = events.filter(
+/** Whether all that a relay holds for the filter has been read. A rotation with a part missing is none. */
+export async function walkRekeyPages(walk: RekeyWalk): Promise<boolean> {
+  const { filter, firstPage, onPage, relay, signal, stopsAtKnown } = walk;
+  const take = async (events: readonly NostrEvent[]) => events.length > 0 && onPage(events, oldestOf(events));
+  const ask = async (bounds: NostrFilter & { readonly until: number }): Promise<NostrEvent[]> => {
+    const events = await readRekeyPage(relay, [{ ...filter, limit: REKEY_PAGE, ...bounds }], signal);
+    return events.filter(
       ({ created_at, kind, pubkey }) =>
-        created_at <= until && (filter.kinds?.includes(kind) ?? true) && (filter.authors?.includes(pubkey) ?? true),
+        created_at <= bounds.until &&
+        (filter.kinds?.includes(kind) ?? true) &&
+        (filter.authors?.includes(pubkey) ?? true),
     );
-    for (const event of asked) found.set(event.id, event);
-    return asked;
   };
-  const result = (complete: boolean) => ({ events: [...found.values()], complete });
 
-  if (firstPage.length < REKEY_PAGE) return result(true);
+  const hasNews = await take(firstPage);
+  if (firstPage.length < (filter.limit ?? REKEY_PAGE) || (stopsAtKnown && !hasNews)) return true;
   let until = oldestOf(firstPage);
-  let isComplete = true;
+  let isProven = true;
   try {
     for (let page = 0; page < MAX_PAGES; page++) {
-      const events = await query({ until }, until);
+      const events = await ask({ until });
+      const isNew = await take(events);
+      if (events.length < REKEY_PAGE || (stopsAtKnown && !isNew)) return isProven;
       const oldest = oldestOf(events);
-      if (events.length < REKEY_PAGE) return result(isComplete);
       if (oldest < until) {
         until = oldest;
         continue;
       }
       // More than a page in one second: it is read by itself.
-      const { length: count } = await query({ since: until, until, limit: SECOND_LIMIT }, until);
-      if (count <= REKEY_PAGE || count >= SECOND_LIMIT) isComplete = false;
+      const second = await ask({ since: until, until, limit: SECOND_LIMIT });
+      await take(second);
+      if (second.length <= REKEY_PAGE || second.length >= SECOND_LIMIT) isProven = false;
       until--;
-      if (until < (filter.since ?? 0)) return result(isComplete);
+      if (until < (filter.since ?? 0)) return isProven;
     }
   } catch {
     // What was read counts; the rest is asked for again.
   }
-  return result(false);
+  return false;
 }
+
+/** One answer. Fails when the relay falls silent before it has sent all of it. */
+export const readRekeyPage = (
+  relay: Client,
+  filters: readonly NostrFilter[],
+  signal: AbortSignal | undefined,
+): Promise<NostrEvent[]> => collectUntilEose(relay, filters, { signal, silentMs: SILENT_MS });
 
 const oldestOf = (events: readonly NostrEvent[]): number =>
   events.reduce((oldest, { created_at }) => Math.min(oldest, created_at), Number.POSITIVE_INFINITY);

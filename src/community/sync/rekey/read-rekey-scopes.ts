@@ -3,27 +3,33 @@ import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { rekeyPassName } from '#src/core/names/kv-prefixes.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
-import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { lendStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { deleteFolded, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { type RekeyChunk, parseRekeyRumor } from '#src/community/protocol/blobs/rekey-rumor.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community, Epoch, Hex64, OpenedRumorRow, PlainRumor, StreamKey } from '#src/community/protocol/types.ts';
 import { mergeByRumorId } from '../control/planes/merge-by-rumor-id.ts';
 import { sortWraps } from '../control/planes/open-wraps.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
-import { OVERLAP_SECS } from '../history/scope-cursor.ts';
 import { loadScopeCursor, updateScopeCursor } from '../history/scope-cursor-store.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
 import { loadRekeyRumorsFor } from '../store/rekey-rumors.ts';
 import { filterUnseenPlaneWraps, markPlaneWrapsSeen } from '../store/seen-wraps.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
-import { REKEY_PAGE, REKEY_TIMEOUT_MS, type RekeyPages, readRekeyPagesWhole } from './read-rekey-pages.ts';
+import { REKEY_PAGE, readRekeyPage, walkRekeyPages } from './read-rekey-pages.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
+
+/** Events may reach a relay some time after they were dated, most of all one that takes few at a time. */
+const OVERLAP_SECS = 120;
 
 export interface RekeyScope {
   /** Names how far a relay has been read; absent to read everything. */
   readonly cursorAt?: (relay: RelayUrl) => string;
+  /** What is older than the newest that this device knows has been read before. */
+  readonly stopsAtKnown?: boolean;
   readonly keys: readonly StreamKey[];
 }
 
@@ -41,14 +47,24 @@ export async function readRekeyScopes(
   scopes: readonly RekeyScope[],
   signal?: AbortSignal,
 ): Promise<RekeyReading> {
+  const giveBackKeys = lendStreamAuthKeys(
+    scopes.flatMap(({ keys }) => keys),
+    community.relays,
+  );
   const readings = await Promise.allSettled(
     community.relays.map((relay) => readRelay(pool, relay, community, scopes, signal)),
   );
+  giveBackKeys();
   const answers = readings.flatMap((reading) => (reading.status === 'fulfilled' ? reading.value : []));
   return {
     rows: mergeByRumorId(...answers.map(({ rows }) => rows)),
     wholeRelays: answers.filter(({ isWhole }) => isWhole).length,
   };
+}
+
+interface RelayAnswer {
+  readonly rows: readonly OpenedRumorRow[];
+  readonly isWhole: boolean;
 }
 
 async function readRelay(
@@ -57,51 +73,95 @@ async function readRelay(
   { idHex }: Pick<Community, 'idHex'>,
   scopes: readonly RekeyScope[],
   signal: AbortSignal | undefined,
-) {
+): Promise<RelayAnswer> {
   const keys = scopes.flatMap((scope) => scope.keys);
-  registerStreamAuthKeys(keys, [relay]);
   await waitForStreamAuth(relay, () => keys);
   const client = pool.relay(relay);
-  const filters = await Promise.all(scopes.map((scope) => firstPageFilter(scope, relay)));
-  const firstPages = await client.queryStrict(filters, { signal, timeoutMs: REKEY_TIMEOUT_MS });
-  const pages = await Promise.all(
-    filters.map(async (filter) => {
-      const own = firstPages.filter(({ pubkey }) => filter.authors?.includes(pubkey));
-      return readRekeyPagesWhole(client, filter, own, signal);
+  const plans = await Promise.all(scopes.map((scope) => planReading(scope, relay)));
+  const firstPages = await readRekeyPage(
+    client,
+    plans.map(({ filter }) => filter),
+    signal,
+  );
+  const rows: OpenedRumorRow[] = [];
+  let isKept = true;
+  const readings = await Promise.all(
+    plans.map(async (plan) => {
+      const { filter, stopsAtKnown } = plan;
+      const onPage = async (wraps: readonly NostrEvent[], oldest: number) => {
+        // Other relays send the same ones side by side. One after the other, each is opened once.
+        const taken = await runSerialByKey(`rekey of ${idHex}`, () => takeRekeyWraps(idHex, wraps, keys));
+        rows.push(...taken.rows);
+        isKept &&= taken.isStored;
+        if (isKept && wraps.length >= REKEY_PAGE) await notePage(plan, oldest);
+        return taken.isNew;
+      };
+      const firstPage = firstPages.filter(({ pubkey }) => filter.authors?.includes(pubkey));
+      const isWhole = await walkRekeyPages({ relay: client, filter, firstPage, onPage, stopsAtKnown, signal });
+      if (isWhole && isKept) await noteWhole(plan);
+      return isWhole;
     }),
   );
-  const wraps = pages.flatMap(({ events }) => events);
-  // Other relays send the same ones side by side. One after the other, each is opened once.
-  const { isStored, rows } = await runSerialByKey(`rekey of ${idHex}`, () => takeRekeyWraps(idHex, wraps, keys));
-  if (isStored) {
-    await Promise.all(scopes.map((scope, index) => raiseCursor(scope, relay, pages[index]!)));
-  }
-  return { rows, isWhole: pages.every(({ complete }) => complete) };
+  const answer = { rows, isWhole: readings.every(Boolean) };
+  if (!answer.isWhole || !isKept || !plans.some(({ pass }) => pass.until !== undefined)) return answer;
+  // What came since the reading began that has now been ended.
+  const newer = await readRelay(pool, relay, { idHex }, scopes, signal);
+  return { rows: [...rows, ...newer.rows], isWhole: newer.isWhole };
 }
 
 /** Opens and stores what this device has not seen yet. */
 async function takeRekeyWraps(idHex: CommunityId, wraps: readonly NostrEvent[], keys: readonly StreamKey[]) {
-  const { junk, rows } = await sortWraps(await filterUnseenPlaneWraps(wraps), keys);
+  const unseen = await filterUnseenPlaneWraps(wraps);
+  const { junk, rows } = await sortWraps(unseen, keys);
   const isStored = await ingestPlaneRumors(idHex, rows, 'rekey');
   if (isStored) markPlaneWrapsSeen([...junk, ...rows.map(({ wrapId }) => wrapId)]);
-  return { isStored, rows };
+  return { isStored, rows, isNew: unseen.length > 0 };
 }
 
-async function firstPageFilter({ cursorAt, keys }: RekeyScope, relay: RelayUrl): Promise<NostrFilter> {
-  const { newest = 0 } = (cursorAt && (await loadScopeCursor(cursorAt(relay)))) ?? {};
-  const since = Math.max(0, Math.min(newest, nowSeconds()) - OVERLAP_SECS);
-  return {
+/** A walk back in time to `since`, from the second at which an earlier look was cut short, or from now. */
+interface RekeyPass {
+  readonly since: number;
+  readonly until?: number;
+  readonly began: number;
+}
+
+interface ReadingPlan {
+  /** Absent when everything is read, whatever was read before. */
+  readonly cursor: string | undefined;
+  readonly pass: RekeyPass;
+  readonly filter: NostrFilter;
+  readonly stopsAtKnown: boolean;
+}
+
+async function planReading(scope: RekeyScope, relay: RelayUrl): Promise<ReadingPlan> {
+  const { cursorAt, keys } = scope;
+  const cursor = cursorAt?.(relay);
+  const cut = cursor === undefined ? undefined : await readFolded<RekeyPass>(rekeyPassName(cursor));
+  const { newest = 0 } = (cursor !== undefined && (await loadScopeCursor(cursor))) || {};
+  const nowSecs = nowSeconds();
+  const pass = cut ?? { since: Math.max(0, Math.min(newest, nowSecs) - OVERLAP_SECS), began: nowSecs };
+  const { since, until } = pass;
+  const stopsAtKnown = scope.stopsAtKnown === true && newest > 0 && !cut;
+  const filter = {
     kinds: [STREAM_WRAP_KIND],
     authors: keys.map(({ pk }) => pk),
-    limit: REKEY_PAGE,
-    ...(newest > 0 && { since }),
+    // The newest one tells whether there is any news.
+    limit: stopsAtKnown ? 1 : REKEY_PAGE,
+    ...(since > 0 && { since }),
+    ...(until !== undefined && { until }),
   };
+  return { cursor, pass, filter, stopsAtKnown };
 }
 
-async function raiseCursor({ cursorAt }: RekeyScope, relay: RelayUrl, { complete, events }: RekeyPages): Promise<void> {
-  if (!cursorAt || !complete || events.length === 0) return;
-  const newest = events.reduce((latest, { created_at }) => Math.max(latest, created_at), 0);
-  await updateScopeCursor(cursorAt(relay), { newest: Math.min(newest, nowSeconds()) });
+/** What was read is stored. Should the look end here, the next one goes on from this second. */
+async function notePage({ cursor, pass, stopsAtKnown }: ReadingPlan, until: number): Promise<void> {
+  if (cursor !== undefined && !stopsAtKnown) await writeFolded(rekeyPassName(cursor), { ...pass, until });
+}
+
+async function noteWhole({ cursor, pass }: ReadingPlan): Promise<void> {
+  if (cursor === undefined) return;
+  await updateScopeCursor(cursor, { newest: pass.began });
+  if (await readFolded(rekeyPassName(cursor))) await deleteFolded(rekeyPassName(cursor));
 }
 
 /** Keys that are to be replaced by those of an epoch. */

@@ -78,6 +78,26 @@ test('a device that is closed at any moment goes on from there', async () => {
   }
 });
 
+test('who joins while a ban changes the keys is left behind, also when the device is closed meanwhile', async () => {
+  const { deviceOf, general, members } = harbour;
+  const [mod, alice, eve] = [await deviceOf('mod'), await deviceOf('alice'), await deviceOf('eve')];
+  for (const device of [mod, alice, eve]) await device.join();
+  await mod.ban(members.eve.pubkey);
+  // The same person, under another name.
+  const bob = await deviceOf('bob');
+  await bob.join();
+  const request = { keep: [members.alice.pubkey], onlyKeep: true, exclude: [members.eve.pubkey] };
+  const goDark = ({ step }: RefoundProgress) => {
+    if (step === 'rolling') mod.actLimit = mod.actCount;
+  };
+  await mod.refound({ ...request, onProgress: goDark }).catch(() => {});
+  await mod.reload();
+  await mod.refound({ resumeOnly: true });
+  await mod.say(general, 'after');
+  for (const device of [alice, bob]) await device.follow();
+  expect([mod.community.rootEpoch, await alice.read(general), await bob.read(general)]).toEqual([1n, ['after'], []]);
+});
+
 test('two who cut somebody off at once end with one root, which neither of the two has', async () => {
   const { backRoom, deviceOf, general, members } = harbour;
   const [mod, otherMod, alice, bob, eve] = [

@@ -90,7 +90,8 @@ async function refound(access: RefoundAccess, community: Community, request: Ref
       if (!isHeld && resumeOnly) return false;
       const keep = isHeld ? [...new Set([...recipients.filter(holdsRoot), ...request.keep])] : request.keep;
       const all = isHeld ? [...new Set([...excluded, ...exclude])] : exclude;
-      await foundWithout(access, community, { keep, exclude: all, onProgress });
+      const onlyKeep = request.onlyKeep === true || (isHeld && journal!.onlyKeep === true);
+      await foundWithout(access, community, { keep, exclude: all, onlyKeep, onProgress });
       return true;
     }
 

@@ -14,6 +14,8 @@ export interface RefoundJournal {
   readonly newCommit: Hex64;
   readonly recipients: readonly Pubkey[];
   readonly exclude: readonly Pubkey[];
+  /** Nobody is added to the recipients any more. */
+  readonly onlyKeep?: boolean;
   readonly rotatedAtMs: number;
   /** The private channels that were held at the beginning, with their epochs. */
   readonly channelBase: Readonly<Record<ChannelId, string>>;
@@ -51,6 +53,16 @@ export async function latestRefoundJournal(
   await journals.ready();
   await journals.latest(journalId(self, communityId));
   return getRefoundJournal(self, communityId);
+}
+
+/** The communities to which the account has begun to give new keys, and has not ended it. */
+export async function listOpenRefoundings(self: Pubkey): Promise<CommunityId[]> {
+  await journals.ready();
+  return journals.ids().flatMap((id) => {
+    const [account, communityId] = id.split(':') as [Pubkey, CommunityId];
+    const journal = account === self ? getRefoundJournal(self, communityId) : undefined;
+    return journal && !journal.finished ? communityId : [];
+  });
 }
 
 export const saveRefoundJournal = (self: Pubkey, communityId: CommunityId, journal: RefoundJournal): void =>

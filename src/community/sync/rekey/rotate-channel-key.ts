@@ -3,7 +3,6 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { mintedKeyReadersName } from '#src/core/names/kv-prefixes.ts';
-import { collectInSlices, mapAbreast } from '#src/core/relay/in-slices.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { wrapEpochKey } from '#src/community/protocol/blobs/key-blobs.ts';
@@ -12,7 +11,6 @@ import {
   type RekeyRotation,
   rotationPublishedMs,
 } from '#src/community/protocol/blobs/rekey-rotation.ts';
-import { rekeyRumors } from '#src/community/protocol/blobs/rekey-rumor.ts';
 import { epochKeyCommitment } from '#src/community/protocol/keys/entity-ids.ts';
 import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { ChannelKey, Community, ControlState, Hex64 } from '#src/community/protocol/types.ts';
@@ -21,7 +19,8 @@ import { authorityCitationFor } from '../control/authority-citation.ts';
 import { mintRekeyKey } from '../keys/minted-keys.ts';
 import { openChannelKey } from './adopt-channel-keys.ts';
 import { isServed } from './adopt-root.ts';
-import { announcePart, partBudget } from './announce-part.ts';
+import { announceCopies } from './announce-copies.ts';
+import { partBudget } from './announce-part.ts';
 import { encryptForMembers } from './encrypt-for-members.ts';
 import { keyReaderOf } from './key-reader.ts';
 import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
@@ -33,8 +32,6 @@ const EARLIER_ROTATION_LANDING = {
   id: 'useRekey.earlierRotationLanding',
   defaultMessage: "An earlier change of this channel's key is still under way. Try again in a moment.",
 };
-/** Parts of one announcement that are on their way at once. */
-const SENT_ABREAST = 4;
 
 export interface ChannelRotation {
   readonly community: Community;
@@ -95,19 +92,26 @@ async function announceKey(
   const step = { scopeHex: idHex, newEpoch: epoch, prevEpoch: channel.epoch, prevCommit: commitmentOf(channel) };
   const key = knownKey ?? (await mintRekeyKey(secrets, community.idHex, idHex, epoch, step.prevCommit));
   const plain = wrapEpochKey(channel.id, epoch, key);
-  const blobs = await encryptForMembers(user, recipients, idHex, epoch, () => plain);
+  // What is out with another key than this one, nobody can go on with.
+  const begun = knownKey && rotation.earlier;
+  const waiting = recipients.filter((member) => !begun || !isServed(begun, member));
+  const copies = await encryptForMembers(user, waiting, idHex, epoch, () => plain);
   // From here on they may have it.
   await writeFolded(readersNameOf(rotation), [...recipients]);
 
   const ms = nowMs();
-  const authority = authorityCitationFor(community, state, user.pubkey);
-  const budget = await partBudget(community);
-  const rumors = await collectInSlices(rekeyRumors(user.pubkey, step, blobs, ms, authority, { budget }));
-  const streamKey = deriveRekeyPseudonymKey(community.root, channel.id, epoch);
-  const name = channelDisplayName(community, state, idHex);
-  const failure = translate(REKEY_TEXTS.noRelayAcceptedChannelRotation, { channel: name });
-  await mapAbreast(rumors, SENT_ABREAST, (rumor) => announcePart(access, community, rumor, streamKey, failure));
-  return withNewChannelKey(channel, { epoch, key }, Math.floor(ms / 1000));
+  const channelName = channelDisplayName(community, state, idHex);
+  await announceCopies(access, community, {
+    step,
+    streamKey: deriveRekeyPseudonymKey(community.root, channel.id, epoch),
+    copies,
+    begun,
+    ms,
+    authority: authorityCitationFor(community, state, user.pubkey),
+    budget: await partBudget(community),
+    failure: translate(REKEY_TEXTS.noRelayAcceptedChannelRotation, { channel: channelName }),
+  });
+  return withNewChannelKey(channel, { epoch, key }, begun ? publishedSecs(begun) : Math.floor(ms / 1000));
 }
 
 /**

@@ -2,6 +2,7 @@ import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
+import { sendAtPace } from '#src/core/publish/send-at-pace.ts';
 import { giveWay } from '#src/core/relay/in-slices.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
@@ -12,7 +13,8 @@ import { settleAfterFirstSuccess } from '../control/settle-after-first-success.t
 
 type Pool = Pick<RelayPool, 'relay'>;
 
-const TIMEOUT_MS = 8_000;
+/** Several parts of 60 KB leave at once, also over a slow line. */
+const TIMEOUT_MS = 20_000;
 
 /** Signs a rumor into a stream that only members can read. False when no relay took it. */
 export async function sendKeyRumor(
@@ -30,16 +32,18 @@ export async function sendKeyRumor(
   return sendToRelays(pool, relays, wrap);
 }
 
-/** To all relays at once. False when none took it; those that are slower than the first get another moment. */
+/**
+ * To all relays at once. False when none took it; those that are slower than the first get another moment. One that takes
+ * only so many events a minute is waited for if it has to be, and gets what it lacks afterwards.
+ */
 export async function sendToRelays(
   pool: Pool,
   relays: readonly string[],
   event: NostrEvent,
   graceMs?: number,
 ): Promise<boolean> {
-  const signal = AbortSignal.timeout(TIMEOUT_MS);
   const results = await settleAfterFirstSuccess(
-    relays.map(async (relay) => pool.relay(relay).event(event, { signal })),
+    relays.map((relay) => sendAtPace(pool, relay, event, { timeoutMs: TIMEOUT_MS })),
     graceMs,
   );
   return results.some(({ status }) => status === 'fulfilled');

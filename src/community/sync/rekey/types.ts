@@ -48,6 +48,8 @@ export interface RefoundRequest {
   readonly keep: readonly Pubkey[];
   /** Members who must not. */
   readonly exclude: readonly Pubkey[];
+  /** For a ban: whoever the guestbook has named since then may be one of the banned, under another name. */
+  readonly onlyKeep?: boolean;
   readonly onProgress?: (progress: RefoundProgress) => void;
   /** Only finishes what was begun earlier. */
   readonly resumeOnly?: boolean;
@@ -56,9 +58,9 @@ export interface RefoundRequest {
 }
 
 export type RefoundProgress =
-  | { readonly step: 'reading' | 'guestbook' | 'links' | 'saving' }
+  | { readonly step: 'reading' | 'links' | 'saving' }
   | {
-      readonly step: 'encrypting' | 'rolling' | 'carrying' | 'channels';
+      readonly step: 'encrypting' | 'rolling' | 'carrying' | 'guestbook' | 'channels';
       readonly done: number;
       readonly total: number;
     };

@@ -2,8 +2,8 @@ import { BoundedMap } from '#src/core/bounded-map.ts';
 import { ZAP_RECEIPT_KIND } from '#src/core/nostr/kinds.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { tagNumber } from '#src/chat/timeline/fold/tags.ts';
-import type { Zap } from '#src/chat/timeline/fold/types.ts';
-import { onchainZapTxid, verifyPrivateZapReceipt } from '#src/chat/timeline/fold/zaps/payment-proofs.ts';
+import type { Zap } from '#src/wallet/zaps/types.ts';
+import { onchainZapTxid, verifyPrivateZapReceipt } from '#src/wallet/zaps/payment-proofs.ts';
 import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
 import type { ChatRow } from './types.ts';
 

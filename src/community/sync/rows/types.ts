@@ -3,7 +3,8 @@ import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { ChannelRules } from '#src/community/protocol/rules/channel-rules.ts';
 import type { EditionAuthority, PlainRumor } from '#src/community/protocol/types.ts';
 import type { SpamPolicy } from './spam/spam-policy.ts';
-import type { PollVote, RsvpEntry, Zap } from '#src/chat/timeline/fold/types.ts';
+import type { PollVote, RsvpEntry } from '#src/chat/timeline/fold/types.ts';
+import type { Zap } from '#src/wallet/zaps/types.ts';
 
 export interface ChatRow extends PlainRumor {
   /** When the shown text was written, if not at first. */

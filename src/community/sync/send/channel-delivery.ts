@@ -4,6 +4,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { failOutboxEntry, getOutboxEntry, patchOutboxEntry, putOutboxEntry } from '../outbox/channel-outbox.ts';
+import type { StreamKey } from '#src/community/protocol/types.ts';
 import type { ChannelOutboxEntry } from '../outbox/types.ts';
 import { broadcastWrap, type DeliveryTracker } from '#src/core/publish/broadcast-wrap.ts';
 import { recordWrapAcks } from './read-back.ts';
@@ -14,6 +15,8 @@ export interface ChannelDelivery {
   readonly method: LoginMethod;
   /** The entry's message in a new wrap, signed if it wasn't; nothing when this device lacks the keys. */
   readonly renewWrap: (entry: ChannelOutboxEntry) => Promise<NostrEvent | undefined>;
+  /** Of the stream on which it went out. */
+  readonly findStreamKey: (entry: ChannelOutboxEntry) => Promise<StreamKey | undefined>;
 }
 
 type WrappedEntry = ChannelOutboxEntry & { readonly wrap: NostrEvent };

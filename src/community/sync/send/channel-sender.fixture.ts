@@ -13,24 +13,26 @@ import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { clearFoldCache, writeFolded } from '#src/core/store/fold-cache.ts';
 import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
-import type { CommunityChannel, ControlState, OpenedRumorRow } from '#src/community/protocol/types.ts';
+import type { Community, CommunityChannel, ControlState, OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { newMember } from '../channel.fixture.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
 import { joinMaterialFromCommunity } from '../list/join-material.ts';
 import { outboxReady, pendingSendStates } from '../outbox/channel-outbox.ts';
 import { channelQueryKey } from './channel-rows.ts';
+import { withNewRoot } from '../rekey/with-new-root.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { watchPendingSends } from './watch-pending-sends.ts';
-import { renewWrap } from './renew-wrap.ts';
+import { findStreamKey, renewWrap } from './renew-wrap.ts';
 
 export class SenderFixture {
   readonly member = newMember();
   readonly owner = newMember();
-  readonly community;
+  community: Community;
+  channel: CommunityChannel;
   readonly state: ControlState;
-  readonly channel: CommunityChannel;
   readonly #relays: readonly RelayUrl[];
   /** What the signer does before it signs. */
   beforeSigning: () => Promise<unknown> = async () => {};
@@ -60,6 +62,13 @@ export class SenderFixture {
     await outboxReady();
   }
 
+  /** Everybody has had another root since then, and the device knows it from the next reload on. */
+  foundAnew(retiredSecs: number): void {
+    const root = { epoch: this.community.rootEpoch + 1n, key: randomKey32(), refounder: this.owner.pubkey };
+    this.community = withNewRoot(this.community, root, retiredSecs);
+    this.channel = buildCommunityChannelList(this.community, this.state)[0]!;
+  }
+
   /** What is in memory goes, what is stored stays. */
   async reload(): Promise<void> {
     await this.pool.close();
@@ -87,7 +96,12 @@ export class SenderFixture {
       state,
       settings: DEFAULT_APP_CONFIG,
       queryClient,
-      delivery: { pool, method: 'nsec', renewWrap: (entry) => renewWrap(queryClient, member.sk, entry) },
+      delivery: {
+        pool,
+        method: 'nsec',
+        renewWrap: (entry) => renewWrap(queryClient, member.sk, entry),
+        findStreamKey: (entry) => findStreamKey(queryClient, entry),
+      },
       localSecret: member.sk,
       ...changes,
     };

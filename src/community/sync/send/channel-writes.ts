@@ -16,6 +16,7 @@ import type {
   ReactionIntent,
   RsvpStatus,
   TimelineMessage,
+  ZappedMessage,
 } from '#src/chat/timeline/fold/types.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { CustomEmoji } from '#src/personal/emoji/custom-emojis.ts';
@@ -81,7 +82,7 @@ export function editOf(
 }
 
 /** Nobody outside can vouch for the payment, so it brings its own proof. Fails without one. */
-export function zapOf({ id, kind, pubkey }: TimelineMessage, payment: LightningPayment): ChannelSendInput {
+export function zapOf({ id, kind, pubkey }: ZappedMessage, payment: LightningPayment): ChannelSendInput {
   const { amountMsats, bolt11, comment, preimage } = payment;
   if (!preimage) throw new Error(translate(NEEDS_PROOF));
   return {
@@ -98,10 +99,7 @@ export function zapOf({ id, kind, pubkey }: TimelineMessage, payment: LightningP
   };
 }
 
-export function onchainZapOf(
-  message: TimelineMessage,
-  { amountSats, comment, txid }: OnchainPayment,
-): ChannelSendInput {
+export function onchainZapOf(message: ZappedMessage, { amountSats, comment, txid }: OnchainPayment): ChannelSendInput {
   const { id, kind, pubkey, tags } = message;
   const isAddressable = kind >= 30_000 && kind < 40_000;
   return {

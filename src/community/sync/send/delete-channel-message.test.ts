@@ -9,7 +9,7 @@ import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { getOutboxEntry } from '../outbox/channel-outbox.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
-import { deletedMessagesKey } from './channel-rows.ts';
+import { channelQueryKey, deletedMessagesKey } from './channel-rows.ts';
 import { SenderFixture } from './channel-sender.fixture.ts';
 import type { ChannelSender } from './channel-sender.ts';
 import { deleteChannelMessage, deleteOrTell } from './delete-channel-message.ts';
@@ -52,6 +52,19 @@ test.each<[string, Partial<ChannelSender>, boolean]>([
   const expiration = Number(tagValue(deletion?.tags ?? [], 'expiration') ?? Infinity);
   expect(expiration).toBeGreaterThan(Date.now() / 1000 + 2_500_000);
   expect(expiration < Infinity).toBe(mayExpire);
+});
+
+test('relays forget a message that was written under a key from long ago', async () => {
+  const { rumorId } = await sendChannelMessage(fixture.sender(), { content: 'secret' });
+  await expect.poll(() => relays.map((relay) => wrapsOn(relay).length)).toEqual([1, 1]);
+  const [row] = fixture.rows();
+  fixture.foundAnew(Math.floor(Date.now() / 1000) - 2_592_000);
+  await fixture.reload();
+  fixture.queryClient.setQueryData(channelQueryKey(fixture.channel.idHex), [row]);
+  for (const relay of relays) relay.script({ login: 'streams' });
+  await deleteChannelMessage(fixture.sender(), rumorId);
+  const left = async () => (await openChatBatch(wrapsOn(relays[1]), fixture.channel)).map(({ kind }) => kind);
+  await expect.poll(left).toEqual([DELETION_KIND]);
 });
 
 test.each([{ down: true }, { silent: true }])(

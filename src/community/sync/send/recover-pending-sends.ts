@@ -2,6 +2,7 @@
 import { nowSeconds } from '#src/core/clock.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
+import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import {
@@ -46,8 +47,10 @@ async function recoverSend(delivery: ChannelDelivery, rumorId: EventId): Promise
     noteLateSend(entry.rumorId);
     return resendOutboxEntry(delivery, entry);
   }
-  // It is looked for first.
+  // It is looked for first. Its stream may have been retired since, and relays show it to nobody who hasn't logged in.
   channelDeliveries.begin(entry.rumorId);
+  const key = await delivery.findStreamKey(entry).catch(() => undefined);
+  if (key) registerStreamAuthKeys([key], entry.relays);
   scheduleReadBack(delivery.pool, (missing) => resendOutboxEntry(delivery, missing));
 }
 

@@ -33,18 +33,27 @@ export async function renewWrap(
   localSecret: Uint8Array | undefined,
   entry: ChannelOutboxEntry,
 ): Promise<NostrEvent | undefined> {
-  const { channelIdHex, communityIdHex, rumorId, tags, viewer, wrap } = entry;
-  const community = await findCommunity(queryClient, viewer, communityIdHex);
-  if (!community) return undefined;
-  await loadWriterKeys(secretKv(getLocalDb().kv));
-  const state = await loadFoldedControlState(communityIdHex);
-  const channel = buildCommunityChannelList(community, state).find(({ idHex }) => idHex === channelIdHex);
-  const group = channel && signingGroupOf(communityIdHex, channel, state, entry);
+  const { rumorId, tags, wrap } = entry;
+  const group = await findStreamKey(queryClient, entry);
   if (!group) return undefined;
   const seal = wrap ? openStreamWrap(wrap, group).seal : localSecret && (await signHere(entry, group, localSecret));
   if (!seal) return undefined;
   const owner = await wrapOwnerOf(localSecret, group.pk, rumorId);
   return wrapStreamSeal(seal, group, nowSeconds(), { owner, expiration: expirationOf(tags) });
+}
+
+/** The key of the stream on which a message goes out; nothing when this device does not have it any more. */
+export async function findStreamKey(
+  queryClient: QueryClient,
+  entry: ChannelOutboxEntry,
+): Promise<StreamKey | undefined> {
+  const { channelIdHex, communityIdHex, viewer } = entry;
+  const community = await findCommunity(queryClient, viewer, communityIdHex);
+  if (!community) return undefined;
+  await loadWriterKeys(secretKv(getLocalDb().kv));
+  const state = await loadFoldedControlState(communityIdHex);
+  const channel = buildCommunityChannelList(community, state).find(({ idHex }) => idHex === channelIdHex);
+  return channel && signingGroupOf(communityIdHex, channel, state, entry);
 }
 
 function signHere(entry: ChannelOutboxEntry, group: StreamKey, localSecret: Uint8Array): Promise<NostrEvent> {

@@ -1,12 +1,15 @@
 // Has relays delete the wraps of a message, so that nobody who comes later finds it (NIP-09).
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { getPublicKey } from 'nostr-tools/pure';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { EventId, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { lendStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { finalizeWithPow } from '#src/accounts/signers/proof-of-work.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { StreamKey } from '#src/community/protocol/types.ts';
 import { cancelResendOf } from '#src/core/publish/broadcast-wrap.ts';
@@ -52,23 +55,20 @@ export async function retractWraps(
   const nothing = { byOwner: false, byPlane: false, everywhere: false };
   if (ownerKeys.size === 0) return { ...nothing, settled: true };
 
+  // What is looked for can be older than the last change of keys.
+  const giveBackKeys = lendStreamAuthKeys(groups, relays);
   const ownerOf = ({ tags }: NostrEvent) => ownerKeys.get(tagValue(tags, 'p') ?? '');
   const filter = { kinds: [STREAM_WRAP_KIND], authors: groups.map(({ pk }) => pk), '#p': [...ownerKeys.keys()] };
   const answers = await Promise.allSettled(
     relays.map((relay) => operations.query(relay, [filter], AbortSignal.timeout(timeoutMs))),
   );
+  giveBackKeys();
   const found = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value.filter(ownerOf) : []));
   const wraps = [...new Map(found.map((wrap) => [wrap.id, wrap])).values()];
   const isReached = answers.some(({ status }) => status === 'fulfilled');
   const forgetKeys = async () => {
     if (!localSecret) await Promise.all(rumorIds.map(forgetWrapOwnKey));
   };
-  if (wraps.length === 0) {
-    if (isReached) await forgetKeys();
-    return { ...nothing, settled: isReached };
-  }
-
-  for (const { id } of wraps) cancelResendOf(id);
   /** Resolves to the relays that have taken it. */
   const retract = async (ids: readonly string[], secretKey: Uint8Array | undefined) => {
     if (!secretKey) return new Set<RelayUrl>();
@@ -77,6 +77,15 @@ export async function retractWraps(
     const outcomes = await Promise.allSettled(relays.map((relay) => operations.publish(relay, event, signal)));
     return new Set(relays.filter((_, index) => outcomes[index]?.status === 'fulfilled'));
   };
+  if (wraps.length === 0) {
+    // Somebody else may have had them deleted. This keeps the account's other devices from sending them again.
+    const noWrap = bytesToHex(randomKey32());
+    if (isReached && localSecret) await Promise.all(Array.from(ownerKeys.values(), (key) => retract([noWrap], key)));
+    if (isReached) await forgetKeys();
+    return { ...nothing, settled: isReached };
+  }
+
+  for (const { id } of wraps) cancelResendOf(id);
   const streams = groups.filter(({ pk }) => wraps.some(({ pubkey }) => pubkey === pk));
   const [takenFromOwners, takenFromStreams] = await Promise.all([
     Promise.all(wraps.map((wrap) => retract([wrap.id], ownerOf(wrap)))),

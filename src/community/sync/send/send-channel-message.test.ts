@@ -452,6 +452,20 @@ describe('after a reload', () => {
     stop();
   });
 
+  test('a message is looked for on the stream that it was sent to, though all have had new keys for long', async () => {
+    const { rumorId } = await say('hello');
+    await vi.advanceTimersByTimeAsync(200);
+    await expect.poll(() => relays.map(({ events }) => events.length)).toEqual([1, 1]);
+    fixture.foundAnew(nowSeconds() - 2_592_000);
+    await fixture.reload();
+    scriptAll({ login: 'streams' });
+    const stop = fixture.recover();
+    await vi.advanceTimersByTimeAsync(11_000);
+    await expect.poll(() => getOutboxEntry(rumorId)).toBeUndefined();
+    expect(relays.map(({ events }) => events.length)).toEqual([1, 1]);
+    stop();
+  });
+
   test.each<[string, ChannelSendInput]>([
     ['a reaction', { kind: REACTION_KIND, content: '+' }],
     ['a vote', { kind: POLL_RESPONSE_KIND, content: '', extraTags: [['response', 'tea']] }],

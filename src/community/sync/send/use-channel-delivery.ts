@@ -4,7 +4,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useLocalSecretKey } from '../store/local/use-local-secret-key.ts';
 import type { ChannelDelivery } from './channel-delivery.ts';
-import { renewWrap } from './renew-wrap.ts';
+import { findStreamKey, renewWrap } from './renew-wrap.ts';
 
 /** How the signed-in account's messages get to relays. */
 export function useChannelDelivery(): ChannelDelivery {
@@ -17,6 +17,7 @@ export function useChannelDelivery(): ChannelDelivery {
       pool,
       method,
       renewWrap: (entry) => renewWrap(queryClient, localSecret, entry),
+      findStreamKey: (entry) => findStreamKey(queryClient, entry),
     }),
     [pool, method, queryClient, localSecret],
   );

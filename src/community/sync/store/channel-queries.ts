@@ -127,6 +127,22 @@ export async function loadChannelMessagesById(
   return [...messages, ...toChannelRows(events, channelIdHex)];
 }
 
+/** Messages with all that goes with them, and with their threads. */
+export async function loadWholeMessages(
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  ids: readonly string[],
+  options?: QueryOptions,
+): Promise<ChannelRumor[]> {
+  const filter = { ids: [...ids], kinds: CHANNEL_MESSAGE_KINDS };
+  const messages = await queryChannelEvents(communityIdHex, channelIdHex, [filter], options);
+  const parts = await Promise.all([
+    withSideEvents(communityIdHex, channelIdHex, messages, options),
+    queryThreadReplies(communityIdHex, channelIdHex, ids, options),
+  ]);
+  return parts.flat();
+}
+
 /** The replies to these thread roots. */
 export async function queryThreadReplies(
   communityIdHex: CommunityId,

@@ -15,7 +15,7 @@ import {
   queryChannelRange,
   queryThreadReplies,
 } from './channel-queries.ts';
-import { communityStore, toPlainRumor } from './community-store.ts';
+import { communityStore, toPlainRumor, toUnsignedEvent } from './community-store.ts';
 import { controlSnapshotIds, pruneControlSnapshotMarks } from './control-snapshot-marks.ts';
 import { loadFirstSeenAuthors } from './first-seen.ts';
 import { ingestChannelMessages } from './ingest-channel-messages.ts';
@@ -28,7 +28,7 @@ import { loadRekeyRumorsFor } from './rekey-rumors.ts';
 import { removeStoredRumors, stripAuthorFromStore, sweepExpiredRumors } from './remove-rumors.ts';
 import { resetCommunityStores } from './start-community-stores.ts';
 import { ingestPlaneRumors } from './store-rumors.ts';
-import { storeRevision } from './store-revision.ts';
+import { bumpStoreRevision, storeRevision } from './store-revision.ts';
 
 const NOW = Math.floor(Date.now() / 1000);
 const [ana, ben, troll] = [newMember(), newMember(), newMember()];
@@ -271,6 +271,24 @@ describe('planes', () => {
     const before = storeRevision(communityIdHex);
     await take(deletion);
     expect(storeRevision(communityIdHex)).toBeGreaterThan(before);
+  });
+
+  test('are not read again for what has been read, also when another tab writes', async () => {
+    const { communityIdHex } = general;
+    const edition = async (content: string) => plane(await general.row(content), 3308, 20014);
+    await ingestPlaneRumors(communityIdHex, [await edition('first')], 'control');
+    const [first] = await loadPlaneRumors(communityIdHex, 'control');
+    await ingestPlaneRumors(communityIdHex, [await edition('second')], 'control');
+    const both = await loadPlaneRumors(communityIdHex, 'control');
+    expect(contentsOf(both)).toEqual(['second', 'first']);
+    expect(both[1]).toBe(first);
+    await communityStore(communityIdHex).event(toUnsignedEvent(await edition('elsewhere')));
+    bumpStoreRevision(communityIdHex);
+    expect(contentsOf(await loadPlaneRumors(communityIdHex, 'control')).sort()).toEqual([
+      'elsewhere',
+      'first',
+      'second',
+    ]);
   });
 
   test('rotations are found by scope and epoch', async () => {

@@ -1,35 +1,62 @@
 // Which control rumors were read from which control address. After a community has changed its root, what its new address
 // holds is the state that the founder of that root vouches for.
 import type { CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
 import { controlMarksPrefix } from '#src/core/names/kv-prefixes.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 
 const written = new Set<string>();
+/** What is marked at each address, by its prefix. A large community has thousands, and every new entry asks for them. */
+const known = new Map<string, Promise<ReadonlySet<EventId>>>();
+const watches = new Map<string, Release>();
+
+const prefixOf = (communityIdHex: CommunityId, streamPk: Pubkey) => `${controlMarksPrefix(communityIdHex)}${streamPk}:`;
 
 /** Nothing when no rumor of this address is stored. Fails when the device can't tell. */
 export async function controlSnapshotIds(
   communityIdHex: CommunityId,
   streamPk: Pubkey,
 ): Promise<ReadonlySet<EventId> | undefined> {
-  const prefix = `${controlMarksPrefix(communityIdHex)}${streamPk}:`;
-  const marks = await getLocalDb().kv.list({ prefix });
-  return marks.length > 0 ? new Set(marks.map(({ key }) => key.slice(prefix.length) as EventId)) : undefined;
+  const prefix = prefixOf(communityIdHex, streamPk);
+  let reading = known.get(prefix);
+  if (!reading) {
+    const { kv } = getLocalDb();
+    if (!watches.has(prefix))
+      watches.set(
+        prefix,
+        kv.watch(prefix, () => known.delete(prefix)),
+      );
+    reading = kv.list({ prefix }).then((marks) => new Set(marks.map(({ key }) => key.slice(prefix.length) as EventId)));
+    known.set(prefix, reading);
+    reading.catch(() => known.delete(prefix));
+  }
+  const ids = await reading;
+  return ids.size > 0 ? ids : undefined;
 }
 
 /** Fails when a mark could not be written: the rumors then count as not stored. */
 export async function markControlSnapshot(communityIdHex: CommunityId, rumors: readonly PlainRumor[]): Promise<void> {
   const { kv } = getLocalDb();
-  const keys = rumors.flatMap(({ rumorId, streamPk }) =>
-    streamPk ? [`${controlMarksPrefix(communityIdHex)}${streamPk}:${rumorId}`] : [],
+  const marks = rumors.flatMap(({ rumorId, streamPk }) =>
+    streamPk ? [{ prefix: prefixOf(communityIdHex, streamPk), rumorId }] : [],
   );
-  await Promise.all(
-    keys.map(async (key) => {
-      if (written.has(key)) return;
-      await kv.set(key, 1);
-      written.add(key);
+  const added = marks.filter(({ prefix, rumorId }) => !written.has(prefix + rumorId));
+  const writing = Promise.all(
+    added.map(async ({ prefix, rumorId }) => {
+      await kv.set(prefix + rumorId, 1);
+      written.add(prefix + rumorId);
     }),
   );
+  for (const prefix of new Set(added.map((mark) => mark.prefix))) {
+    const ids = added.flatMap((mark) => (mark.prefix === prefix ? mark.rumorId : []));
+    const before = known.get(prefix);
+    if (!before) continue;
+    const reading = Promise.all([before, writing]).then(([others]) => new Set([...others, ...ids]));
+    known.set(prefix, reading);
+    reading.catch(() => known.delete(prefix));
+  }
+  await writing;
 }
 
 export async function pruneControlSnapshotMarks(
@@ -42,7 +69,11 @@ export async function pruneControlSnapshotMarks(
   const marks = await kv.list({ prefix });
   const old = marks.filter(({ key }) => !kept.has(key.slice(prefix.length).split(':')[0] ?? ''));
   for (const { key } of old) written.delete(key);
+  known.clear();
   await Promise.allSettled(old.map(({ key }) => kv.delete(key)));
 }
 
-export const resetControlSnapshotMarks = (): void => written.clear();
+export function resetControlSnapshotMarks(): void {
+  for (const release of watches.values()) release();
+  for (const memory of [watches, written, known]) memory.clear();
+}

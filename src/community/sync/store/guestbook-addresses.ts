@@ -17,6 +17,8 @@ type Addresses = Map<EventId, Set<Pubkey>>;
 /** What this page has read, there before the stored marks are. */
 const known = new Map<CommunityId, Addresses>();
 const loads = new Map<CommunityId, Promise<Addresses>>();
+/** Raised with every address that is new. */
+const versions = new WeakMap<Addresses, number>();
 
 /** Never fails: what is not kept is known until the page closes. */
 export async function noteGuestbookAddresses(
@@ -32,27 +34,67 @@ export async function noteGuestbookAddresses(
   await Promise.allSettled(writes);
 }
 
-/** Gives rumors from the store the address they were read from, the current one before older ones. */
-export async function fillGuestbookAddresses<Row extends PlainRumor>(
+/** The rows with their addresses, by the list that they stand in and each by itself. Both hold for one set of roots. */
+interface PlacedRows {
+  readonly roots: string;
+  readonly rows: WeakMap<PlainRumor, { readonly addressCount: number; readonly placed: PlainRumor }>;
+  readonly lists: WeakMap<
+    readonly PlainRumor[],
+    { readonly version: number; readonly placing: Promise<readonly PlainRumor[]> }
+  >;
+}
+
+const placedRows = new Map<CommunityId, PlacedRows>();
+
+/**
+ * Gives rumors from the store the address they were read from, the current one before older ones. What has not changed since
+ * the last call is the same object.
+ */
+export async function fillGuestbookAddresses(
   community: Community,
-  rows: readonly Row[],
-): Promise<Row[]> {
-  const addresses = await loadAddresses(community.idHex);
+  rows: readonly PlainRumor[],
+): Promise<readonly PlainRumor[]> {
+  const { heldRoots, idHex } = community;
+  const addresses = await loadAddresses(idHex);
+  const roots = heldRoots.map(({ epoch, refounder }) => `${epoch}/${refounder ?? ''}`).join();
+  let known = placedRows.get(idHex);
+  if (known?.roots !== roots) placedRows.set(idHex, (known = { roots, rows: new WeakMap(), lists: new WeakMap() }));
+  const version = versions.get(addresses) ?? 0;
+  const list = known.lists.get(rows);
+  if (list?.version === version) return list.placing;
+  const placing = placeRows(community, rows, addresses, known);
+  known.lists.set(rows, { version, placing });
+  return placing;
+}
+
+async function placeRows(
+  community: Community,
+  rows: readonly PlainRumor[],
+  addresses: Addresses,
+  known: PlacedRows,
+): Promise<readonly PlainRumor[]> {
   const authorities = guestbookAuthorities(community);
   // Long lists of members would hold up the page where they are folded, which asks for all keys at once.
   const listed = unparsedSnapshotTexts(rows.filter(({ author }) => authorities.has(author)));
   await mapInSlices(listed, isValidXOnlyKey);
   const preferred = [currentGuestbookStreamKey(community), ...heldGuestbookStreamKeys(community)].map(({ pk }) => pk);
   return rows.map((row) => {
-    const recorded = row.streamPk ? undefined : addresses.get(row.rumorId);
+    if (row.streamPk) return row;
+    const recorded = addresses.get(row.rumorId);
+    const addressCount = recorded?.size ?? 0;
+    const before = known.rows.get(row);
+    if (before?.addressCount === addressCount) return before.placed;
     const streamPk = recorded && preferred.find((pk) => recorded.has(pk));
-    return streamPk ? { ...row, streamPk } : row;
+    const placed = streamPk ? { ...row, streamPk } : row;
+    known.rows.set(row, { addressCount, placed });
+    return placed;
   });
 }
 
 export function resetGuestbookAddresses(): void {
   known.clear();
   loads.clear();
+  placedRows.clear();
 }
 
 function addressesOf(communityIdHex: CommunityId): Addresses {
@@ -88,5 +130,6 @@ function add(addresses: Addresses, rumorId: EventId, streamPk: Pubkey): boolean 
   const ofRumor = addresses.get(rumorId) ?? new Set();
   const isNew = !ofRumor.has(streamPk);
   addresses.set(rumorId, ofRumor.add(streamPk));
+  if (isNew) versions.set(addresses, (versions.get(addresses) ?? 0) + 1);
   return isNew;
 }

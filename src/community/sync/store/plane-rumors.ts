@@ -1,9 +1,10 @@
 // What this device has stored of a community's planes: its control editions, its guestbook and its key rotations.
-import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
+import type { CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
-import { STREAM_TABLE } from '#src/community/protocol/kinds.ts';
+import { GUESTBOOK_MEMBERSHIP_KIND, STREAM_TABLE } from '#src/community/protocol/kinds.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import { communityStore, toPlainRumor } from './community-store.ts';
+import { readKeptPlane } from './kept-planes.ts';
 import { withoutExpired } from './query-channel-rumors.ts';
 import { readOnceARevision } from './store-revision.ts';
 
@@ -15,16 +16,23 @@ export async function loadPlaneRumors(
   plane: Plane,
   { limit, signal }: QueryOptions & { readonly limit?: number } = {},
 ): Promise<readonly PlainRumor[]> {
-  const read = async () => {
-    const kinds = STREAM_TABLE[plane].kinds;
-    const filter = limit === undefined ? { kinds } : { kinds, limit };
-    return (await communityStore(communityIdHex).query([filter])).map(toPlainRumor);
-  };
+  const store = communityStore(communityIdHex);
+  const kinds = STREAM_TABLE[plane].kinds;
+  const filter = limit === undefined ? { kinds } : { kinds, limit };
+  const read = async () => (await store.query([filter])).map(toPlainRumor);
+  const count = async () => (await store.count([filter])).count;
   const isShared = limit === undefined && plane !== 'rekey';
-  const rumors = await (isShared ? readOnceARevision(communityIdHex, plane, read) : read());
+  const readNews = () => readKeptPlane(communityIdHex, plane, count, read);
+  const rumors = await (isShared ? readOnceARevision(communityIdHex, plane, readNews) : read());
   signal?.throwIfAborted();
   return rumors;
 }
+
+/** When this member has joined and left, in the member's own words. */
+export const loadOwnEntries = async (communityIdHex: CommunityId, member: Pubkey): Promise<PlainRumor[]> =>
+  (await communityStore(communityIdHex).query([{ kinds: [GUESTBOOK_MEMBERSHIP_KIND], authors: [member] }])).map(
+    toPlainRumor,
+  );
 
 /** Rumors of any kind that this device has. */
 export async function queryRumorsByIds(

@@ -13,6 +13,7 @@ import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { APP_STATE_KIND, PLANE_RUMOR_KINDS } from '#src/community/protocol/kinds.ts';
 import { CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS, REDACTION_KEEP_TAGS } from './channel-kinds.ts';
 import { channelOf, communityStore } from './community-store.ts';
+import { forgetKeptPlanes } from './kept-planes.ts';
 import { bumpStoreRevision } from './store-revision.ts';
 
 const loadTextRemovals = lazyModule('page', () => import('./text-removals.ts'));
@@ -35,6 +36,7 @@ export async function removeStoredRumors(communityIdHex: CommunityId, ids: reado
     await store.remove([{ ids }]);
     await (await loadTextRemovals()).forgetTexts(communityIdHex, removed);
   } finally {
+    forgetKeptPlanes(communityIdHex);
     bumpStoreRevision(communityIdHex);
   }
 }

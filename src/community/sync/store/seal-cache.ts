@@ -36,6 +36,12 @@ export async function cacheSeal(communityIdHex: CommunityId, row: OpenedRumorRow
   }
 }
 
+/** Beyond the page's life, for what may have to be sent again by somebody who can't sign it. It never fails. */
+export const keepSeal = (communityIdHex: CommunityId, rumorId: EventId, seal: NostrEvent): Promise<void> =>
+  getLocalDb()
+    .kv.set(sealKey(communityIdHex, rumorId), seal)
+    .catch(() => {}); // It is kept when it is seen next.
+
 export async function getCachedSeal(communityIdHex: CommunityId, rumorId: EventId): Promise<NostrEvent | undefined> {
   const key = sealKey(communityIdHex, rumorId);
   const seal =

@@ -3,6 +3,7 @@ import { registerExitReset } from '#src/core/exit-resets.ts';
 import { resetControlSnapshotMarks } from './control-snapshot-marks.ts';
 import { resetFirstSeen } from './first-seen.ts';
 import { resetGuestbookAddresses } from './guestbook-addresses.ts';
+import { resetKeptPlanes } from './kept-planes.ts';
 import { resetLiveRows } from './live-rows.ts';
 import { forgetRemovedMessages } from '#src/core/store/removed-messages.ts';
 import { resetParkedWraps } from './parked-wraps.ts';
@@ -16,6 +17,7 @@ export const startCommunityStores = (): Release => registerExitReset('community 
 /** Memory only; the stores keep what they have. */
 export function resetCommunityStores(): void {
   resetStoreRevisions();
+  resetKeptPlanes();
   resetSealCache();
   resetControlSnapshotMarks();
   resetGuestbookAddresses();

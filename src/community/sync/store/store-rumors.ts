@@ -3,10 +3,11 @@ import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { STREAM_TABLE } from '#src/community/protocol/kinds.ts';
-import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
-import { communityStore, toUnsignedEvent } from './community-store.ts';
+import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
+import { communityStore, toPlainRumor, toUnsignedEvent } from './community-store.ts';
 import { markControlSnapshot } from './control-snapshot-marks.ts';
 import { noteGuestbookAddresses } from './guestbook-addresses.ts';
+import { noteStoredRumors } from './kept-planes.ts';
 import type { Plane } from './plane-rumors.ts';
 import { cacheSeal } from './seal-cache.ts';
 import { bumpStoreRevision } from './store-revision.ts';
@@ -25,6 +26,9 @@ export function ingestPlaneRumors(
   return storeRumors(communityIdHex, belonging, plane, refounded);
 }
 
+/** As the store gives it back. */
+const asStored = (row: OpenedRumorRow): PlainRumor => toPlainRumor(toUnsignedEvent(row));
+
 /** Resolves to whether everything was stored; it never fails. */
 export async function storeRumors(
   communityIdHex: CommunityId,
@@ -42,6 +46,7 @@ export async function storeRumors(
   if (plane === 'control' && markSnapshot) writes.push(markControlSnapshot(communityIdHex, rows));
   if (plane === 'guestbook') writes.push(noteGuestbookAddresses(communityIdHex, rows));
   const outcomes = await Promise.allSettled(writes);
+  if (plane) noteStoredRumors(communityIdHex, plane, rows.map(asStored));
   if (changesPastReads) bumpStoreRevision(communityIdHex);
   return outcomes.every(({ status }) => status === 'fulfilled');
 }

@@ -4,17 +4,18 @@ import type { WireInput } from '#src/core/wire/types.ts';
 import { collectByRelay } from '#src/core/wire/wire-spec.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { currentWriterStreams } from '../channels/build-channel-list.ts';
+import { livingStreams } from '../channels/living-streams.ts';
 import type { FollowedStreams, WireChannelInput, WirePlaneInput } from './types.ts';
 
 export interface StreamIndex {
-  /** By the address of each stream, also those that nobody writes to any more. */
+  /** By the address of each stream on which something may still come. */
   readonly channelByPk: ReadonlyMap<string, WireChannelInput>;
   readonly planeByPk: ReadonlyMap<string, WirePlaneInput>;
   readonly channelById: ReadonlyMap<ChannelId, WireChannelInput>;
 }
 
 export const indexStreams = ({ channels, planes }: FollowedStreams): StreamIndex => ({
-  channelByPk: new Map(channels.flatMap((input) => input.channel.streams.map(({ group }) => [group.pk, input]))),
+  channelByPk: new Map(channels.flatMap((input) => livingStreams(input.channel).map(({ group }) => [group.pk, input]))),
   planeByPk: new Map(planes.flatMap((input) => input.groups.map(({ pk }) => [pk, input]))),
   channelById: new Map(channels.map((input) => [input.channel.idHex, input])),
 });
@@ -29,7 +30,8 @@ export function streamWireInputs({ channels, planes }: FollowedStreams): WireInp
     relays,
     values: [channel.current, ...currentWriterStreams(channel)].map(({ group }) => group.pk),
   }));
-  return [written, planesOf('control'), planesOf('guestbook'), planesOf('rekey')].flatMap((rooms) =>
+  const planeRooms = (['control', 'guestbook', 'rekey', 'appData'] as const).map(planesOf);
+  return [written, ...planeRooms].flatMap((rooms) =>
     [...collectByRelay(rooms)].map(([relay, authors]) => ({
       relay,
       filters: [{ kinds: [STREAM_WRAP_KIND], authors }],

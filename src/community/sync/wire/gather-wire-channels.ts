@@ -20,7 +20,8 @@ import {
 import { everyoneMayMentionAll } from '#src/community/protocol/rules/everyone-mentions.ts';
 import { everyoneMentioners, mentionableRolesOf } from '#src/community/protocol/rules/role-mentions.ts';
 import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
-import { buildCommunityChannelList, secretStreamKeys } from '../channels/build-channel-list.ts';
+import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
+import { prepareStreamKeys, secretStreamKeys } from '../channels/living-streams.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
 import { loadFoldedControlState } from '../control/fold-control.ts';
 import { storedGuestbookExtras } from '../control/stored-guestbook-extras.ts';
@@ -60,6 +61,7 @@ async function gatherOf(community: Community, context: WireChannelContext): Prom
   const state = (await loadFoldedControlState(idHex)) ?? (await refreshCommunityState(community));
   const channels = buildCommunityChannelList(community, state).filter(({ streams }) => streams.length > 0);
   if (!(await staysOnWire(community, state, channels, context))) return [];
+  await prepareStreamKeys(channels);
   registerStreamAuthKeys(channels.flatMap(secretStreamKeys), relays);
 
   const { timeouts = [], nicknames = {} } = state ? await storedGuestbookExtras(community, state) : {};

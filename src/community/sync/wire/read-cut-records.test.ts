@@ -2,7 +2,14 @@ import 'fake-indexeddb/auto';
 import { expect, test } from 'vitest';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
-import { addReadCutPending, getReadCutPending, latestReadCut, noteBanStep, noteReadCut } from './read-cut-records.ts';
+import {
+  addReadCutPending,
+  getReadCutPending,
+  latestReadCut,
+  noteBanStep,
+  noteReadCut,
+  settleWhoStays,
+} from './read-cut-records.ts';
 
 test('who is still to be cut out is known after a restart, until it is done', async () => {
   const [me, ana, ben, eva] = ['a', 'b', 'c', 'd'].map((digit) => digit.repeat(64) as Pubkey) as [Pubkey, ...Pubkey[]];
@@ -10,9 +17,18 @@ test('who is still to be cut out is known after a restart, until it is done', as
   const keep = [me, ben!, eva!];
   await addReadCutPending(me, community, { targets: [ana!], holders: [ana!], keep, isForced: false });
   await noteBanStep(me, community, 'unlisted', [ana!]);
-  await addReadCutPending(me, community, { targets: [ben!], holders: [], keep, isForced: true });
+  await settleWhoStays(me, community, [me]);
+  const fay = 'f'.repeat(64) as Pubkey;
+  await addReadCutPending(me, community, { targets: [ben!], holders: [], keep: [...keep, fay], isForced: true });
   resetKvPrefixMaps();
-  const left = { targets: [ana, ben], unlisted: [ben], holders: [ana], keep: [me, eva], isForced: true };
+  const left = {
+    targets: [ana, ben],
+    unlisted: [ben],
+    holders: [ana],
+    keep: [me, eva],
+    isSettled: true,
+    isForced: true,
+  };
   expect(await latestReadCut(me, community)).toEqual(left);
   await noteReadCut(me, community, [ana!]);
   expect(getReadCutPending(me, community)).toEqual({ ...left, targets: [ben], holders: [] });

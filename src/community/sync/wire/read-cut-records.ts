@@ -13,6 +13,8 @@ export interface ReadCutRecord {
   /** Those whose roles are still to be taken. */
   readonly holders: readonly Pubkey[];
   readonly keep: readonly Pubkey[];
+  /** They are all who get the new keys: nobody who comes from now on does. */
+  readonly isSettled: boolean;
   /** Whoever banned them wanted new keys although others have live invite links. */
   readonly isForced: boolean;
 }
@@ -36,23 +38,42 @@ export async function latestReadCut(self: Pubkey, communityId: CommunityId): Pro
   return parseRecord(await records.latest(recordId(self, communityId)));
 }
 
+/** All that the account owes, by community. */
+export async function listReadCuts(self: Pubkey): Promise<(readonly [CommunityId, ReadCutRecord])[]> {
+  await records.ready();
+  return records.ids().flatMap((id) => {
+    const [account, communityId] = id.split(':') as [Pubkey, CommunityId];
+    const record = account === self ? getReadCutPending(self, communityId) : undefined;
+    return record ? [[communityId, record] as const] : [];
+  });
+}
+
 /** Resolves when the device has it. */
 export const addReadCutPending = (
   self: Pubkey,
   communityId: CommunityId,
-  { holders, isForced, keep, targets }: Omit<ReadCutRecord, 'unlisted'>,
+  { holders, isForced, keep, targets }: Omit<ReadCutRecord, 'isSettled' | 'unlisted'>,
 ): Promise<void> =>
   records.update(recordId(self, communityId), (stored) => {
     const pending = parseRecord(stored);
     const all = union(pending?.targets, targets);
+    const isSettled = pending?.isSettled === true;
     return {
       targets: all,
       unlisted: union(pending?.unlisted, targets),
       holders: union(pending?.holders, holders),
-      keep: keep.filter((member) => !all.includes(member)),
+      keep: without(isSettled ? pending.keep : keep, all),
+      isSettled,
       isForced: isForced || pending?.isForced === true,
       notedMs: deviceMs(),
     };
+  });
+
+/** Whoever belongs to the community at the moment in which a ban becomes known stays in it, and nobody else. */
+export const settleWhoStays = (self: Pubkey, communityId: CommunityId, members: Iterable<Pubkey>): Promise<void> =>
+  change(self, communityId, (pending) => {
+    if (pending.isSettled) return pending;
+    return { ...pending, keep: without(union(pending.keep, [...members]), pending.targets), isSettled: true };
   });
 
 /** These are on the ban list, or have lost their roles. */
@@ -87,7 +108,8 @@ const change = (
     return next && next.targets.length > 0 ? { ...stored, ...next } : undefined;
   });
 
-function parseRecord({ holders, isForced, keep, notedMs, targets, unlisted }: Stored = {}): ReadCutRecord | undefined {
+function parseRecord(stored: Stored = {}): ReadCutRecord | undefined {
+  const { holders, isForced, isSettled, keep, notedMs, targets, unlisted } = stored;
   if (!Array.isArray(keep) || !Array.isArray(targets)) return undefined;
   const isRecent = typeof notedMs === 'number' && Math.abs(deviceMs() - notedMs) < LISTING_MS;
   const record = {
@@ -95,6 +117,7 @@ function parseRecord({ holders, isForced, keep, notedMs, targets, unlisted }: St
     unlisted: isRecent ? textsOf(unlisted) : [],
     holders: textsOf(holders),
     keep: keep.filter(isText),
+    isSettled: isSettled === true,
     isForced: isForced === true,
   };
   return record.targets.length > 0 ? record : undefined;

@@ -29,9 +29,9 @@ export interface WireChannelInput extends ChannelSilence {
   readonly nicknames?: Readonly<Record<Pubkey, string>>;
 }
 
-/** A community's control entries, its guestbook or its new keys, as far as this member's keys lead to them. */
+/** A community's control entries, its guestbook, its new keys or what members keep together, as far as this member's keys lead to them. */
 export interface WirePlaneInput {
-  readonly plane: 'control' | 'guestbook' | 'rekey';
+  readonly plane: 'control' | 'guestbook' | 'rekey' | 'appData';
   readonly relays: readonly RelayUrl[];
   readonly communityIdHex: CommunityId;
   readonly groups: readonly StreamKey[];

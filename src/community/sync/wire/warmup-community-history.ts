@@ -14,7 +14,8 @@ import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { heldControlStreamKeys } from '#src/community/protocol/editions/control-stream-keys.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
-import { buildCommunityChannelList, secretStreamKeys } from '../channels/build-channel-list.ts';
+import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
+import { livingStreams, prepareStreamKeys, secretStreamKeys } from '../channels/living-streams.ts';
 import { readControlPlane, readGuestbookPlane } from '../control/planes/read-planes.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
 import { pruneControlSnapshotMarks } from '../store/control-snapshot-marks.ts';
@@ -107,6 +108,7 @@ async function planSlices(
       const readable = buildCommunityChannelList(community, state).filter(({ streams }) => streams.length > 0);
       const channels = readable.slice(0, left);
       left -= channels.length;
+      await prepareStreamKeys(channels);
       registerStreamAuthKeys(channels.flatMap(secretStreamKeys), relays);
       for (let start = 0; start < channels.length; start += SLICE_CHANNELS) {
         slices.push({ community, channels: channels.slice(start, start + SLICE_CHANNELS) });
@@ -129,7 +131,7 @@ async function readSlice(
   const wraps = [...new Map(answers.flat().map((wrap) => [wrap.id, wrap])).values()];
   const counts = await Promise.all(
     channels.map(async (channel) => {
-      const addresses = new Set<string>(channel.streams.map(({ group }) => group.pk));
+      const addresses = new Set<string>(livingStreams(channel).map(({ group }) => group.pk));
       const own = wraps.filter(({ pubkey }) => addresses.has(pubkey));
       const rows = await openChatBatch(own, channel, { signal });
       if (await ingestChannelMessages(community.idHex, rows)) markPlaneWrapsSeen(rows.map(({ wrapId }) => wrapId));
@@ -146,9 +148,9 @@ async function askRelay(
   channels: readonly CommunityChannel[],
   signal?: AbortSignal,
 ): Promise<NostrEvent[]> {
-  const filters = channels.map(({ streams }) => ({
+  const filters = channels.map((channel) => ({
     kinds: [STREAM_WRAP_KIND],
-    authors: streams.map(({ group }) => group.pk),
+    authors: livingStreams(channel).map(({ group }) => group.pk),
     limit: PER_CHANNEL,
   }));
   const ask = async () => {

@@ -7,6 +7,7 @@ import { messageExpirationSeconds } from '#src/community/protocol/rules/message-
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
 import { type CommunityPage, useCommunityPage } from '../community-page.ts';
+import { channelNameIn } from './local-name.ts';
 import { outgoingTags } from './outgoing-tags.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -34,11 +35,11 @@ export function useChannelWriting(
   channel: CommunityChannel | undefined,
   onTyping: () => void,
 ): ConversationWriting | undefined {
-  const { formatMessage } = useAppIntl();
+  const { formatMessage, locale } = useAppIntl();
   const page = useCommunityPage();
   const send = useSendChannelMessage(page.community, channel);
   if (!channel) return undefined;
-  const name = channel.idHex === MAIN_CHANNEL_ID ? formatMessage(MESSAGES.chat) : channel.name;
+  const name = channel.idHex === MAIN_CHANNEL_ID ? formatMessage(MESSAGES.chat) : channelNameIn(channel, locale);
   return {
     groupId: channel.idHex,
     placeholder: formatMessage(MESSAGES[placeholderOf(page, channel)], { channel: name }),

@@ -9,6 +9,7 @@ import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import { mayMentionEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '../community-page.ts';
+import { channelNameIn } from '../channel/local-name.ts';
 import { JumpTo } from './jump-to.tsx';
 
 const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };
@@ -47,7 +48,7 @@ export function AggregateMessage(props: AggregateMessageProps) {
 }
 
 export function ChannelHeading({ channel }: { readonly channel: CommunityChannel | undefined }) {
-  const { formatMessage } = useAppIntl();
+  const { formatMessage, locale } = useAppIntl();
   const isMain = channel?.idHex === MAIN_CHANNEL_ID;
   return (
     <h2 className="mt-5 flex items-center gap-1.5 px-4 text-sm font-medium text-muted-foreground swipes:px-3">
@@ -56,7 +57,7 @@ export function ChannelHeading({ channel }: { readonly channel: CommunityChannel
       ) : (
         <ChannelGlyph isPrivate={channel?.isPrivate} view={channel?.view} className="size-4" />
       )}
-      {isMain ? formatMessage(CHAT) : (channel?.name ?? formatMessage(UNKNOWN))}
+      {isMain ? formatMessage(CHAT) : channel ? channelNameIn(channel, locale) : formatMessage(UNKNOWN)}
     </h2>
   );
 }

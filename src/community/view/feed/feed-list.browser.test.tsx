@@ -8,9 +8,9 @@ import { CommunityPageContext, type CommunityPage } from '../community-page.ts';
 import { AllMessagesPane } from '#src/community/page/feed/all-messages-pane.tsx';
 import { FeedList } from './feed-list.tsx';
 import { planFeedRows } from './plan-feed-rows.ts';
-import { useCommunityFeed } from '#src/community/page/feed/use-community-feed.ts';
+import { useCommunityFeed } from './use-community-feed.ts';
 
-vi.mock(import('#src/community/page/feed/use-community-feed.ts'), { spy: true });
+vi.mock(import('./use-community-feed.ts'), { spy: true });
 
 const CHANNEL = 'c'.repeat(64) as ChannelId;
 

@@ -6,7 +6,7 @@ import { DateDivider } from '#src/chat/timeline/list/dividers/dividers.tsx';
 import { useCommunityPage } from '../community-page.ts';
 import { useChannelReplyParents } from '../channel/use-channel-reply-parents.ts';
 import { AggregateMessage, ChannelHeading } from './aggregate-message.tsx';
-import type { FeedRow } from './plan-feed-rows.ts';
+import { channelIdOf, type FeedRow } from './plan-feed-rows.ts';
 
 /** Away from its conversation, a message in a thread says little without the first one. */
 const answeredIdOf = (message: TimelineMessage): string | undefined =>
@@ -34,7 +34,9 @@ export function FeedList({ highlight, onFollow, rows, scroller }: FeedListProps)
   const known = new Map(messages.map((message) => [message.id, message]));
   const older = useChannelReplyParents(community, channels, messages, known, answeredIdOf);
   return rows.map(({ channelId, message, startsChannel, startsDay }, at) => {
-    const channel = channels.find(({ idHex }) => idHex === channelId);
+    const heading = channels.find(({ idHex }) => idHex === channelId);
+    // Where it was written it is always found, whatever staff have put it under.
+    const channel = channels.find(({ idHex }) => idHex === channelIdOf(message));
     const answeredId = answeredIdOf(message);
     const answered = answeredId ? (known.get(answeredId) ?? older.get(answeredId)) : undefined;
     return (
@@ -45,7 +47,7 @@ export function FeedList({ highlight, onFollow, rows, scroller }: FeedListProps)
         rootRef={scroller}
       >
         {startsDay && <DateDivider ts={message.created_at} />}
-        {startsChannel && <ChannelHeading channel={channel} />}
+        {startsChannel && <ChannelHeading channel={heading} />}
         <AggregateMessage
           message={message}
           answeredId={answeredId}

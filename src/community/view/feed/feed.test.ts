@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { idOf, rowOf } from '#src/community/sync/rows/chat-row.fixture.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { mergeFeed } from './merge-feed.ts';
-import { planFeedRows } from '#src/community/view/feed/plan-feed-rows.ts';
+import { planFeedRows } from './plan-feed-rows.ts';
 
 const said = (id: string, ms: number) => rowOf(id, 'ann', { ms });
 

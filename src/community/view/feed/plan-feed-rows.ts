@@ -12,12 +12,15 @@ export interface FeedRow {
 
 export const channelIdOf = ({ tags }: TimelineMessage): string => tagValue(tags, 'channel') ?? '';
 
-/** Neighbours from one channel and one day share a heading. */
-export function planFeedRows(messages: readonly TimelineMessage[]): FeedRow[] {
+/** Neighbours from one channel and one day share a heading. `placeOf`: where a message stands, if not where it was written. */
+export function planFeedRows(
+  messages: readonly TimelineMessage[],
+  placeOf: (message: TimelineMessage) => string | undefined = channelIdOf,
+): FeedRow[] {
   return messages.map((message, index) => {
     const before = messages[index - 1];
-    const channelId = channelIdOf(message);
+    const channelId = placeOf(message) ?? '';
     const startsDay = !before || !isSameLocalDay(before.created_at, message.created_at);
-    return { message, channelId, startsDay, startsChannel: startsDay || channelIdOf(before) !== channelId };
+    return { message, channelId, startsDay, startsChannel: startsDay || placeOf(before) !== channelId };
   });
 }

@@ -12,12 +12,12 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { loadRecentOf, type RecentRumors } from '#src/community/sync/store/channel-queries.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
-import { DisplayEvents } from '#src/community/view/transport/display-events.ts';
-import { useChannelRules } from '#src/community/view/use-channel-rules.ts';
-import { useCommunityMessageRules } from '#src/community/view/use-community-message-rules.ts';
-import { useFirstSeenWhereSuspicious } from '#src/community/view/use-first-seen.ts';
-import { useQuarantines } from '#src/community/view/use-quarantines.ts';
-import { useSpamPolicy } from '#src/community/view/use-spam-policy.ts';
+import { DisplayEvents } from '../transport/display-events.ts';
+import { useChannelRules } from '../use-channel-rules.ts';
+import { useCommunityMessageRules } from '../use-community-message-rules.ts';
+import { useFirstSeenWhereSuspicious } from '../use-first-seen.ts';
+import { useQuarantines } from '../use-quarantines.ts';
+import { useSpamPolicy } from '../use-spam-policy.ts';
 import { mergeFeed, type FeedChannel } from './merge-feed.ts';
 
 /** The newest messages of all channels; without the rest, every such query of the community. */

@@ -6,7 +6,7 @@ import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { forceSyncTopic } from '#src/core/sync/sync-scheduler.ts';
 import { forgetUnmatchedChatWraps } from '#src/community/sync/opening/opened-wraps.ts';
-import { secretStreamKeys } from '#src/community/sync/channels/build-channel-list.ts';
+import { secretStreamKeys } from '#src/community/sync/channels/living-streams.ts';
 import { clearScopeExhausted } from '#src/community/sync/history/scope-cursor-store.ts';
 import { channelStreamsSignature } from '#src/community/sync/history/channel-sources.ts';
 import { type Throttle, throttled } from '#src/community/sync/history/throttle.ts';

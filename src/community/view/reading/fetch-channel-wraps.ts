@@ -1,10 +1,8 @@
 // Brings a part of a channel's history from its relays into the device's store, where the screen then reads it.
-import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { type HistoryPages, pageChannelHistory } from '#src/community/sync/history/page-channel-history.ts';
 import { channelQueryRelays } from '#src/community/sync/history/channel-sources.ts';
 import type { HistoryPool } from '#src/community/sync/history/types.ts';
-import { waitForStreamAuth } from '#src/community/sync/history/wait-for-stream-auth.ts';
 import { WrapIntake } from '#src/community/sync/history/wrap-intake.ts';
 
 export interface ChannelSource {
@@ -40,10 +38,6 @@ export async function fetchChannelWraps(
     maxPages,
     emptyOk: true,
     more: () => newMessages < want,
-    beforeRelay: async (relay: RelayUrl) => {
-      const isLoggedIn = await waitForStreamAuth(relay, () => channel.streams.map(({ group }) => group));
-      if (!isLoggedIn) throw new Error(`${relay} awaits a login`);
-    },
     onPage: async (wraps) => {
       newMessages += await intake.take(wraps, { countNew: want < Infinity });
     },

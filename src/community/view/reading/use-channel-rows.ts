@@ -11,21 +11,23 @@ import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { setChannelSyncContext } from '#src/community/sync/history/channel-contexts.ts';
 import { subscribeOutbox, unsentOutboxRows } from '#src/community/sync/outbox/channel-outbox.ts';
 import { channelQueryKey, type ChannelRow, mergeChannelRows } from '#src/community/sync/send/channel-rows.ts';
-import { loadChannelMessagesById, queryThreadReplies } from '#src/community/sync/store/channel-queries.ts';
+import { loadWholeMessages } from '#src/community/sync/store/channel-queries.ts';
 import { prewarmTimelineSnapshot } from '#src/community/sync/store/local/timeline-snapshots.ts';
 import { useSyncTopic } from '../use-sync-topic.ts';
 import type { ChannelPager, ChannelPaging } from './channel-pager.ts';
 import { ChannelReader } from './channel-reader.ts';
 import type { Rows } from './loaded-rows.ts';
 
-/** Stored messages that an address names, with those that go with them. */
-const channelFocusKey = (communityId: string | null, channelId: string | null, ids: readonly string[]) =>
-  ['tavrine', 'channel-focus', communityId, channelId, ids.join()] as const;
+/** Stored messages that an address names, with those that go with them; without `ids`, all of the channel. */
+export const channelFocusKey = (communityId: string | null, channelId: string | null, ids?: readonly string[]) =>
+  ['tavrine', 'channel-focus', communityId, channelId, ...(ids ? [ids.join()] : [])] as const;
 
 /** What the address names: a message, or a thread by its first message. */
 export interface ChannelFocus {
   readonly threadRoot?: EventId;
   readonly messageId?: EventId;
+  /** Messages that are shown somewhere else, with their threads. */
+  readonly shownElsewhere?: readonly EventId[];
 }
 
 export interface ChannelRows {
@@ -37,6 +39,7 @@ export interface ChannelRows {
 }
 
 const NO_ROWS: Rows = [];
+const NO_IDS: readonly EventId[] = [];
 const NO_PAGING: ChannelPaging = { hasMore: false, isLoadingOlder: false, hasNewer: false, isLoadingNewer: false };
 
 /** Keeps the rows of a channel in the query cache for as long as a screen shows them. */
@@ -118,11 +121,11 @@ function useChannelReader(
 function useFocusRows(
   community: Community | undefined,
   channelIdHex: ChannelId | undefined,
-  { messageId, threadRoot }: ChannelFocus,
+  { messageId, shownElsewhere = NO_IDS, threadRoot }: ChannelFocus,
 ) {
   const ids = useMemo(
-    () => [...new Set([threadRoot, messageId])].filter((id) => id !== undefined),
-    [threadRoot, messageId],
+    () => [...new Set([threadRoot, messageId, ...shownElsewhere])].filter((id) => id !== undefined),
+    [threadRoot, messageId, shownElsewhere],
   );
   const { data = NO_ROWS, isPending } = useQuery<Rows>({
     ...NO_RETRY_QUERY_OPTIONS,
@@ -130,11 +133,10 @@ function useFocusRows(
     queryFn:
       community && channelIdHex && ids.length > 0
         ? async ({ signal }) => {
-            const [messages, replies] = await Promise.all([
-              loadChannelMessagesById(community.idHex, channelIdHex, ids, { signal }),
-              threadRoot ? queryThreadReplies(community.idHex, channelIdHex, [threadRoot], { signal }) : [],
-            ]);
-            return mergeChannelRows<ChannelRow>(messages, replies);
+            return mergeChannelRows<ChannelRow>(
+              await loadWholeMessages(community.idHex, channelIdHex, ids, { signal }),
+              [],
+            );
           }
         : skipToken,
     staleTime: Number.POSITIVE_INFINITY,

@@ -4,7 +4,8 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { registerStreamAuthKeys, showStreams } from '#src/core/relay/stream-auth.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import type { Community } from '#src/community/protocol/types.ts';
-import { channelFromKeys, secretStreamKeys } from '#src/community/sync/channels/build-channel-list.ts';
+import { channelFromKeys } from '#src/community/sync/channels/build-channel-list.ts';
+import { secretStreamKeys } from '#src/community/sync/channels/living-streams.ts';
 import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 
 const loadRounds = lazyModule('following', () => import('#src/community/sync/history/sync-channel-round.ts'));

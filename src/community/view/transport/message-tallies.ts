@@ -1,6 +1,6 @@
 // What is counted at a message.
 import type { ChatReactionGroup } from '#src/community/sync/rows/types.ts';
-import type { ReactionTally, Zap, ZapTally } from '#src/chat/timeline/fold/types.ts';
+import type { ReactionTally } from '#src/chat/timeline/fold/types.ts';
 
 /** The most frequent first. People whom the viewer has muted don't count, except for the viewer's own mark. */
 export function tallyReactionGroups(
@@ -26,10 +26,3 @@ export function tallyReactionGroups(
   });
   return tallies.sort((a, b) => b.count - a.count);
 }
-
-export const tallyZaps = (zaps: readonly Zap[], viewer: string | undefined): ZapTally => ({
-  totalSats: zaps.reduce((total, { sats }) => total + sats, 0),
-  count: zaps.length,
-  mine: zaps.some(({ pubkey }) => pubkey === viewer),
-  zaps: zaps.toSorted((a, b) => b.sats - a.sats),
-});

@@ -14,7 +14,6 @@ import type {
   ReactionTally,
   TimelineMessage,
   TimelineTransport,
-  Zap,
 } from '#src/chat/timeline/fold/types.ts';
 import { CHAT_MESSAGE_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
 import type { ChannelSendInput } from '#src/community/protocol/types.ts';
@@ -23,7 +22,9 @@ import type * as ChannelWrites from '#src/community/sync/send/channel-writes.ts'
 import { tellUnsigned } from '#src/community/sync/send/tell-unsigned.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { tallyReactionGroups, tallyZaps } from './message-tallies.ts';
+import { isProven, tallyZaps } from '#src/wallet/zaps/tally-zaps.ts';
+import type { Zap } from '#src/wallet/zaps/types.ts';
+import { tallyReactionGroups } from './message-tallies.ts';
 import { StableResults } from '#src/core/stable-results.ts';
 
 const TEXTS = messageDescriptorMap({
@@ -69,7 +70,7 @@ export function useMessageDetails(
         react: before?.react ?? ((choice) => react(target, choice)),
       })),
       zaps: new StableResults<ZapSource, MessageZaps>((_, source) => ({
-        tally: tallyZaps(source.zaps, source.viewer),
+        tally: tallyZaps(source.zaps.filter(isProven), source.viewer),
       })),
       polls: new StableResults<PollSource, MessagePoll>((id, { tags, votes, viewer: voter }, before) => {
         const { endsAt, options } = parsePollTags({ tags });

@@ -129,7 +129,7 @@ test.each([
     const { controlRoot: _root, ...lacking } = device.community;
     const sent = device.relays[0].events.length;
     const promotion = setStaffTier(accessOf(owner, lacking), { member: ben.pubkey, tier: 'admin' });
-    await expect(promotion).rejects.toThrow("You don't hold this community's staff write key");
+    await expect(promotion).rejects.toThrow("This device doesn't have the staff's key yet");
     expect(device.relays[0].events).toHaveLength(sent);
     await setStaffTier(access, { member: ana.pubkey });
     expect(staffTierByGrant((await fold()).roster, ana.pubkey)).toBeUndefined();

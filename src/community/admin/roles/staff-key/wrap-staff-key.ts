@@ -11,12 +11,11 @@ import type { Community } from '#src/community/protocol/types.ts';
 const TEXTS = messageDescriptorMap({
   noStaffKey: {
     id: 'useRoles.noStaffKey',
-    defaultMessage: "You don't hold this community's staff write key, so you can't promote to staff yet.",
+    defaultMessage: "This device doesn't have the staff's key yet, so you can't add staff. Try again later.",
   },
   staffKeyCorrupt: {
     id: 'useRoles.staffKeyCorrupt',
-    defaultMessage:
-      "This community's staff write key on this device is damaged. Let it sync again before promoting anyone to staff.",
+    defaultMessage: "The staff's key on this device is damaged. Wait until it has come again before you add staff.",
   },
   signerCantDeliverStaffKey: {
     id: 'useRoles.signerCantDeliverStaffKey',

@@ -36,26 +36,25 @@ const MESSAGES = messageDescriptorMap({
   strip: { id: 'rolesView.revokeStrip', defaultMessage: 'It will be stripped of every permission.' },
   skippedRank: {
     id: 'rolesView.revokeSkippedRank',
-    defaultMessage:
-      "{count, plural, one {You don't outrank {names}, so the role stays listed on their grant.} other {You don't outrank {names}, so the role stays listed on their grants.}}",
+    defaultMessage: "You don't outrank {names}, so the role stays listed there.",
   },
   skippedOwner: {
     id: 'rolesView.revokeSkippedOwner',
-    defaultMessage: "The owner's grant can never be rewritten by anyone, so the role stays listed on it.",
+    defaultMessage: 'Nobody can take a role from the owner, so it stays listed there.',
   },
   confersNothing: {
     id: 'rolesView.revokeConfersNothing',
-    defaultMessage: 'With no permissions left it confers nothing there either.',
+    defaultMessage: 'Without permissions it gives no rights there either.',
   },
   noDeleteReusable: {
     id: 'rolesView.revokeNoDeleteReusable',
     defaultMessage:
-      "Roles can't be deleted: they're part of the community's signed history, which every member's app replays so that everyone sees the same list. So it stays here, holding one of the community's {max} role slots, but grants nothing. You can rename it later to reuse the slot.",
+      "A role can't be deleted: every member's app makes the list from all that was ever decided. So it stays here as one of at most {max}, but gives no rights. You can rename it later and use it again.",
   },
   noDelete: {
     id: 'rolesView.revokeNoDelete',
     defaultMessage:
-      "Roles can't be deleted: they're part of the community's signed history, which every member's app replays so that everyone sees the same list. So it stays here, holding one of the community's {max} role slots, but grants nothing.",
+      "A role can't be deleted: every member's app makes the list from all that was ever decided. So it stays here as one of at most {max}, but gives no rights.",
   },
   revoke: { id: 'rolesView.revokeRole', defaultMessage: 'Revoke role' },
   revoking: { id: 'rolesView.revoking', defaultMessage: 'Revoking...' },
@@ -65,18 +64,18 @@ const DONE = messageDescriptorMap({
   both: {
     id: 'rolesView.revokedStillHeldBoth',
     defaultMessage:
-      "It now confers nothing, but {count, plural, one {# member you don't outrank} other {# members you don't outrank}} and the owner (never removable) still list it.",
+      "It gives no rights any more, but still stands with the owner and {count, plural, one {# member whom you don't outrank} other {# members whom you don't outrank}}.",
   },
   rank: {
     id: 'rolesView.revokedStillHeldRank',
     defaultMessage:
-      "It now confers nothing, but {count, plural, one {# member you don't outrank still lists} other {# members you don't outrank still list}} it.",
+      "It gives no rights any more, but still stands with {count, plural, one {# member whom you don't outrank} other {# members whom you don't outrank}}.",
   },
   owner: {
     id: 'rolesView.revokedStillHeldOwner',
-    defaultMessage: 'It now confers nothing, but the owner (never removable) still lists it.',
+    defaultMessage: 'It gives no rights any more, but still stands with the owner, whose roles nobody can take.',
   },
-  all: { id: 'rolesView.revokedFromAll', defaultMessage: 'Taken from every member; it now confers nothing.' },
+  all: { id: 'rolesView.revokedFromAll', defaultMessage: 'Taken from every member. It gives no rights any more.' },
 });
 const FAILURES = messageDescriptorMap({
   failed: { id: 'rolesView.revokeFailed', defaultMessage: "Couldn't revoke the role." },

@@ -21,12 +21,12 @@ import { DISPLAY_TEXTS } from '../role-texts.ts';
 const MESSAGES = messageDescriptorMap({
   colourBlack: {
     id: 'rolesView.colourBlack',
-    defaultMessage: 'Pure black is the wire value for “theme default” — pick #010101 for a near-black tint.',
+    defaultMessage: 'Pure black stands for no colour of its own. For one that is nearly black take #010101.',
   },
   revoke: { id: 'rolesView.revokeRole', defaultMessage: 'Revoke role' },
   revokeTitle: {
     id: 'rolesView.revokeTitle',
-    defaultMessage: 'Revoke from every member (Tavrine cannot delete a role)',
+    defaultMessage: 'Take it from every member (the role itself stays)',
   },
   save: { id: 'rolesView.saveRole', defaultMessage: 'Save role' },
   saving: { id: 'rolesView.saving', defaultMessage: 'Saving...' },

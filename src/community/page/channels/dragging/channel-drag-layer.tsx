@@ -4,6 +4,7 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
+import { channelNameIn } from '#src/community/view/channel/local-name.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { findRow } from './drop-targets.ts';
 import type { ChannelDrag } from './use-channel-drag-and-drop.ts';
@@ -44,6 +45,7 @@ export function ChannelDragLayer({ armed, channels, columnRef, drag }: ChannelDr
 }
 
 function Moving({ channel, drag }: { readonly channel: CommunityChannel; readonly drag: ChannelDrag }) {
+  const { locale } = useAppIntl();
   const { columnX, pointerY, target } = drag;
   return (
     <div aria-hidden className="pointer-events-none fixed inset-0 z-50 overflow-hidden">
@@ -56,7 +58,7 @@ function Moving({ channel, drag }: { readonly channel: CommunityChannel; readonl
       <div className="lift absolute" style={{ left: columnX.left + 12, top: pointerY }}>
         <div className="frame cut-sm flex h-8 max-w-48 -translate-y-1/2 -rotate-2 items-center gap-2 bg-popover px-2">
           <ChannelGlyph isPrivate={channel.isPrivate} view={channel.view} />
-          <span className="truncate">{channel.name}</span>
+          <span className="truncate">{channelNameIn(channel, locale)}</span>
         </div>
       </div>
     </div>

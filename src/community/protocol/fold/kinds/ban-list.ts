@@ -1,8 +1,8 @@
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { editionsOf } from '../../editions/edition-groups.ts';
-import { byVersion, type EditionLink } from '../../editions/edition-link.ts';
+import { admitWithAncestors, byVersion, type EditionLink } from '../../editions/edition-link.ts';
 import { MAX_BANNED } from '../../editions/kind-editions.ts';
-import { perEdition } from '../../editions/per-object.ts';
+import { perEdition, perObject } from '../../editions/per-object.ts';
 import { parseStringArray } from '../../json/strict-json.ts';
 import { EDITION } from '../../kinds.ts';
 import { hasCommunityPermission, permissionsAbovePosition } from '../../roster/member-permissions.ts';
@@ -11,6 +11,7 @@ import { holdsAll, LOWEST_POSITION, PERMISSIONS } from '../../roster/permissions
 import { tenureBitsFor } from '../../roster/tenure.ts';
 import type { ControlState } from '../../types.ts';
 import type { FoldPass } from '../fold-pass.ts';
+import { rolesWithout } from '../roles-without.ts';
 
 const { BAN } = PERMISSIONS;
 
@@ -20,46 +21,28 @@ const readTargets = perEdition(({ content }) =>
 
 /** Who is banned, and since when. The latest list decides, as far as its author may ban those whom it names. */
 export function foldBanList(pass: FoldPass): Partial<ControlState> {
-  const { groups, hints, ids, owner } = pass.source;
-  const { rankedRoster, roster, tenure } = pass.state;
+  const { groups, hints, ids } = pass.source;
   const links = editionsOf(groups, EDITION.banList).get(ids.banList) ?? [];
 
-  const vouchedBits = ({ author, hash }: EditionLink, position = LOWEST_POSITION) =>
-    tenureBitsFor(tenure, author, hash, position);
-  const isVouchedFor = (link: EditionLink) => holdsAll(vouchedBits(link), BAN);
-  const mayWriteBans = ({ author }: EditionLink): boolean => {
-    if (!rankedRoster) return hasCommunityPermission(roster, author, owner, BAN);
-    return author === owner || holdsAll(permissionsAbovePosition(roster, author, LOWEST_POSITION), BAN);
-  };
-  const rolesLet = twoKeyed((author: Pubkey, member: Pubkey) => canActOnMember(roster, author, owner, member, BAN));
-  const mayBan = (link: EditionLink, member: Pubkey): boolean =>
-    rolesLet(link.author, member) || (member !== owner && holdsAll(vouchedBits(link, positionOf(roster, member)), BAN));
-  /** Whom each list bans. */
+  // From version to version, so that a list counts only if its author was not banned by the one before it, and has no
+  // role by the grace of somebody who was.
+  const passWithout = rolesWithout(pass);
+  /** Whom each list bans that counts. */
   const lists = new Map<EditionLink, readonly Pubkey[]>();
-  for (const link of links) {
-    const targets = readTargets(link.edition);
-    if (!targets || !(isVouchedFor(link) || (mayWriteBans(link) && pass.hasAuthority(link)))) continue;
-    lists.set(
-      link,
-      targets.filter((member) => mayBan(link, member)),
-    );
-  }
-  const bannedBy = (link: EditionLink): ReadonlySet<Pubkey> =>
-    new Set(lists.get(link)?.slice(0, MAX_BANNED).filter(isHex64));
-
-  // From version to version, so that a list counts only if its author was not banned by the one before it.
-  const valid = new Set<EditionLink>();
+  const vouched = new Set<EditionLink>();
   let bannedLast: ReadonlySet<Pubkey> = new Set();
   const isBanned = ({ author }: EditionLink) => bannedLast.has(author) || hints.banned?.has(author) === true;
   for (const rivals of byVersion(links).toReversed()) {
-    const counted = rivals.filter((link) => lists.has(link) && (isVouchedFor(link) || !isBanned(link)));
-    for (const link of counted) valid.add(link);
+    const judge = judgeOf(passWithout(bannedLast));
+    for (const link of rivals) if (judge.isVouchedFor(link)) vouched.add(link);
+    const counted = rivals.filter((link) => judge.mayWrite(link) && (vouched.has(link) || !isBanned(link)));
+    for (const link of counted) lists.set(link, judge.targetsOf(link));
     const [first] = counted.toSorted((a, b) => pass.rankOf(a.author) - pass.rankOf(b.author));
-    if (first) bannedLast = bannedBy(first);
+    if (first) bannedLast = bannedBy(lists.get(first));
   }
 
   // Whoever is banned in the end could otherwise date a list back, to a version before the ban.
-  const counts = (link: EditionLink) => valid.has(link) && (isVouchedFor(link) || !isBanned(link));
+  const counts = (link: EditionLink) => lists.has(link) && (vouched.has(link) || !isBanned(link));
   const head = pass.pickHead(pass.candidatesOf(EDITION.banList, ids.banList, links, counts), counts);
   const bannedAt = new Map(Object.entries(hints.banMarks ?? {}) as [Pubkey, number][]);
   // Lists that are here decide anew: a member's role may have arrived since.
@@ -68,13 +51,40 @@ export function foldBanList(pass: FoldPass): Partial<ControlState> {
       if (bannedAt.get(member) === edition.createdAt) bannedAt.delete(member);
     }
   }
-  for (const link of valid) {
+  // Somebody who is banned could otherwise have anybody kicked, by a list that never was in force.
+  for (const link of admitWithAncestors([...lists.keys()], counts)) {
     for (const member of lists.get(link)?.filter(isHex64) ?? []) {
       bannedAt.set(member, Math.max(link.edition.createdAt, bannedAt.get(member) ?? 0));
     }
   }
-  return { banned: head ? bannedBy(head) : new Set(hints.banned), bannedAt };
+  return { banned: head ? bannedBy(lists.get(head)) : new Set(hints.banned), bannedAt };
 }
+
+const bannedBy = (targets: readonly Pubkey[] = []): ReadonlySet<Pubkey> =>
+  new Set(targets.slice(0, MAX_BANNED).filter(isHex64));
+
+/** What the roles of a pass say about lists. */
+const judgeOf = perObject((pass: FoldPass) => {
+  const { owner } = pass.source;
+  const { rankedRoster, roster, tenure } = pass.state;
+  const vouchedBits = ({ author, hash }: EditionLink, position = LOWEST_POSITION) =>
+    tenureBitsFor(tenure, author, hash, position);
+  const isVouchedFor = (link: EditionLink) => holdsAll(vouchedBits(link), BAN);
+  const holdsRight = ({ author }: EditionLink): boolean => {
+    if (!rankedRoster) return hasCommunityPermission(roster, author, owner, BAN);
+    return author === owner || holdsAll(permissionsAbovePosition(roster, author, LOWEST_POSITION), BAN);
+  };
+  const rolesLet = twoKeyed((author: Pubkey, member: Pubkey) => canActOnMember(roster, author, owner, member, BAN));
+  const mayBan = (link: EditionLink, member: Pubkey): boolean =>
+    rolesLet(link.author, member) || (member !== owner && holdsAll(vouchedBits(link, positionOf(roster, member)), BAN));
+  return {
+    isVouchedFor,
+    mayWrite: (link: EditionLink): boolean =>
+      readTargets(link.edition) !== undefined && (isVouchedFor(link) || (holdsRight(link) && pass.hasAuthority(link))),
+    targetsOf: (link: EditionLink): readonly Pubkey[] =>
+      readTargets(link.edition)?.filter((member) => mayBan(link, member)) ?? [],
+  };
+});
 
 /** Every list names nearly the same members as the one before it. */
 function twoKeyed(decide: (author: Pubkey, member: Pubkey) => boolean): (author: Pubkey, member: Pubkey) => boolean {

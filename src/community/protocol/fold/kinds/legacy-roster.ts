@@ -2,7 +2,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { ownEntityOf } from '../../editions/edition-contents.ts';
 import { editionsOf } from '../../editions/edition-groups.ts';
-import { admitWithAncestors, type EditionLink } from '../../editions/edition-link.ts';
+import { admitOriginals, type EditionLink } from '../../editions/edition-link.ts';
 import { EDITION } from '../../kinds.ts';
 import { foldLegacyRoster, type LegacyCandidates } from '../../roster/fold-legacy-roster.ts';
 import { hasCommunityPermission } from '../../roster/member-permissions.ts';
@@ -27,10 +27,13 @@ export function settleLegacyRoster(pass: FoldPass): Roster {
     owner,
     excluded,
   });
+  const isPossible = (link: EditionLink) => possible.has(link);
+  const hasHadRole = ({ author }: EditionLink) =>
+    author === owner || editionsOf(working, EDITION.grant).get(ids.grant(author))?.some(isPossible) === true;
   const candidatesOf = (kind: string, options?: CandidateOptions): LegacyCandidates => {
     const candidates = new Map<Hex64, readonly EditionLink[]>();
     for (const [entity, all] of editionsOf(working, kind)) {
-      const links = admitWithAncestors(all, (link) => possible.has(link));
+      const links = admitOriginals(all, isPossible, hasHadRole);
       const ordered = editionCandidates(links, pass.queryFor(kind, entity, links, options));
       const own = ordered.filter((link) => ownEntityOf(link, ids) === entity);
       if (own.length > 0) candidates.set(entity, own);

@@ -10,6 +10,6 @@ export function foldEntries(input: ControlFoldInput): ControlFold {
   const hints = input.hints === undefined ? undefined : parseHints(input.hints);
   const editions = decodeControlEditions(rumors);
   const state = foldControlState(editions, communityId, owner, nowMs, floors, admittedIds, { ...hints, heldChannels });
-  const next = controlSnapshotHints(state, hints);
+  const next = controlSnapshotHints(state);
   return { state, editionCount: editions.length, ...(next && { hints: writeHints(next) }) };
 }

@@ -1,15 +1,16 @@
 import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
 import { planeScopeName } from '#src/core/names/kv-prefixes.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { heldAppDataStreamKeys } from '#src/community/protocol/app-data/app-data-streams.ts';
 import { heldGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import type { Community, OpenedRumorRow, StreamKey } from '#src/community/protocol/types.ts';
 
-/** One read: the control entries or the guestbook of a community, on one relay. */
+/** One read: the control entries, the guestbook or the shared data of a community, on one relay. */
 export interface PlaneScope extends PlaneCallbacks {
   /** Names the read; two with the same name share one. */
   readonly scope: string;
   readonly communityIdHex: CommunityId;
-  readonly plane: 'control' | 'guestbook';
+  readonly plane: 'control' | 'guestbook' | 'appData';
   /** The community was founded anew at least once. */
   readonly refounded: boolean;
   readonly groups: readonly StreamKey[];
@@ -35,6 +36,9 @@ export const controlPlaneScope = (community: Community, relay: RelayUrl, onFresh
 
 export const guestbookPlaneScope = (community: Community, relay: RelayUrl, onFresh?: OnFresh): PlaneScope =>
   planeScope('guestbook', community, relay, heldGuestbookStreamKeys(community), onFresh);
+
+export const appDataPlaneScope = (community: Community, relay: RelayUrl): PlaneScope =>
+  planeScope('appData', community, relay, heldAppDataStreamKeys(community), undefined);
 
 export const controlScopeNames = ({ idHex, relays, rootEpoch }: Pick<Community, 'idHex' | 'relays' | 'rootEpoch'>) =>
   relays.map((relay) => planeScopeName('control', idHex, rootEpoch, relay));

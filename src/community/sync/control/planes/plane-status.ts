@@ -14,8 +14,8 @@ export interface ControlStatus {
 }
 
 const controls = new Map<string, ControlStatus>();
-/** Whether the last walk came to its end. */
-const guestbooks = new Map<string, boolean>();
+/** Of guestbooks and their like: whether the last walk came to its end. */
+const walks = new Map<string, boolean>();
 const listeners = new Listeners();
 let version = 0;
 
@@ -53,8 +53,8 @@ export const controlPlaneJunkCount = (community: ReadCommunity): number =>
 
 /** `unread`: relays whose guestbook was not read to the end. */
 export function guestbookPlaneStatus(community: ReadCommunity): { readonly answered: number; readonly unread: number } {
-  const walks = guestbookScopeNames(community).flatMap((scope) => guestbooks.get(scope) ?? []);
-  return { answered: walks.length, unread: walks.filter((isFinished) => !isFinished).length };
+  const finished = guestbookScopeNames(community).flatMap((scope) => walks.get(scope) ?? []);
+  return { answered: finished.length, unread: finished.filter((isFinished) => !isFinished).length };
 }
 
 export function setControlStatus(scope: string, status: ControlStatus | undefined): void {
@@ -63,15 +63,15 @@ export function setControlStatus(scope: string, status: ControlStatus | undefine
   changed();
 }
 
-export function setGuestbookStatus(scope: string, isFinished: boolean | undefined): void {
-  if (isFinished === undefined) guestbooks.delete(scope);
-  else guestbooks.set(scope, isFinished);
+export function setWalkStatus(scope: string, isFinished: boolean | undefined): void {
+  if (isFinished === undefined) walks.delete(scope);
+  else walks.set(scope, isFinished);
   changed();
 }
 
 export function resetPlaneStatus(): void {
   controls.clear();
-  guestbooks.clear();
+  walks.clear();
   changed();
 }
 

@@ -1,17 +1,17 @@
 // One request for what several communities want of one relay, and then their older pages, one community after another.
+import { BoundedSet } from '#src/core/bounded-set.ts';
 import { steadyMs, nowSeconds, sleep } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import type { RelayClient, RelayPool } from '#src/core/contracts/relay.ts';
 import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
 import { planeReadName } from '#src/core/names/kv-prefixes.ts';
-import { communityControlScope, communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
+import { PLANE_SCOPES } from '#src/core/names/wire-scopes.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { streamAuthSettled } from '#src/core/relay/stream-auth.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
-import { WrittenIdSet } from '#src/core/store/written-id-set.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { waitForStreamAuth } from '../../history/wait-for-stream-auth.ts';
@@ -32,7 +32,7 @@ import { isJunkWrap, junkWrapsReady, markJunkWraps } from './junk-wraps.ts';
 import { sortWraps } from './open-wraps.ts';
 import { controlAnchor, noteControlRead, planeFloorsReady } from './plane-floors.ts';
 import type { PlaneScope } from './plane-scope.ts';
-import { setControlStatus, setGuestbookStatus } from './plane-status.ts';
+import { setControlStatus, setWalkStatus } from './plane-status.ts';
 import { shareGuestbookWalk } from './share-guestbook-walk.ts';
 import { askForWraps, mayBeCutOff, PAGE_WRAPS, type PlaneWalkResult, walkPlanePages } from './walk-plane-pages.ts';
 
@@ -40,8 +40,8 @@ const OVERLAP_SECS = 3_600;
 const ATTEMPTS = 2;
 const RETRY_MS = 250;
 
-/** Opened and stored since the page was loaded. */
-const openedHere = new WrittenIdSet();
+/** Opened and stored since the page was loaded. Another relay sends all of a guestbook again, which can be long. */
+const openedHere = new BoundedSet<string>(50_000);
 
 export const forgetOpenedPlaneWraps = (): void => openedHere.clear();
 
@@ -95,7 +95,7 @@ export async function readPlaneBatch(
       const summary = `${elapsedText(startMs)} (${reads.length} scope(s), attempt ${attempt}): ${reason}`;
       syncLog('sweep', `${url} sweep FAILED in ${summary}`);
       if (attempt < ATTEMPTS) await sleep(RETRY_MS);
-      else for (const { scope } of reads) if (scope.plane === 'guestbook') setGuestbookStatus(scope.scope, undefined);
+      else for (const { scope } of reads) if (scope.plane !== 'control') setWalkStatus(scope.scope, undefined);
     }
     if (attempt < ATTEMPTS) await waitForStreamAuth(url, () => scopes.flatMap(({ groups }) => groups));
   }
@@ -114,7 +114,7 @@ function announceNews(read: ScopeRead): void {
   const { communityIdHex, plane } = read.scope;
   if (read.fresh.size === read.announced) return;
   read.announced = read.fresh.size;
-  announceWireScopes([(plane === 'control' ? communityControlScope : communityGuestbookScope)(communityIdHex)]);
+  announceWireScopes([PLANE_SCOPES[plane](communityIdHex)]);
 }
 
 async function planRead(scope: PlaneScope): Promise<ScopeRead> {
@@ -199,8 +199,8 @@ async function tryBatch(
 
     read.isTruncated = walk.isTruncated;
     read.isReached = isLoggedIn || walk.total > 0;
-    if (scope.plane === 'guestbook') await settleGuestbook(read, walk);
-    else settleControl(read, firstPage, startedSecs);
+    if (scope.plane === 'control') settleControl(read, firstPage, startedSecs);
+    else await settleWalk(read, walk);
     announceNews(read);
   }
   return true;
@@ -245,7 +245,7 @@ function settleControl(read: ScopeRead, firstPage: readonly NostrEvent[], starte
   noteControlRead(scope.scope, { isWhole: filter.since === undefined, isTruncated, newest, startedSecs });
 }
 
-async function settleGuestbook(
+async function settleWalk(
   read: ScopeRead,
   { isSpared, stoppedAt }: PlaneWalkResult & { readonly isSpared?: boolean },
 ): Promise<void> {
@@ -255,7 +255,7 @@ async function settleGuestbook(
     await writeFolded(planeReadName(scope.scope), isSpared && !next.pass ? readWholeLater(next) : next);
   }
   const isFinished = stoppedAt === undefined && !storeFailed;
-  setGuestbookStatus(scope.scope, isReached ? isFinished : undefined);
+  setWalkStatus(scope.scope, isReached ? isFinished : undefined);
   read.isReached = isReached && isFinished;
   read.isTruncated = isReached && !isFinished;
 }

@@ -1,9 +1,15 @@
-// Asks all relays of a community for its control entries or its guestbook.
+// Asks all relays of a community for its control entries, its guestbook or what its members keep together.
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Community, OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { mergeByRumorId } from './merge-by-rumor-id.ts';
-import { controlPlaneScope, guestbookPlaneScope, type PlaneCallbacks, type PlaneScope } from './plane-scope.ts';
+import {
+  appDataPlaneScope,
+  controlPlaneScope,
+  guestbookPlaneScope,
+  type PlaneCallbacks,
+  type PlaneScope,
+} from './plane-scope.ts';
 import { readPlaneScopes } from './read-plane-scopes.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
@@ -40,6 +46,20 @@ export async function readGuestbookPlane(
   }));
   if (walked > 0 && unfinished === 0) onWalked?.();
   return fresh;
+}
+
+/** Resolves to how many relays have not been read to the end. What is new stands in the device's store. */
+export async function readAppDataPlane(
+  pool: Pool,
+  community: Community,
+  options: Pick<PlaneCallbacks, 'maxAgeMs'>,
+): Promise<number> {
+  let unread = community.relays.length;
+  const onReached = () => {
+    unread--;
+  };
+  await readFromAll(pool, community, (relay) => ({ ...appDataPlaneScope(community, relay), ...options, onReached }));
+  return unread;
 }
 
 async function readFromAll(

@@ -3,7 +3,6 @@
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
-import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 
 export const PAGE_WRAPS = 500;
 const MAX_WRAPS = 15_000;
@@ -55,7 +54,9 @@ export async function walkPlanePages(walk: PlaneWalk): Promise<PlaneWalkResult> 
   };
   const ask = async (bounds: NostrFilter & { readonly until: number }) => {
     const answer = await askForWraps(relay, [{ ...filter, ...bounds }]);
-    const page = answer.filter(({ created_at, kind }) => kind === STREAM_WRAP_KIND && created_at <= bounds.until);
+    const page = answer.filter(
+      ({ created_at, kind }) => (filter.kinds?.includes(kind) ?? true) && created_at <= bounds.until,
+    );
     await take(page);
     return page;
   };

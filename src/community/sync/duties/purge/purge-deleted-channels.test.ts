@@ -1,48 +1,109 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { channelDeletedName } from '#src/core/names/kv-prefixes.ts';
+import { writeFolded } from '#src/core/store/fold-cache.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
+import { buildChannelEditionRaw } from '#src/community/protocol/editions/kind-editions.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
-import type { ControlState } from '#src/community/protocol/types.ts';
 import { startTestRelay, type TestRelay } from '../../../../../test/network/relay.ts';
+import { foldControlFromStore } from '../../control/fold-control.ts';
+import { nextEditionFields } from '../../control/next-edition.ts';
+import { publishControlEdition } from '../../control/publish-control-edition.ts';
 import { SenderFixture } from '../../send/channel-sender.fixture.ts';
 import { sendChannelMessage } from '../../send/send-channel-message.ts';
 import { queryChannelPage } from '../../store/channel-queries.ts';
 import { purgeDeletedChannels } from './purge-deleted-channels.ts';
 
-let relay: TestRelay;
+const MONTH_MS = 31 * 86_400_000;
+
+let relays: TestRelay[];
 let fixture: SenderFixture;
 beforeEach(async () => {
-  relay = await startTestRelay();
-  fixture = new SenderFixture([relay.url]);
+  relays = [await startTestRelay(), await startTestRelay()];
+  fixture = new SenderFixture(relays.map(({ url }) => url));
   await fixture.open();
 });
 afterEach(async () => {
   await fixture.pool.close();
-  await relay.close();
+  for (const relay of relays) await relay.close();
 });
 
-const wraps = () => relay.events.filter(({ kind }) => kind === STREAM_WRAP_KIND);
+async function writeChannel(change: object): Promise<void> {
+  const { channel, community, owner, pool } = fixture;
+  const state = await foldControlFromStore(community);
+  const fields = nextEditionFields(state, community.id, owner.pubkey, channel.idHex);
+  const content = JSON.stringify({ name: 'general', private: false, ...change });
+  const edition = buildChannelEditionRaw(hexToBytes(channel.idHex), content, fields);
+  await publishControlEdition(pool, community, new SecretKeySigner(owner.sk), edition);
+}
 
-test('a deleted channel goes from the device at once, and from a relay as soon as that answers', async () => {
-  const { channel, community, member, state } = fixture;
+/** As after each change of the community. */
+async function purge(): Promise<void> {
+  const { community, member, pool } = fixture;
+  const access = { pool, secrets: getLocalDb().kv, user: fixture.sender().user };
+  await purgeDeletedChannels(access, community, await foldControlFromStore(community), member.sk);
+}
+
+const keptRows = async () =>
+  (await queryChannelPage(fixture.community.idHex, fixture.channel.idHex, { limit: 9 })).length;
+/** Of the member's messages. */
+const wraps = () => {
+  const streams = new Set<string>(fixture.channel.streams.map(({ group }) => group.pk));
+  return relays.map((relay) => relay.events.filter((e) => e.kind === STREAM_WRAP_KIND && streams.has(e.pubkey)).length);
+};
+
+test('a deleted channel goes from the device once all relays agree, and from a relay as soon as that answers', async () => {
+  const [first, second] = relays as [TestRelay, TestRelay];
+  await writeChannel({});
   await sendChannelMessage(fixture.sender(), { content: 'Mine' });
-  await expect.poll(wraps).toHaveLength(1);
-  const [id, record] = [...state.channels][0]!;
-  const afterwards = { ...state, channels: new Map([[id, { ...record, deleted: true }]]) };
-  const purge = async (standing: ControlState) => {
-    const { pool } = fixture;
-    const access = { pool, secrets: getLocalDb().kv, user: fixture.sender().user };
-    await purgeDeletedChannels(access, community, standing, member.sk);
-  };
-  const kept = async () => (await queryChannelPage(community.idHex, channel.idHex, { limit: 9 })).length;
+  await expect.poll(wraps).toEqual([1, 1]);
+  await purge();
+  await writeChannel({ deleted: true });
 
-  await purge(state);
-  expect([await kept(), wraps().length]).toEqual([1, 1]);
-  relay.script({ closeRequests: 'error: busy' });
-  await purge(afterwards);
-  expect([await kept(), wraps().length]).toEqual([0, 1]);
-  relay.script();
+  // Whoever deleted it may have lost the right to, and the silent one may know.
+  second.script({ closeRequests: 'error: busy' });
+  await purge();
+  expect([await keptRows(), wraps()]).toEqual([1, [1, 1]]);
+
+  second.script();
   await fixture.reload();
-  await purge(afterwards);
-  expect(wraps()).toEqual([]);
+  first.script({ refuseEvents: 'error: busy' });
+  second.script({ refuseEvents: 'error: busy' });
+  await purge();
+  expect([await keptRows(), wraps()]).toEqual([0, [1, 1]]);
+  for (const relay of relays) relay.script();
+  await fixture.reload();
+  await purge();
+  expect(wraps()).toEqual([0, 0]);
+});
+
+test('a relay that is gone for good keeps no deleted channel on the device', async () => {
+  await writeChannel({});
+  await sendChannelMessage(fixture.sender(), { content: 'Mine' });
+  await writeChannel({ deleted: true });
+  relays[1]!.script({ down: true });
+  const { channel, community } = fixture;
+  await writeFolded(channelDeletedName(community.idHex, channel.idHex), Date.now() - MONTH_MS);
+  await purge();
+  expect(await keptRows()).toBe(0);
+});
+
+test('only encrypted files are deleted from media servers: the others can be a profile picture or an emoji', async () => {
+  const hashes = ['a', 'b'].map((digit) => digit.repeat(64));
+  const [open, sealed] = hashes.map((hash) => `https://media.example/${hash}.png`);
+  const requests = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response());
+  await writeChannel({});
+  const extraTags = [
+    ['imeta', `url ${open}`, 'm image/png'],
+    ['imeta', `url ${sealed}`, 'm image/png', `decryption-key ${'c'.repeat(64)}`],
+  ];
+  await sendChannelMessage(fixture.sender(), { content: `${open} ${sealed}`, extraTags });
+  await writeChannel({ deleted: true });
+  await purge();
+  const deletions = () =>
+    requests.mock.calls.flatMap(([url, init]) => (init?.method === 'DELETE' ? [String(url as URL)] : []));
+  await expect.poll(deletions).toEqual([`https://media.example/${hashes[1]}`]);
+  requests.mockRestore();
 });

@@ -1,15 +1,19 @@
 // A deleted channel leaves nothing behind: not on this device, and of the account's own words nothing on relays and media
 // servers either.
+import { deviceMs, steadyMs } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { KvStore } from '#src/core/contracts/store.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { mediaHashOfUrl } from '#src/core/media/media-hash.ts';
+import { channelDeletedName } from '#src/core/names/kv-prefixes.ts';
+import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { forgetRenderCacheFor } from '#src/chat/render/text/render-token-cache.ts';
 import { deleteBlossomBlobs } from '#src/media/upload/delete-from-blossom.ts';
 import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import { deletedCommunityChannels } from '../../channels/build-channel-list.ts';
+import { foldControlPlaneExhaustive } from '../../control/fold-whole-control.ts';
 import { forgetOpenedChatRumor } from '../../opening/opened-wraps.ts';
 import type { KeyAccess } from '../../rekey/types.ts';
 import { relayOperations } from '../../send/retract-wraps.ts';
@@ -25,22 +29,32 @@ import { forgetCachedSeals } from '../../store/seal-cache.ts';
 import { drainScrubQueue, queueScrub } from './scrub-queue.ts';
 
 const MAX_ROWS = 50_000;
+/** For so long a relay that is away may still come back with entries that speak against the deletion: 30 days. */
+const DOUBT_MS = 2_592_000_000;
+const RETRY_MS = 3_600_000;
 
 /** By account and channel, until the page is left. */
 const purged = new Set<string>();
+/** When the relays were asked last whether a channel is gone, by community and the steady clock. */
+const askedMs = new Map<string, number>();
 
-/** Each deleted channel once; one that fails is tried again with the next call. */
+/** Each deleted channel once; one that fails is tried again with a later call. */
 export async function purgeDeletedChannels(
   { pool, secrets, user }: Pick<KeyAccess, 'pool' | 'secrets' | 'user'>,
   community: Community,
   state: ControlState,
   localSecret: Uint8Array | undefined,
 ): Promise<void> {
-  const deleted = deletedCommunityChannels(community, state);
-  if (deleted.length === 0) return;
-  registerExitReset('deleted channels', () => purged.clear());
-  for (const channel of deleted) {
-    const name = `${user.pubkey} ${channel.idHex}`;
+  const nameOf = ({ idHex }: Pick<CommunityChannel, 'idHex'>) => `${user.pubkey} ${idHex}`;
+  const deleted = deletedCommunityChannels(community, state).filter((channel) => !purged.has(nameOf(channel)));
+  if (deleted.length > 0) {
+    registerExitReset('deleted channels', () => {
+      purged.clear();
+      askedMs.clear();
+    });
+  }
+  for (const channel of await findSurelyDeleted(pool, community, deleted)) {
+    const name = nameOf(channel);
     if (purged.has(name)) continue;
     purged.add(name);
     try {
@@ -52,6 +66,37 @@ export async function purgeDeletedChannels(
     }
   }
   await drainScrubQueue(secrets, relayOperations(pool), localSecret);
+}
+
+/**
+ * Nothing brings back what is purged, and whoever has deleted a channel may have lost the right to it: the entry that says so
+ * can stand on a relay that is silent. Only channels of which this device has messages.
+ */
+async function findSurelyDeleted(
+  pool: KeyAccess['pool'],
+  community: Community,
+  deleted: readonly CommunityChannel[],
+): Promise<CommunityChannel[]> {
+  const { idHex, relays } = community;
+  const stored = await Promise.all(deleted.map((channel) => queryChannelPage(idHex, channel.idHex, { limit: 1 })));
+  const owed = deleted.filter((_, index) => stored[index]!.length > 0);
+  if (owed.length === 0 || steadyMs() - (askedMs.get(idHex) ?? -Infinity) < RETRY_MS) return [];
+  askedMs.set(idHex, steadyMs());
+  const sinceMs = await Promise.all(owed.map((channel) => knownDeletedSince(idHex, channel.idHex)));
+  const areOld = sinceMs.every((ms) => deviceMs() - ms > DOUBT_MS);
+  const read = await foldControlPlaneExhaustive(pool, community, {
+    isPatient: true,
+    enough: areOld ? 1 : relays.length,
+  });
+  return owed.filter((channel) => read?.folded.channels.get(channel.idHex)?.deleted);
+}
+
+async function knownDeletedSince(communityId: Community['idHex'], channelId: ChannelId): Promise<number> {
+  const name = channelDeletedName(communityId, channelId);
+  const known = await readFolded<number>(name);
+  if (known !== undefined && known <= deviceMs()) return known;
+  await writeFolded(name, deviceMs());
+  return deviceMs();
 }
 
 export interface ChannelPurge {
@@ -114,10 +159,14 @@ async function releaseMedia(rows: readonly ChannelRumor[], me: Pubkey): Promise<
     if (row.author !== me) continue;
     const shared = collectMediaRefs([], '');
     for (const { content, tags } of sharers) collectMediaRefs(tags, content, shared);
-    for (const url of collectMediaRefs(row.tags, '').urls) {
+    // Profiles, packs and themes can show every file but an encrypted one, and nothing here knows all of them.
+    for (const url of collectMediaRefs(row.tags.filter(hasFileKey), '').urls) {
       const hash = mediaHashOfUrl(url);
       if (hash && !shared.hashes.has(hash)) uploads.add(url);
     }
   }
   return [...uploads];
 }
+
+const hasFileKey = ([name, ...entries]: readonly string[]): boolean =>
+  name === 'imeta' && entries.some((entry) => entry.startsWith('decryption-key '));

@@ -1,7 +1,7 @@
 // What a restricted channel needs, so that exactly its writers can write there. Every device plans the same.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
-import { isDeliveredTo } from '#src/community/protocol/blobs/access-delivery.ts';
+import { deliveredTo } from '#src/community/protocol/blobs/access-delivery.ts';
 import { wasKickedSince } from '#src/community/protocol/guestbook/guestbook-history.ts';
 import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
 import { certifierScopeId, writerScopeId } from '#src/community/protocol/keys/entity-ids.ts';
@@ -135,6 +135,7 @@ export function planWriterDuty(input: WriterDutyInput): WriterDutyPlan {
   if (!input.holdsCertifier && !isManager) return NONE;
 
   const leftOut = served.leftOutOfMint(epoch);
+  const hasKey = served.servedAt(epoch);
   const startMs = writerEpochStart(log, epoch) ?? 0;
   const wasKicked = (member: Pubkey) => history !== undefined && wasKickedSince(history, member, startMs);
   const isStopped = (member: Pubkey) => wasWriterStopped(log, epoch, member, nowMs);
@@ -145,7 +146,7 @@ export function planWriterDuty(input: WriterDutyInput): WriterDutyPlan {
       !isStopped(member) &&
       !wasKicked(member) &&
       !input.sentWriter.has(member) &&
-      !served.isDelivered(member, epoch) &&
+      !hasKey(member) &&
       !leftOut.has(member),
   );
   const unserved = walked
@@ -194,7 +195,7 @@ function certifierHolders(
       (deliverer === minter || managesWriters(control, deliverer)),
   );
   const known = new Set([...candidates, ...control.banned]);
-  const holders = [...known].filter((member) => trusted.some((delivery) => isDeliveredTo(delivery, member)));
+  const holders = [...known].filter(deliveredTo(trusted));
   return new Set(minter ? [minter, ...holders] : holders);
 }
 
@@ -248,11 +249,12 @@ function servedWriters(input: WriterDutyInput, log: WriterLog) {
   };
   return {
     certifiedAt,
-    isDelivered: (member: Pubkey, epoch: number): boolean => {
+    servedAt: (epoch: number): ((member: Pubkey) => boolean) => {
       const trusted = at(epoch).filter(({ deliverer }) => isMinter(deliverer, epoch) || manages(deliverer));
-      const isCertified =
+      const isRecipient = deliveredTo(trusted);
+      const isCertified = (member: Pubkey) =>
         certifierOf(log, epoch) === undefined || trusted.some((delivery) => isVouchedFor(delivery, epoch, member));
-      return isCertified && trusted.some((delivery) => isDeliveredTo(delivery, member));
+      return (member) => isRecipient(member) && isCertified(member);
     },
     /** Writers of the epoch before, whom a manager has left out of this one. Nobody until all of its parts are here. */
     leftOutOfMint: (epoch: number): ReadonlySet<Pubkey> => {
@@ -262,7 +264,8 @@ function servedWriters(input: WriterDutyInput, log: WriterLog) {
       const previous = previousWriterEpoch(log);
       if (!isWhole || previous === undefined) return new Set();
       const before = [...certifiedAt(previous)];
-      return new Set(before.filter((member) => !parts.some((delivery) => isDeliveredTo(delivery, member))));
+      const isAmong = deliveredTo(parts);
+      return new Set(before.filter((member) => !isAmong(member)));
     },
   };
 }

@@ -1,0 +1,164 @@
+// Which form is the community's. The form itself is signed with a key that all staff have had, among them those who were sent
+// away since then. So the owner's account says where people apply; whoever reads it learns who the owner is.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { nowSeconds } from '#src/core/clock.ts';
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { parsePubkey, type Pubkey, type RelayUrl } from '#src/core/contracts/ids.ts';
+import { publishToAnyRelay } from '#src/core/relay/publish-to-any-relay.ts';
+import { queryRelaySet, type ReadingPool } from '#src/core/relay/relay-set-query.ts';
+import { verifyEvent } from '#src/core/relay/verify-events.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
+import { verifyCommunityId } from '#src/community/protocol/keys/entity-ids.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { PAGE_WRAPS, walkPlanePages } from '#src/community/sync/control/planes/walk-plane-pages.ts';
+import { NO_ANSWER } from '#src/community/sync/mail/read-mail.ts';
+import { APPLY_KIND, FORM_ID, withinTime } from './apply-form.ts';
+
+export interface FormSignpost {
+  readonly owner: Pubkey;
+  /** Signs the form, and reads what people answer. */
+  readonly form: Pubkey;
+  /** Did so before. */
+  readonly formerForms: readonly Pubkey[];
+  readonly relays: readonly RelayUrl[];
+  readonly createdAt: number;
+}
+
+const MAX_FORMER = 16;
+/** Once a relay has shown the owner's word, the others have this long to show a newer one. */
+const GRACE_MS = 700;
+
+const signpostId = (communityId: string): string => `${FORM_ID}:${communityId}`;
+
+/** Anybody can write under this name. Only the owner's key and the salt give the community's id. */
+function readSignpost(event: NostrEvent, communityId: string): FormSignpost | undefined {
+  const { form, former, relays, salt } = parseJsonObject(event.content) ?? {};
+  const isNamed = event.tags.some(([name, value]) => name === 'd' && value === signpostId(communityId));
+  if (event.kind !== APPLY_KIND || !isNamed || typeof salt !== 'string') return undefined;
+  if (!verifyCommunityId(communityId, event.pubkey, salt) || !verifyEvent(event)) return undefined;
+  const [pubkey] = pubkeysIn([form]);
+  if (!pubkey) return undefined;
+  return {
+    owner: event.pubkey as Pubkey,
+    form: pubkey,
+    formerForms: pubkeysIn(former).slice(0, MAX_FORMER),
+    relays: normalizeRelayList(textsIn(relays)),
+    createdAt: event.created_at,
+  };
+}
+
+const textsIn = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((text): text is string => typeof text === 'string') : [];
+const pubkeysIn = (value: unknown): Pubkey[] => textsIn(value).flatMap((text) => parsePubkey(text) ?? []);
+
+/** The latest that this page has read. What a relay lacks later doesn't make an older form count again. */
+const known = new Map<string, FormSignpost>();
+
+/** The owner's latest word; nothing when there is none. Fails when no relay has shown all that it has. */
+export async function findSignpost(
+  pool: ReadingPool,
+  communityId: string,
+  relays: readonly string[],
+  signal?: AbortSignal,
+  timeoutMs?: number,
+): Promise<FormSignpost | undefined> {
+  const first = known.get(communityId) ?? (await searchPastJunk(pool, communityId, relays, signal, timeoutMs));
+  if (!first) return undefined;
+  // Now that the owner is known, nobody else's events are in the way.
+  const limit = withinTime(signal, timeoutMs);
+  const latest = await readOwners(pool, communityId, first.owner, relays, limit, GRACE_MS).catch(() => undefined);
+  const newest = latest && latest.createdAt > first.createdAt ? latest : first;
+  known.set(communityId, newest);
+  return newest;
+}
+
+/** Fails when no relay has answered. */
+async function readOwners(
+  pool: ReadingPool,
+  communityId: string,
+  owner: Pubkey,
+  relays: readonly string[],
+  signal: AbortSignal,
+  graceMs?: number,
+): Promise<FormSignpost | undefined> {
+  const filter = { kinds: [APPLY_KIND], authors: [owner], '#d': [signpostId(communityId)], limit: 4 };
+  const { answered, events } = await queryRelaySet(pool, relays, [filter], signal, { graceMs });
+  if (answered.length === 0) throw new Error(NO_ANSWER);
+  return events
+    .flatMap((event) => readSignpost(event, communityId) ?? [])
+    .toSorted((a, b) => b.createdAt - a.createdAt)[0];
+}
+
+async function searchPastJunk(
+  pool: ReadingPool,
+  communityId: string,
+  relays: readonly string[],
+  signal?: AbortSignal,
+  timeoutMs?: number,
+): Promise<FormSignpost | undefined> {
+  const over = new AbortController();
+  const searched = AbortSignal.any([over.signal, ...(signal ? [signal] : [])]);
+  const searches = normalizeRelayList(relays).map((url) => searchRelay(pool, url, communityId, searched, timeoutMs));
+  try {
+    return await Promise.any(searches.map(async (search) => (await search) ?? Promise.reject(new Error('not here'))));
+  } catch {
+    const outcomes = await Promise.allSettled(searches);
+    if (outcomes.some(({ status }) => status === 'fulfilled')) return undefined;
+    throw new Error(NO_ANSWER);
+  } finally {
+    over.abort();
+  }
+}
+
+async function searchRelay(
+  pool: ReadingPool,
+  url: RelayUrl,
+  communityId: string,
+  signal: AbortSignal,
+  timeoutMs = 8_000,
+): Promise<FormSignpost | undefined> {
+  const relay = pool.relay(url);
+  const filter = { kinds: [APPLY_KIND], '#d': [signpostId(communityId)], limit: PAGE_WRAPS };
+  const firstPage = await relay.queryStrict([filter], { signal, timeoutMs });
+  let found: FormSignpost | undefined;
+  const onPage = async (events: readonly NostrEvent[]) => {
+    signal.throwIfAborted();
+    [found] = events.flatMap((event) => readSignpost(event, communityId) ?? []);
+    if (found) throw new Error('found');
+    return true;
+  };
+  const isExhaustive = firstPage.length >= PAGE_WRAPS;
+  await walkPlanePages({ relay, url, filter, firstPage, isExhaustive, onPage }).catch((error: unknown) => {
+    if (!found) throw error;
+  });
+  return found;
+}
+
+interface Signposting {
+  /** All that the staff have signed forms with, the present one first. */
+  readonly forms: readonly Pubkey[];
+  readonly relays: readonly string[];
+  /** For the person whose relays take nothing. */
+  readonly failure: string;
+}
+
+/** For the owner. Does nothing when it has been said, and on a device that is behind the others. */
+export async function putUpSignpost(
+  pool: ReadingPool,
+  { idHex, ownerSalt }: Pick<Community, 'idHex' | 'ownerSalt'>,
+  { pubkey, signer }: SignedInUser,
+  { failure, forms: [form, ...former], relays }: Signposting,
+): Promise<void> {
+  const latest = await readOwners(pool, idHex, pubkey, relays, withinTime());
+  if (!form || latest?.form === form || latest?.formerForms.includes(form)) return;
+  const content = { salt: bytesToHex(ownerSalt), form, former: former.slice(0, MAX_FORMER), relays };
+  const event = await signer.signEvent({
+    kind: APPLY_KIND,
+    content: JSON.stringify(content),
+    tags: [['d', signpostId(idHex)]],
+    created_at: Math.max(nowSeconds(), (latest?.createdAt ?? 0) + 1),
+  });
+  await publishToAnyRelay(pool, relays, event, failure);
+}

@@ -1,0 +1,52 @@
+// Whoever was approved and has not come in before the keys changed holds an invite to the old ones. The staff's devices send
+// another, so that neither side has to do anything.
+import { nowMs, sleep } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { isApprovalOutdated } from '#src/community/admin/apply/application-queue.ts';
+import type { ApplicationQueueEntry } from '#src/community/admin/apply/types.ts';
+import { newestControlState } from '#src/community/admin/community-access.ts';
+import { loadStoredGuestbook } from '#src/community/admin/guestbook/guestbook-rumors-query.ts';
+import type { ControlState } from '#src/community/protocol/types.ts';
+import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
+import { waitForTurn } from '#src/community/sync/duties/backstop-delay.ts';
+import { approveApplication, type ReviewAccess } from './decide-applications.ts';
+import { queueOfStaff, readApplicationRecords } from './read-application-queue.ts';
+
+/** Each takes some events, and relays count them. */
+const PAUSE_MS = 12_000;
+
+/** Resolves to how many were renewed. */
+export async function renewApprovals(access: ReviewAccess, signal: AbortSignal): Promise<number> {
+  const tried = new Set<Pubkey>();
+  const look = async () => {
+    const state = await newestControlState(access.community);
+    const owed = await owedRenewals(access, state, signal);
+    return { state, entry: owed.find(({ applicant }) => !tried.has(applicant)) };
+  };
+  let pause: Promise<void> | undefined;
+  for (;;) {
+    const { entry: isOwed, state } = await look();
+    if (!isOwed) break;
+    await (pause ?? waitForTurn(state, access.user.pubkey, signal));
+    // Another device may have been at it.
+    const { entry } = await look();
+    if (!entry || signal.aborted) break;
+    tried.add(entry.applicant);
+    await approveApplication(access, entry);
+    pause = sleep(PAUSE_MS, signal);
+  }
+  return tried.size;
+}
+
+async function owedRenewals(
+  { community, form, formKey, pool }: ReviewAccess,
+  state: ControlState,
+  signal: AbortSignal,
+): Promise<readonly ApplicationQueueEntry[]> {
+  const queue = queueOfStaff(await readApplicationRecords(pool, community, form.descriptor, signal), state);
+  const outdated = queue.filter((entry) => isApprovalOutdated(entry, formKey.pk) && !state.banned.has(entry.applicant));
+  if (outdated.length === 0) return [];
+  const { history } = deriveGuestbookState(community, await loadStoredGuestbook(community), state, undefined, nowMs());
+  // Who has been inside needs no invite, and who has left wants none.
+  return outdated.filter(({ applicant }) => !history.has(applicant));
+}

@@ -1,0 +1,6 @@
+/** Said before something ends the invite link by which the settings let everybody in. */
+export const DOOR_CLOSES = {
+  id: 'openDoor.closes',
+  defaultMessage:
+    "The invite link in this site's settings stops working then. Newcomers can't come in until the settings name a new one.",
+};

@@ -1,0 +1,24 @@
+import { UserRoundPlus } from 'lucide-react';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
+
+const INVITE = { id: 'inviteDialog.invite', defaultMessage: 'Invite' };
+
+/** Always in sight for whoever may make links; others find the dialog in the menus. */
+export function InviteButton() {
+  const { formatMessage } = useAppIntl();
+  const { can, isDissolved } = useCommunityPage();
+  const openDialog = useOpenPageDialog();
+  if (!can.createInvite || isDissolved) return null;
+  return (
+    <IconButton
+      label={formatMessage(INVITE)}
+      className="column-wide touch:size-11"
+      onClick={() => openDialog({ kind: 'invite' })}
+    >
+      <UserRoundPlus />
+    </IconButton>
+  );
+}

@@ -1,0 +1,52 @@
+import 'fake-indexeddb/auto';
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { NostrContext } from '#src/core/relay/nostr-provider.tsx';
+import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
+import { ChannelFixture, newMember } from '#src/community/sync/channel.fixture.ts';
+import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
+import { ChannelTypers } from './channel-typers.tsx';
+
+/** A relay that sends this and nothing else. */
+const relayWith = (wrap: NostrEvent) => ({
+  async *req() {
+    yield ['EVENT', '1', wrap];
+    await new Promise(() => {});
+  },
+});
+
+test('nobody sees a banned member type', async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  const general = new ChannelFixture();
+  const ana = newMember();
+  const wrap = { ...general.wrap(await general.seal('', { kind: 23_311, from: ana })), kind: 21_059 };
+  const pool = { relay: () => relayWith(wrap) } as unknown as RelayPool;
+  const page = {
+    community: { relays: ['wss://relay.example'] },
+    channel: { ...general.channel(), current: general.stream() },
+  };
+  const screen = document.createElement('div');
+  const root = createRoot(screen);
+  const show = (...banned: readonly string[]) =>
+    root.render(
+      <QueryClientProvider client={new QueryClient()}>
+        <EventStoreProvider>
+          <NostrContext value={{ nostr: pool }}>
+            <CommunityPageContext value={{ ...page, control: { banned: new Set(banned) } } as unknown as CommunityPage}>
+              <ChannelTypers messages={[]} />
+            </CommunityPageContext>
+          </NostrContext>
+        </EventStoreProvider>
+      </QueryClientProvider>,
+    );
+  const status = () => screen.querySelector('[role=status]');
+  show();
+  await vi.waitFor(() => expect(status()).not.toBeNull(), 5_000);
+  show(ana.pubkey);
+  await vi.waitFor(() => expect(status()).toBeNull());
+  root.unmount();
+  vi.unstubAllGlobals();
+});

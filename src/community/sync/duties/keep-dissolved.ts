@@ -1,0 +1,109 @@
+// Whoever knows a community can write at the address where its end stands, and so can also have relays delete it. Newcomers
+// would then join a community that nobody reads any more. So the owner's device looks after the marker.
+import { useEffect } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { deviceMs, nowSeconds, sleep } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { CommunityId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { DISSOLVED_PREFIX } from '#src/core/names/kv-prefixes.ts';
+import { restoringLock } from '#src/core/names/locks.ts';
+import { withTabLock } from '#src/core/publish/tab-locks.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { patientPool } from '#src/core/relay/patient-relay.ts';
+import { lendStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
+import { openStreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import { rewrapPlainSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
+import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
+import { deriveDissolvedStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
+import type { Community, StreamKey } from '#src/community/protocol/types.ts';
+import { findDissolveMarker } from '../control/find-dissolve-marker.ts';
+import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
+import { sendToRelays } from '../rekey/send-key-rumor.ts';
+import { noteLoss, noteReturn, type RestoreNote } from '../restore/restore-times.ts';
+
+/** The community is on no list of the account any more. */
+interface Dissolved {
+  readonly communityId: CommunityId;
+  readonly owner: Pubkey;
+  readonly relays: readonly RelayUrl[];
+  /** The marker with the owner's signature. */
+  readonly seal: NostrEvent;
+  readonly note?: RestoreNote;
+}
+
+const FIRST_MS = 60_000;
+const LOOK_MS = 1_200_000;
+
+const dissolved = new KvPrefixMap<Dissolved>({ prefix: DISSOLVED_PREFIX });
+
+type Pool = Pick<RelayPool, 'relay'>;
+
+const streamKeyOf = (communityId: CommunityId): StreamKey => deriveDissolvedStreamKey(parseHex32(communityId));
+
+/** `marker`: as it was sent. */
+export function keepDissolveMarker({ idHex, owner, relays }: Community, marker: NostrEvent): void {
+  const { seal } = openStreamWrap(marker, streamKeyOf(idHex));
+  dissolved.set(idHex, { communityId: idHex, owner, relays, seal });
+}
+
+/** Looks on all relays, and writes again what was missing at an earlier look as well. Resolves to when to look next. */
+export async function restoreDissolveMarkers(pool: Pool, owner: Pubkey): Promise<number> {
+  await dissolved.ready();
+  let nextMs = deviceMs() + LOOK_MS;
+  for (const id of dissolved.ids()) {
+    const community = dissolved.get(id);
+    if (community?.owner !== owner) continue;
+    const { communityId, note, seal } = community;
+    const lacking = await relaysWithout(pool, community);
+    if (lacking.length === 0) {
+      if (note?.dueMs !== undefined) dissolved.set(id, { ...community, note: noteReturn(note, deviceMs()) });
+      continue;
+    }
+    const loss = noteLoss(note, deviceMs(), Math.random());
+    const isDue = (loss.dueMs ?? 0) <= deviceMs();
+    if (isDue) await sendToRelays(pool, lacking, await rewrapPlainSeal(seal, streamKeyOf(communityId), nowSeconds()));
+    else nextMs = Math.min(nextMs, loss.dueMs ?? nextMs);
+    dissolved.set(id, { ...community, note: isDue ? noteReturn(loss, deviceMs()) : loss });
+  }
+  return nextMs;
+}
+
+/** Those that have answered without it. */
+async function relaysWithout(pool: Pool, { communityId, owner, relays }: Dissolved): Promise<RelayUrl[]> {
+  const streamKey = streamKeyOf(communityId);
+  const giveBackKeys = lendStreamAuthKeys([streamKey], relays);
+  const looks = relays.map(async (relay) => {
+    const isOpen = await waitForStreamAuth(relay, () => [streamKey]);
+    return isOpen && !(await findDissolveMarker(pool, relay, communityId, owner)) ? relay : [];
+  });
+  const answers = await Promise.allSettled(looks);
+  giveBackKeys();
+  return answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []));
+}
+
+/** One tab looks; when that is closed, the next one goes on. */
+function watchDissolveMarkers(pool: Pool, owner: Pubkey): Release {
+  const over = new AbortController();
+  const { signal } = over;
+  const watch = async () => {
+    for (let waitMs = FIRST_MS; !signal.aborted;) {
+      await sleep(waitMs * (1 + Math.random() / 2), signal);
+      if (signal.aborted) return;
+      const nextMs = await restoreDissolveMarkers(patientPool(pool), owner).catch(() => deviceMs() + LOOK_MS);
+      // The device's clock can be set.
+      waitMs = Math.min(LOOK_MS, Math.max(FIRST_MS, nextMs - deviceMs()));
+    }
+  };
+  void withTabLock(restoringLock(`dissolved ${owner}`), watch);
+  return () => over.abort();
+}
+
+export function DissolvedCommunities(): null {
+  const { nostr } = useNostr();
+  const me = useCurrentUser().user?.pubkey;
+  useEffect(() => (me ? watchDissolveMarkers(nostr, me) : undefined), [nostr, me]);
+  return null;
+}

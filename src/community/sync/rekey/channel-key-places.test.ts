@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import type { ChannelKey, Community } from '#src/community/protocol/types.ts';
+import { newMember } from '../channel.fixture.ts';
+import { freshCommunity } from '../channels/fresh-community.ts';
+import { channelKeyPlaces } from './channel-key-places.ts';
+
+const MONTH_SECS = 2_592_000;
+const CHANGES = 50;
+
+/** Its root has been replaced every month, and so were the keys of its 31 private channels if `isRenewed`. */
+function oldCommunity(isRenewed: boolean): Community {
+  const { community } = freshCommunity('Harbour', newMember().pubkey, []);
+  const olderRoots = Array.from({ length: CHANGES }, (_, month) => {
+    return { epoch: BigInt(month), key: randomKey32(), retiredAt: (month + 1) * MONTH_SECS };
+  }).toReversed();
+  const newChannel = (): ChannelKey => ({
+    id: randomKey32(),
+    key: randomKey32(),
+    epoch: BigInt(CHANGES),
+    name: '',
+    priors: isRenewed ? olderRoots : [],
+  });
+  return {
+    ...community,
+    rootEpoch: BigInt(CHANGES),
+    heldRoots: [{ epoch: BigInt(CHANGES), key: community.root }, ...olderRoots],
+    privateChannels: Array.from({ length: 31 }, newChannel),
+  };
+}
+
+test('under old roots nobody looks for the successors of keys that came later', () => {
+  const { older, recent } = channelKeyPlaces(oldCommunity(true));
+  expect(older).toEqual([]);
+  expect(recent.flat()).toHaveLength(31 * 9 * 2);
+});
+
+test('no request for the keys of many channels is too long for a relay', () => {
+  const { older, recent } = channelKeyPlaces(oldCommunity(false));
+  expect(older.flat()).toHaveLength(31 * 9 * (CHANGES - 1));
+  const address = `"${'a'.repeat(64)}",`;
+  for (const places of [...older, ...recent]) expect(places.length * address.length).toBeLessThan(60_000);
+});

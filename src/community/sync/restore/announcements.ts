@@ -1,0 +1,132 @@
+// Where new keys were announced, whoever was away finds the way to the present ones. So managers keep these announcements as
+// their authors have signed them.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import { announcementKey } from '#src/core/names/kv-prefixes.ts';
+import { patientPool } from '#src/core/relay/patient-relay.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
+import { mayRotateChannels } from '#src/community/protocol/blobs/trusted-rotations.ts';
+import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
+import { epochKeyCommitment } from '#src/community/protocol/keys/entity-ids.ts';
+import { deriveBaseRekeyPseudonymKey, deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
+import { isCommunityManager } from '#src/community/protocol/roster/member-permissions.ts';
+import type {
+  Community,
+  ControlState,
+  Epoch,
+  Hex64,
+  OpenedRumorRow,
+  PlainRumor,
+  StreamKey,
+} from '#src/community/protocol/types.ts';
+import { waitForTurn } from '../duties/backstop-delay.ts';
+import { readRekeyScopes } from '../rekey/read-rekey-scopes.ts';
+import { loadRekeyRumorsFor } from '../store/rekey-rumors.ts';
+import { findMissingAtAddresses } from './find-missing-at-addresses.ts';
+import { sealAgain } from './seal-again.ts';
+import { type OwedRumor, placeOf, placeOfOwed, type RestoreContext, type RestorePart } from './types.ts';
+
+/** Each has keys for up to 60 members. */
+const MOST = 1_000;
+const PAGE = 100;
+const MAX_CHANNEL_KEYS = 30;
+
+export const announcements: RestorePart = {
+  listOwed,
+  findMissing,
+  easilyRead: 50,
+  waitForTurn: ({ control, me, signal }) => waitForTurn(control, me, signal),
+};
+
+/** One key that has taken the place of another. */
+interface KeyStep {
+  readonly scopeIdHex: Hex64;
+  readonly newEpoch: Epoch;
+  /** Where the rumor was announced; nothing when it is not the one that members have followed. */
+  readonly addressOf: (rumor: PlainRumor) => StreamKey | undefined;
+}
+
+async function listOwed(context: RestoreContext) {
+  const { community, control, me, pool, signal } = context;
+  if (!isCommunityManager(control.roster, me, control.ownerHex)) return { owed: [], hasMore: false };
+  const roots = rootSteps(community);
+  const steps = [...roots, ...channelSteps(community, control)];
+  let rumors = await loadRekeyRumorsFor(community.idHex, steps);
+  const unread = roots.filter((step) => !rumors.some((rumor) => isOf(step, rumor)));
+  if (unread.length > 0) {
+    // Whoever has made a key, or has come with it, has never looked for it there.
+    await readRekeyScopes(patientPool(pool), community, [{ keys: unread.map(({ address }) => address) }], signal);
+    rumors = await loadRekeyRumorsFor(community.idHex, steps);
+  }
+  const owed = rumors.flatMap((rumor) => {
+    const streamKey = steps.find((step) => isOf(step, rumor))?.addressOf(rumor);
+    return streamKey ? owedAt(context, streamKey, rumor) : [];
+  });
+  return { owed: owed.toSorted((a, b) => b.createdAt - a.createdAt).slice(0, MOST), hasMore: false };
+}
+
+/** Keys that were handed to single members stand elsewhere. */
+const isOf = ({ newEpoch, scopeIdHex }: KeyStep, { tags }: PlainRumor): boolean =>
+  tagValue(tags, 'scope')?.toLowerCase() === scopeIdHex &&
+  tagValue(tags, 'newepoch') === String(newEpoch) &&
+  tagValue(tags, 'delivery') === undefined;
+
+function owedAt({ community, localSecret, me }: RestoreContext, streamKey: StreamKey, rumor: PlainRumor): OwedRumor {
+  const { author, createdAt, rumorId } = rumor;
+  const wrap = async () => {
+    const key = announcementKey(community.idHex, placeOf(streamKey.pk, rumorId));
+    const isOwn = author === me && localSecret !== undefined;
+    const seal = isOwn ? await sealAgain(rumor, streamKey, localSecret) : await getLocalDb().kv.get(key);
+    return seal ? wrapStreamSeal(seal as NostrEvent, streamKey, nowSeconds()) : undefined;
+  };
+  return { rumorId, createdAt, streamKey, wrap };
+}
+
+function findMissing(context: RestoreContext, owed: readonly OwedRumor[], sinceSecs?: number) {
+  const places = new Set(owed.map(placeOfOwed));
+  const onOpened = async (rows: readonly OpenedRumorRow[]) => {
+    const found = rows.filter(({ rumorId, streamPk }) => places.has(placeOf(streamPk, rumorId)));
+    for (const row of found) await keepAnnouncement(context.community.idHex, row);
+  };
+  return findMissingAtAddresses(context, owed, { pageWraps: PAGE, sinceSecs, onOpened });
+}
+
+async function keepAnnouncement(idHex: CommunityId, { rumorId, seal, streamPk }: OpenedRumorRow): Promise<void> {
+  const { kv } = getLocalDb();
+  const key = announcementKey(idHex, placeOf(streamPk, rumorId));
+  // They are long.
+  if (!(await kv.get(key))) await kv.set(key, seal).catch(() => {}); // The next look tries again.
+}
+
+/** A second announcement of a root would read as an expulsion to all who are not in it, so only the one that holds counts. */
+const rootSteps = ({ heldRoots, id }: Community): (KeyStep & { readonly address: StreamKey })[] =>
+  heldRoots.flatMap(({ epoch, refounder }) => {
+    const before = heldRoots.find((root) => root.epoch === epoch - 1n);
+    if (!before || !refounder) return [];
+    const address = deriveBaseRekeyPseudonymKey(before.key, id, epoch);
+    const prevCommit = bytesToHex(epochKeyCommitment(before.epoch, before.key));
+    const addressOf = ({ author, tags }: PlainRumor) =>
+      author === refounder && tagValue(tags, 'prevcommit') === prevCommit ? address : undefined;
+    return { scopeIdHex: ROOT_SCOPE_HEX, newEpoch: epoch, address, addressOf };
+  });
+
+function channelSteps({ heldRoots, privateChannels }: Community, control: ControlState): KeyStep[] {
+  const rootAt = (secs: number) =>
+    heldRoots
+      .filter(({ retiredAt = Infinity }) => retiredAt >= secs)
+      .reduce((oldest, root) => (root.epoch < oldest.epoch ? root : oldest), heldRoots[0]!);
+  const steps = privateChannels.flatMap((channel) =>
+    [channel, ...channel.priors].map(({ epoch }): KeyStep => {
+      const addressOf = ({ author, createdAt }: PlainRumor) =>
+        mayRotateChannels(control, author as Pubkey)
+          ? deriveRekeyPseudonymKey(rootAt(createdAt).key, channel.id, epoch)
+          : undefined;
+      return { scopeIdHex: bytesToHex(channel.id), newEpoch: epoch, addressOf };
+    }),
+  );
+  return steps.filter(({ newEpoch }) => newEpoch > 0n).slice(0, MAX_CHANNEL_KEYS);
+}

@@ -1,0 +1,28 @@
+import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
+import { canManageMessagesOf } from '#src/community/protocol/rules/channel-members.ts';
+import type { PlainRumor } from '#src/community/protocol/types.ts';
+import { channelOf, communityStore } from '../store/community-store.ts';
+import type { RestoreContext } from './types.ts';
+
+/** Those that this account or the staff have deleted, with the corrections of deleted messages: the text stands there too. */
+export async function findDeleted(
+  { community, control, me }: Pick<RestoreContext, 'community' | 'control' | 'me'>,
+  own: readonly PlainRumor[],
+): Promise<ReadonlySet<EventId>> {
+  const namesOf = ({ kind, rumorId, tags }: PlainRumor) =>
+    kind === CHANNEL_EDIT_KIND ? [rumorId, ...targetsOf(tags)] : [rumorId];
+  const ids = [...new Set(own.flatMap(namesOf))];
+  if (ids.length === 0) return new Set();
+  const deletions = await communityStore(community.idHex).query([{ kinds: [DELETION_KIND], '#e': ids }]);
+  const rightful = deletions.filter((deletion) => {
+    const deleter = deletion.pubkey as Pubkey;
+    return deleter === me || canManageMessagesOf(control, deleter, me, channelOf(deletion));
+  });
+  const deleted = new Set<string>(rightful.flatMap(({ tags }) => targetsOf(tags)));
+  return new Set(own.filter((rumor) => namesOf(rumor).some((id) => deleted.has(id))).map(({ rumorId }) => rumorId));
+}
+
+const targetsOf = (tags: PlainRumor['tags']): string[] =>
+  tags.flatMap(([name, id]) => (name === 'e' && id ? [id] : []));

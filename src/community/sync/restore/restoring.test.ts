@@ -1,0 +1,381 @@
+import 'fake-indexeddb/auto';
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { QueryClient } from '@tanstack/react-query';
+import { finalizeEvent } from 'nostr-tools/pure';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
+import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
+import type { RelayClient } from '#src/core/contracts/relay.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import { loadSignatureEngine } from '#src/core/relay/signature-engine.ts';
+import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
+import { APP_DATA, appDataLabel, currentAppDataStreamKey } from '#src/community/protocol/app-data/app-data-streams.ts';
+import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
+import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { buildTimeoutRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import {
+  deriveBaseRekeyPseudonymKey,
+  deriveChannelStreamKey,
+  deriveRekeyPseudonymKey,
+} from '#src/community/protocol/keys/stream-keys.ts';
+import { overwriteEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import { serializeOverwrite } from '#src/community/protocol/roster/overwrite-content.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import { APP_DATA_KIND, EDITION, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import type { ChannelSendInput, StreamKey, StreamRumor } from '#src/community/protocol/types.ts';
+import { wrapGuestbookRumor } from '../control/wrap-guestbook-rumor.ts';
+import { openWraps } from '../control/planes/open-wraps.ts';
+import { accessStreamOf } from '../rekey/read-access-deliveries.ts';
+import { type KeyCommunity, openKeyCommunity } from '../rekey/key-community.fixture.ts';
+import { sendToRelays } from '../rekey/send-key-rumor.ts';
+import type { KeyDevice } from '../rekey/key-device.fixture.ts';
+
+type Name = keyof KeyCommunity['members'];
+
+let harbour: KeyCommunity;
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() });
+  // Devices act at once, and the owner's first.
+  vi.spyOn(Math, 'random').mockReturnValue(0);
+  harbour = await openKeyCommunity();
+});
+afterEach(async () => {
+  await harbour.close();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+const MINUTE_MS = 60_000;
+const pass = (ms: number): void => void vi.setSystemTime(Date.now() + ms);
+
+/**
+ * A member's device that writes as the program does, and looks after that. `isAsked`: the account's key lies elsewhere, and a
+ * person is asked for each signature.
+ */
+async function openDevice(name: Name, { isAsked = false } = {}) {
+  const device = await harbour.deviceOf(name);
+  // The same modules as the device has.
+  const { CommunityRestorer } = await import('./start-restoring.ts');
+  const { sendChannelMessage } = await import('../send/send-channel-message.ts');
+  const { deleteChannelMessage } = await import('../send/delete-channel-message.ts');
+  const { buildCommunityChannelList } = await import('../channels/build-channel-list.ts');
+  const { entriesAwaitingReadBack, removeOutboxEntry } = await import('../outbox/channel-outbox.ts');
+  const { readGuestbookPlane } = await import('../control/planes/read-planes.ts');
+  const { ingestPlaneRumors } = await import('../store/store-rumors.ts');
+  const { openChatBatch } = await import('../opening/open-chat-batch.ts');
+  const { ingestChannelMessages } = await import('../store/ingest-channel-messages.ts');
+  const restorer = new CommunityRestorer(harbour.community.idHex, 0);
+  const { pubkey: me, sk } = harbour.members[name];
+  const localSecret = isAsked ? undefined : sk;
+  const { pool: patient } = device.access;
+  const pool = {
+    relay: (url: string): RelayClient => {
+      const client = patient.relay(url);
+      return {
+        ...client,
+        queryStrict: (filters, options) => client.queryStrict(filters, { ...options, turn: undefined }),
+        req: (filters, options) => client.req(filters, { ...options, turn: undefined }),
+      };
+    },
+  };
+  // Nobody lets others go first.
+  Object.assign(device.access, { pool });
+  const sender = async () => {
+    const { community } = device;
+    const state = await device.state();
+    const channel = buildCommunityChannelList(community, state).find(({ idHex }) => idHex === harbour.general)!;
+    const method = isAsked ? 'extension' : 'nsec';
+    const delivery = { pool, method, renewWrap: async () => undefined, findStreamKey: async () => undefined } as const;
+    const user = { ...device.access.user, method } as const;
+    const settings = DEFAULT_APP_CONFIG;
+    return { user, community, channel, state, settings, queryClient: new QueryClient(), delivery, localSecret };
+  };
+  /** The device has found its messages on the relays. */
+  const delivered = async () => {
+    await expect.poll(() => entriesAwaitingReadBack().length).toBeGreaterThan(0);
+    for (const { rumorId } of entriesAwaitingReadBack()) removeOutboxEntry(rumorId);
+  };
+  return {
+    device,
+    say: async (input: string | ChannelSendInput): Promise<EventId> => {
+      const { rumorId } = await sendChannelMessage(
+        await sender(),
+        typeof input === 'string' ? { content: input } : input,
+      );
+      await delivered();
+      return rumorId;
+    },
+    takeBack: async (id: EventId) => {
+      await deleteChannelMessage(await sender(), id, true);
+      await delivered();
+    },
+    catchUp: async () => {
+      const { channel, community } = await sender();
+      const wraps = harbour.relays[1]!.events.filter(({ pubkey }) => pubkey === channel.current.group.pk);
+      await ingestChannelMessages(community.idHex, await openChatBatch(wraps, channel));
+    },
+    join: async () => {
+      await device.join();
+      await readGuestbookPlane(device.access.pool, device.community);
+    },
+    write: async (rumor: StreamRumor, streamKey: StreamKey, plane: 'guestbook' | 'appData') => {
+      const { idHex, relays } = device.community;
+      const wrap = await wrapGuestbookRumor(rumor, streamKey, device.access.user.signer);
+      await sendToRelays(pool, relays, wrap);
+      await ingestPlaneRumors(idHex, [openStreamRumor(wrap, streamKey)], plane);
+    },
+    restore: () =>
+      restorer.run({ pool, me, localSecret, community: device.community, signal: new AbortController().signal }),
+  };
+}
+
+/** Has all relays delete what stands in streams whose key somebody holds, and leaves junk in its place. */
+function deleteAll(...streams: readonly StreamKey[]): void {
+  for (const { pk, sk } of streams) {
+    for (const relay of harbour.relays) {
+      const wraps = relay.events.filter(({ kind, pubkey }) => kind === STREAM_WRAP_KIND && pubkey === pk);
+      if (wraps.length === 0) continue;
+      const created_at = Math.floor(Date.now() / 1000);
+      const ids = wraps.map(({ id }) => ['e', id]);
+      relay.add(finalizeEvent({ kind: 5, content: '', tags: ids, created_at }, sk!));
+      const { tags } = wraps[0]!;
+      relay.add(finalizeEvent({ kind: STREAM_WRAP_KIND, content: 'junk', tags, created_at }, sk!));
+    }
+  }
+}
+
+const streamOf = ({ community: { root, rootEpoch } }: KeyDevice, channelId: ChannelId): StreamKey =>
+  deriveChannelStreamKey(root, hexToBytes(channelId), rootEpoch);
+
+/** A device that has never been here, with the keys of the others. */
+async function openNewcomer({ community }: KeyDevice): Promise<KeyDevice> {
+  const newcomer = await harbour.deviceOf('bob');
+  newcomer.enter({ ...community, privateChannels: [] });
+  return newcomer;
+}
+
+test('what a member has relays delete for ten minutes is back within the hour, and nothing else', async () => {
+  const { community, general } = harbour;
+  const [owner, alice] = [await openDevice('owner'), await openDevice('alice')];
+  const bob = await openDevice('bob', { isAsked: true });
+  await alice.join();
+  await alice.say('Here to stay');
+  await bob.say('Me too');
+  await alice.takeBack(await alice.say('Better not'));
+  await alice.say({ content: 'For your eyes only', expiration: Math.floor(Date.now() / 1000) + 1_200 });
+  const rude = await alice.say('Rude');
+  await owner.say({ kind: DELETION_KIND, content: '', target: rude });
+  await alice.catchUp();
+  pass(2 * MINUTE_MS);
+  for (const writer of [owner, alice, bob]) await writer.restore();
+  bob.device.beforeSigning = () => {
+    throw new Error('Nobody is asked again');
+  };
+
+  const streams = [streamOf(alice.device, general), currentGuestbookStreamKey(community)];
+  for (let minute = 0; minute < 70; minute++) {
+    if (minute < 10) deleteAll(...streams);
+    for (const { device, restore } of [owner, alice, bob]) {
+      const before = device.actCount;
+      await restore();
+      expect(device.actCount - before).toBeLessThanOrEqual(20 * harbour.relays.length);
+    }
+    pass(MINUTE_MS);
+  }
+  const newcomer = await openNewcomer(owner.device);
+  expect(await newcomer.read(general)).toEqual(['', 'Here to stay', 'Me too']);
+}, 60_000);
+
+test('another device of the author brings back nothing that was deleted while relays had lost it', async () => {
+  const [desk, phone] = [await openDevice('alice'), await openDevice('alice')];
+  const regretted = await desk.say('Better not');
+  await phone.catchUp();
+  const stream = streamOf(desk.device, harbour.general);
+  deleteAll(stream);
+  await desk.takeBack(regretted);
+  deleteAll(stream);
+  for (let minute = 0; minute < 40; minute++) {
+    pass(MINUTE_MS);
+    await phone.restore();
+  }
+  expect(await (await openNewcomer(desk.device)).read(harbour.general)).toEqual([]);
+}, 60_000);
+
+test('who was away for long can have missed a deletion, and brings back nothing from before', async () => {
+  const alice = await openDevice('alice');
+  await alice.say('Said and done');
+  pass(2 * MINUTE_MS);
+  await alice.restore();
+  pass(40 * 24 * 60 * MINUTE_MS);
+  deleteAll(streamOf(alice.device, harbour.general));
+  await alice.say('Back again');
+  for (let minute = 0; minute < 40; minute++) {
+    pass(MINUTE_MS);
+    if (minute === 1) deleteAll(streamOf(alice.device, harbour.general));
+    await alice.restore();
+  }
+  expect(await (await openNewcomer(alice.device)).read(harbour.general)).toEqual(['Back again']);
+}, 60_000);
+
+test('somebody new finds channels, roles and bans again that an organiser had deleted, under each root', async () => {
+  const { backRoom, deviceOf, general, members } = harbour;
+  const owner = await openDevice('owner');
+  const mod = await deviceOf('mod');
+  await mod.join();
+  await owner.device.ban(members.eve.pubkey);
+  await owner.device.write(EDITION.channel, hexToBytes(general), JSON.stringify({ name: 'market', private: false }));
+  await owner.restore();
+  const first = currentControlStreamKey(mod.community);
+  const before = owner.device.community;
+  await owner.device.refound({ exclude: [members.eve.pubkey] });
+  await owner.device.ban(members.alice.pubkey, members.eve.pubkey);
+  await mod.follow();
+  const second = currentControlStreamKey(mod.community);
+  await owner.restore();
+  deleteAll(first, second);
+  expect((await (await openNewcomer(owner.device)).state()).channels.size).toBe(0);
+  for (let minute = 0; minute < 40; minute++) {
+    pass(MINUTE_MS);
+    await owner.restore();
+  }
+  const present = await (await openNewcomer(owner.device)).state();
+  expect([...present.channels.keys()].toSorted()).toEqual([general, backRoom].toSorted());
+  expect(present.channels.get(general)?.name).toBe('market');
+  expect([...present.banned].toSorted()).toEqual([members.alice.pubkey, members.eve.pubkey].toSorted());
+  expect(present.roster.roles.length).toBeGreaterThan(0);
+  // Whoever comes by an old way is judged by the bans of that time.
+  const former = await deviceOf('bob');
+  former.enter({ ...before, privateChannels: [] });
+  const then = await former.state();
+  expect([then.channels.get(general)?.name, ...then.banned]).toEqual(['market', members.eve.pubkey]);
+}, 60_000);
+
+test('whoever was away finds the new keys, though somebody has had their announcement deleted', async () => {
+  const { deviceOf, members } = harbour;
+  const [owner, bob] = [await openDevice('owner'), await deviceOf('bob')];
+  for (const device of [owner.device, bob]) await device.join();
+  const before = owner.device.community;
+  await owner.device.refound({ exclude: [members.eve.pubkey] });
+  await owner.restore();
+  const address = deriveBaseRekeyPseudonymKey(before.root, before.id, 1n);
+  deleteAll(address);
+  await bob.follow();
+  expect(bob.community.rootEpoch).toBe(0n);
+  for (let minute = 0; minute < 40; minute++) {
+    pass(MINUTE_MS);
+    await owner.restore();
+  }
+  await bob.follow();
+  expect(bob.community.root).toEqual(owner.device.community.root);
+}, 60_000);
+
+test('junk where new keys are announced only delays those who look for them', async () => {
+  const { deviceOf, relays } = harbour;
+  const [owner, bob] = [await deviceOf('owner'), await deviceOf('bob')];
+  for (const device of [owner, bob]) await device.join();
+  const { id, root } = bob.community;
+  const [first, ...others] = relays;
+  for (const relay of others) relay.script({ refuseEvents: 'blocked: full' });
+  await owner.refound({});
+  const { pk, sk } = deriveBaseRekeyPseudonymKey(root, id, 1n);
+  await loadSignatureEngine();
+  const nowSecs = Math.floor(Date.now() / 1000);
+  const junk = Array.from({ length: 2_100 }, (_, index) =>
+    signWithSecretKey({ kind: STREAM_WRAP_KIND, content: '', tags: [], created_at: nowSecs + 3_600 - index }, sk, pk),
+  );
+  first!.add(...junk);
+  pass(60 * MINUTE_MS);
+  await bob.follow();
+  expect(bob.community.rootEpoch).toBe(0n);
+  await bob.follow();
+  expect(bob.community.root).toEqual(owner.community.root);
+}, 60_000);
+
+test('keys of private channels come to their members, though somebody has had them deleted', async () => {
+  const { backRoom, deviceOf, members } = harbour;
+  const [owner, alice, bob] = [await openDevice('owner'), await deviceOf('alice'), await deviceOf('bob')];
+  for (const device of [owner.device, alice, bob]) await device.join();
+  const keepRecipients = [members.mod, members.otherMod, members.alice].map(({ pubkey }) => pubkey);
+  await owner.device.rekeyChannel({ channelIdHex: backRoom, keepRecipients, removedTargets: [members.eve.pubkey] });
+  const overwrite = { scope: backRoom, target: { kind: 'member', id: members.bob.pubkey }, deny: 0n } as const;
+  const letIn = { ...overwrite, allow: PERMISSIONS.VIEW_CHANNEL };
+  const { community } = owner.device;
+  await owner.device.write(EDITION.overwrite, overwriteEntityId(community.id, letIn), serializeOverwrite(letIn));
+  await owner.device.runDuties();
+  await owner.device.runDuties();
+  await owner.device.say(backRoom, 'Psst');
+  const announced = deriveRekeyPseudonymKey(community.root, hexToBytes(backRoom), 1n);
+  await owner.restore();
+  deleteAll(announced, accessStreamOf(community, backRoom));
+  for (let minute = 0; minute < 40; minute++) {
+    pass(MINUTE_MS);
+    await owner.restore();
+  }
+  await alice.follow();
+  await bob.collectKeys();
+  expect(await alice.read(backRoom)).toEqual(['Psst']);
+  expect(await bob.read(backRoom)).toEqual(['Psst']);
+}, 60_000);
+
+test('members who were taken out of the guestbook are in it again, and get the next keys', async () => {
+  const [owner, alice] = [await openDevice('owner'), await openDevice('alice')];
+  await alice.join();
+  await alice.restore();
+  deleteAll(currentGuestbookStreamKey(alice.device.community));
+  for (let minute = 0; minute < 40; minute++) {
+    pass(MINUTE_MS);
+    await alice.restore();
+  }
+  await owner.device.refound({});
+  await alice.device.follow();
+  expect(alice.device.community.rootEpoch).toBe(1n);
+}, 60_000);
+
+test('nobody brings a time-out back by having its end deleted', async () => {
+  const owner = await openDevice('owner');
+  const { alice, owner: author } = harbour.members;
+  const guestbook = currentGuestbookStreamKey(owner.device.community);
+  for (const untilSecs of [Math.floor(Date.now() / 1000) + 86_400, 0]) {
+    pass(MINUTE_MS);
+    await owner.write(buildTimeoutRumor(author.pubkey, alice.pubkey, untilSecs, Date.now()), guestbook, 'guestbook');
+  }
+  deleteAll(guestbook);
+  for (let minute = 0; minute < 40; minute++) {
+    pass(MINUTE_MS);
+    await owner.restore();
+  }
+  const [relay] = harbour.relays;
+  const standing = await openWraps(
+    relay!.events.filter((event) => event.pubkey === guestbook.pk),
+    [guestbook],
+  );
+  expect(standing.flatMap(({ tags }) => tags.filter(([name]) => name === 'until'))).toEqual([['until', '0']]);
+}, 60_000);
+
+test('what somebody has added to dialogs, topics and definitions is back, also under a former root', async () => {
+  const owner = await openDevice('owner');
+  const { pubkey } = harbour.members.owner;
+  const label = appDataLabel(APP_DATA.definitions, harbour.community.idHex);
+  const share = async (content: string) => {
+    const streamKey = currentAppDataStreamKey(owner.device.community, APP_DATA.definitions);
+    const tags = [['d', label]];
+    const rumor = buildStreamRumor({ kind: APP_DATA_KIND, content, tags, pubkey, ms: Date.now() });
+    await owner.write(rumor, streamKey, 'appData');
+    return streamKey;
+  };
+  const before = await share('azimuth');
+  pass(MINUTE_MS);
+  await owner.device.refound({});
+  pass(MINUTE_MS);
+  const now = await share('zenith');
+  deleteAll(before, now);
+  for (let minute = 0; minute < 40; minute++) {
+    pass(MINUTE_MS);
+    await owner.restore();
+  }
+  const standing = await openWraps(harbour.relays[0]!.events, [before, now]);
+  const words = standing.map(({ content, streamPk }) => `${content} ${streamPk}`);
+  expect(new Set(words)).toEqual(new Set([`azimuth ${before.pk}`, `zenith ${now.pk}`]));
+}, 60_000);
