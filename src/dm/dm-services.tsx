@@ -1,7 +1,9 @@
 import { useEffect } from 'react';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { dmWireInputs } from '#src/core/wire/room-inputs.ts';
 import { setWireInputs } from '#src/core/wire/wire-inputs.ts';
+import { UnreadTitle } from '#src/shell/ui/panes/page-title.ts';
 import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
 import { useDm17Context, useDmAccount } from './inbox/use-dm17-context.ts';
 import { useDm17HistoryTopic } from './inbox/use-dm17-history.ts';
@@ -9,6 +11,7 @@ import { watchDmInbox } from './inbox/watch-inbox.ts';
 import { useDmConversationIndexFeeder, useDmConversationIndexSync } from './index/use-dm-index.ts';
 import { watchLegacyOutbox } from './legacy/legacy-outbox.ts';
 import { watchLegacyMessages } from './legacy/watch-legacy-messages.ts';
+import { useUnreadDmCount } from './read-marks/use-has-unread-dms.ts';
 import { watchDmOutbox } from './send/send-letters.ts';
 import { useDmDelivery } from './send/use-dm-delivery.ts';
 import { DecryptConsentGate } from './side/decrypt-consent-gate.tsx';
@@ -34,7 +37,17 @@ export function DmServices() {
   useDm17HistoryTopic(context);
   useDmConversationIndexFeeder();
   useDmConversationIndexSync();
-  return <DecryptConsentGate />;
+  return (
+    <>
+      <DecryptConsentGate />
+      <UnreadInTitle />
+    </>
+  );
+}
+
+function UnreadInTitle() {
+  const count = useUnreadDmCount();
+  return !useSetting('dmsDisabled') && <UnreadTitle kind="private messages" count={count} />;
 }
 
 /** Old-style messages are asked for by their author too: anybody could otherwise fill the device with them. */

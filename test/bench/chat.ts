@@ -92,8 +92,11 @@ export async function stopRelays(): Promise<void> {
   for (const relay of network.relays) relay.script({ down: true });
 }
 
-/** Gives the device as many older messages of the main chat, copies of those that it has. `oldest` is what the last says. */
-export async function fillHistory(page: Page, count: number, oldest?: string): Promise<void> {
+/**
+ * Gives the device as many older messages of the main chat or another channel, copies of those that it has. `oldest` is
+ * what the last says.
+ */
+export async function fillHistory(page: Page, count: number, oldest?: string, channelId?: string): Promise<void> {
   const { mainChannelId } = (await openChat()).network.info;
   await page.evaluate(
     async ([channelId, total, oldestText]) => {
@@ -124,8 +127,35 @@ export async function fillHistory(page: Page, count: number, oldest?: string): P
       }
       database.close();
     },
-    [mainChannelId, count, oldest] as const,
+    [channelId ?? mainChannelId, count, oldest] as const,
   );
+}
+
+/** Opens a channel right after a reload in another one. From the press to a full screen, in milliseconds. */
+export async function openFromStore(page: Page, link: RegExp, list: string): Promise<number> {
+  await page.getByRole('link', { name: /^noticeboard/ }).click();
+  await page.reload();
+  const way = page.getByRole('link', { name: link });
+  await way.waitFor();
+  await page.waitForTimeout(SETTLED_MS);
+  await way.hover();
+  // So long a hand takes from there to the press.
+  await page.waitForTimeout(100);
+  return way.evaluate(async (element: HTMLElement, name) => {
+    const isFull = () => {
+      const area = document.querySelector(`section[aria-label="${name}"]`);
+      const rows = area?.querySelectorAll('article') ?? [];
+      const height = [...rows].reduce((sum, row) => sum + row.getBoundingClientRect().height, 0);
+      return area ? height >= area.clientHeight * 0.8 : false;
+    };
+    const beganMs = performance.now();
+    element.click();
+    await new Promise(requestAnimationFrame);
+    while (!location.pathname.endsWith(element.getAttribute('href') ?? '') || !isFull()) {
+      await new Promise(requestAnimationFrame);
+    }
+    return performance.now() - beganMs;
+  }, list);
 }
 
 /** Searches right after a reload for a word that stands in one message. From its last letter on, in milliseconds. */

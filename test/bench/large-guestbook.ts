@@ -6,11 +6,12 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { buildJoinRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-rumor.ts';
+import './fast-signatures.ts';
 import type { MemberName } from '../network/seed-members.ts';
 import { openChat, openDevice, SETTLED_MS, signIn } from './chat.ts';
 import { joinCommunities } from './joined-communities.ts';
 
-export const MEMBERS = 3_000;
+export const MEMBERS = 6_000;
 const MINUTE_MS = 60_000;
 
 interface Guestbook {

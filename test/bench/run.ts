@@ -44,11 +44,14 @@ export async function runBench(prefixes: readonly string[]): Promise<boolean> {
 /** True when the row keeps its promise; one that breaks has kept nothing. */
 export async function runRow(file: string): Promise<boolean> {
   try {
-    const { module } = await runnerImport<{ default: BenchRow }>(`./${ROWS}/${file}`, {
+    const { module } = await runnerImport<{ default: BenchRow | readonly BenchRow[] }>(`./${ROWS}/${file}`, {
       configFile: false,
       logLevel: 'error',
     });
-    return await measure(module.default);
+    let isKept = true;
+    // Those of one file share what takes long to prepare.
+    for (const row of [module.default].flat()) isKept = (await measure(row)) && isKept;
+    return isKept;
   } catch (error) {
     console.log(`MISSED ${file}:`, error);
     return false;

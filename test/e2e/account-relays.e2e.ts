@@ -8,7 +8,7 @@ import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { memberNamed } from '../network/seed-members.ts';
 import { startOwnRelays } from './own-relays.ts';
 import { publishSettings } from './published-settings.ts';
-import { chooseFromAccountMenu, enterKey, member, seriousFaults, signIn } from './steps.ts';
+import { chooseFromAccountMenu, enterKey, member, pageFaults, signIn } from './steps.ts';
 
 let browser: Browser;
 let network: Awaited<ReturnType<typeof startOwnRelays>>;
@@ -53,7 +53,7 @@ test('somebody leaves a relay, comes back to it, and takes everything along to a
   await openPublishedList(page);
   const published = page.getByRole('button', { name: `Remove ${second.url}` }).last();
   await published.click();
-  expect(await seriousFaults(page)).toEqual([]);
+  expect(await pageFaults(page)).toEqual([]);
   await page.getByRole('button', { name: 'Save' }).click();
   await expect.poll(() => [publishedOn(0), publishedOn(1)]).toEqual([[first.url], [first.url]]);
 

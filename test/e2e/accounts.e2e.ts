@@ -7,11 +7,11 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { startRemoteSigner, type RemoteSigner, type SignerScript } from '../network/remote-signer.ts';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
-import { fixedBytes, memberNamed, type MemberName } from '../network/seed-members.ts';
+import { fixedBytes, memberNamed, type MemberName, settingsRootOf } from '../network/seed-members.ts';
 import { everythingStored } from './everything-stored.ts';
 import { startOwnRelays } from './own-relays.ts';
 import { installExtension, installSignerApp } from './page-signers.ts';
-import { publishSettings, SETTINGS_ROOT } from './published-settings.ts';
+import { publishSettings } from './published-settings.ts';
 import { chooseFromAccountMenu, enterKey, mainChat, member, openLogin, signIn } from './steps.ts';
 
 let browser: Browser;
@@ -235,7 +235,7 @@ test('no secret lies in the clear on the device or in its log, whatever was done
     'the secret key as text': greta.nsec,
     'a mistyped key': damaged,
     'a key of a remote signer’s session': 'nsec1',
-    'the root of the settings': SETTINGS_ROOT,
+    'the root of the settings': settingsRootOf('greta'),
     'the key of the community': bytesToHex(fixedBytes('root')),
     'the secret of the invite': network.inviteUrl.split('#')[1],
   };

@@ -7,7 +7,7 @@ import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { ActionInput, ActionName, ActionResult } from './community-tools.ts';
 import { startNetworkWithTools } from './network-with-tools.ts';
-import { enterKey } from './steps.ts';
+import { enterKey, followTopic } from './steps.ts';
 
 let network: Awaited<ReturnType<typeof startNetworkWithTools>>;
 let browser: Browser;
@@ -75,7 +75,7 @@ test('a moderator runs the channels; a member can’t, not even by hand', async 
   const run = Date.now();
   const [first, name, category] = [`lost-and-found-${run}`, `lost-things-${run}`, `Attic ${run}`];
   const { channelIdHex } = await act(moderator, 'createChannel', { name: first });
-  await channelOn(member, first).waitFor();
+  await followTopic(member, first);
   const mine = { channelIdHex, name: 'mine' };
   await expect(act(member, 'renameChannel', mine)).rejects.toThrow('permission to manage channels');
   await expect(act(member, 'forgeChannelName', mine)).rejects.toThrow();
@@ -87,7 +87,7 @@ test('a moderator runs the channels; a member can’t, not even by hand', async 
 
   await act(owner, 'privatiseChannel', { channelIdHex });
   await isGone(member, name);
-  await channelOn(owner, name).waitFor();
+  await followTopic(owner, name);
   await act(owner, 'publiciseChannel', { channelIdHex });
   await channelOn(member, name).waitFor();
   await act(moderator, 'deleteChannel', { channelIdHex });
@@ -131,9 +131,11 @@ test('a restricted channel is written in by its writers, also after a reload, an
   await act(owner, 'setOverwrite', { scope, target: { kind: 'everyone' }, allow: 0n, deny: SEND_MESSAGES });
   await act(owner, 'setOverwrite', { scope, target: { kind: 'member', id }, allow: SEND_MESSAGES, deny: 0n });
   const reader = await openDevice('bob');
+  await followTopic(reader, logBook);
   await channelOn(reader, logBook).click();
   await reader.getByText("You can't send messages in this channel.").waitFor();
 
+  await followTopic(member, logBook);
   await channelOn(member, logBook).click();
   const write = async (text: string) => {
     const composer = member.getByRole('textbox', { name: `Message #${logBook}` });

@@ -33,7 +33,8 @@ async function answer(page: Page, height: string, tool: string): Promise<void> {
   await page.getByRole('dialog', { name: 'Rules' }).getByText('Nobody climbs the mast').waitFor();
   await page.getByRole('button', { name: 'I accept' }).click();
   await page.getByRole('button', { name: 'Send' }).click();
-  await page.getByRole('heading', { name: 'Application sent' }).waitFor();
+  // The form has gone, and the keyboard goes on here.
+  await page.getByRole('heading', { name: 'Application sent' }).and(page.locator(':focus')).waitFor();
 }
 
 /** What a stranger would send to let them in. */

@@ -7,7 +7,7 @@ import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { drawPortrait } from '../network/portrait.ts';
 import { memberNamed, type MemberName } from '../network/seed-members.ts';
 import { startOwnRelays } from './own-relays.ts';
-import { member, seriousFaults, signIn } from './steps.ts';
+import { member, pageFaults, signIn } from './steps.ts';
 import { writeMessages } from './written-messages.ts';
 
 const HOUR = 3_600;
@@ -126,7 +126,7 @@ test('cards fit on a phone', async () => {
     isMobile: true,
   });
   await shown(page, 'Read this', 'How a kettle became part of a weather station');
-  expect(await seriousFaults(page)).toEqual([]);
+  expect(await pageFaults(page)).toEqual([]);
   await messageOf(page, 'Look at these').scrollIntoViewIfNeeded();
   await messageOf(page, 'Look at these').getByText('+2').waitFor();
   const overflow = await page.evaluate(() => document.documentElement.scrollWidth - innerWidth);

@@ -52,7 +52,7 @@ const conversation = (page: Page) => page.getByRole('region', { name: 'Messages'
 const message = (page: Page, text: string) => conversation(page).getByRole('article').filter({ hasText: text }).last();
 const composer = (page: Page, channel = 'Chat') => page.getByRole('textbox', { name: `Message #${channel}` });
 
-test('by keyboard alone somebody comes in, writes, edits, reacts, answers, deletes and leaves, and never loses the focus', async () => {
+test('by keyboard and ear alone somebody comes in, talks with others, looks around and leaves, and never loses the focus', async () => {
   const [page, bob] = await Promise.all([openPage(), openWitness()]);
   const { keyboard } = page;
   const pressUntil = (isThere: () => Promise<boolean>, key: string) =>
@@ -60,6 +60,8 @@ test('by keyboard alone somebody comes in, writes, edits, reacts, answers, delet
   const isFocused = (target: Locator) => target.evaluate((element) => element === document.activeElement);
   const focusIsOn = (target: Locator) => expect.poll(() => isFocused(target)).toBe(true);
   const goTo = (target: Locator, key: string) => pressUntil(() => isFocused(target), key);
+  const isCalled = (place: string) =>
+    expect.poll(() => page.title()).toMatch(new RegExp(`^(\\(\\d+\\) )?${place} · OSTREL$`));
   const write = async (text: string) => {
     await keyboard.type(text);
     await keyboard.press('Enter');
@@ -91,6 +93,7 @@ test('by keyboard alone somebody comes in, writes, edits, reacts, answers, delet
   await write(member('greta').nsec);
   await focusIsOn(composer(page));
   await message(page, LAST_WORDS).waitFor();
+  await isCalled('Chat');
 
   await keyboard.type('The **kettle** is on, @bob');
   await page.getByRole('option', { name: /Bob Lindqvist/ }).waitFor();
@@ -105,7 +108,21 @@ test('by keyboard alone somebody comes in, writes, edits, reacts, answers, delet
   await focusIsOn(composer(page));
   await message(bob, 'And the soup.').getByText('(edited)').waitFor();
 
+  await composer(bob).fill('Is there bread?');
+  await bob.keyboard.press('Enter');
+  const told = page.locator('[aria-live=polite]', { hasText: 'Bob Lindqvist: Is there bread?' });
+  await told.waitFor({ state: 'attached' });
+  await focusIsOn(composer(page));
+
+  const handle = /I sanded the handle/;
+  await keyboard.press('Control+K');
+  await keyboard.type('sanded the handle');
+  await page.getByRole('option', { name: handle, selected: true }).waitFor();
+  await keyboard.press('Enter');
+  await focusIsOn(page.getByRole('article', { name: handle }));
+
   await goToNewest();
+  await keyboard.press('ArrowUp');
   await keyboard.press('ArrowUp');
   await choose('React with 👍');
   await focusIsOn(message(page, LAST_WORDS));
@@ -118,6 +135,12 @@ test('by keyboard alone somebody comes in, writes, edits, reacts, answers, delet
     .waitFor();
 
   await goToNewest();
+  const answer = page.getByRole('article', { name: /^Greta Holm .* In reply to Farid .*And the short one\.$/ });
+  await focusIsOn(answer);
+  await goTo(answer.getByRole('button', { name: /^Farid/ }), 'Tab');
+  await keyboard.press('Enter');
+  await focusIsOn(page.getByRole('article', { name: /^Farid/ }).filter({ hasText: LAST_WORDS }));
+  await goTo(answer, 'ArrowDown');
   await choose('Delete message');
   await focusIsOn(page.getByRole('button', { name: 'Cancel' }));
   await keyboard.press('Escape');
@@ -125,7 +148,7 @@ test('by keyboard alone somebody comes in, writes, edits, reacts, answers, delet
   await choose('Delete message');
   await goTo(page.getByRole('button', { name: 'Delete', exact: true }), 'Tab');
   await keyboard.press('Enter');
-  await focusIsOn(message(page, 'And the soup.'));
+  await focusIsOn(message(page, 'Is there bread?'));
   await message(bob, 'And the short one.').waitFor({ state: 'detached' });
 
   const antennas = page.getByRole('link', { name: /^antennas/ });
@@ -133,6 +156,35 @@ test('by keyboard alone somebody comes in, writes, edits, reacts, answers, delet
   await keyboard.press('Enter');
   await composer(page, 'antennas').waitFor();
   await focusIsOn(antennas);
+  await isCalled('antennas');
+
+  const settings = page.getByRole('button', { name: 'Settings' });
+  await goTo(settings, 'Tab');
+  await keyboard.press('Enter');
+  await focusIsOn(page.getByRole('dialog', { name: 'Settings' }));
+  await isCalled('Settings');
+  await goTo(page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Appearance' }), 'Tab');
+  await keyboard.press('Enter');
+  const calm = page.getByRole('switch', { name: 'Reduce effects' });
+  await goTo(calm, 'Tab');
+  const wasOn = await calm.isChecked();
+  await keyboard.press('Space');
+  await expect.poll(() => calm.isChecked()).toBe(!wasOn);
+  await keyboard.press('Escape');
+  await focusIsOn(settings);
+
+  await goTo(page.getByRole('link', { name: 'Notifications' }), 'Shift+Tab');
+  await keyboard.press('Enter');
+  await focusIsOn(page.getByRole('heading', { name: 'Notifications' }));
+  await isCalled('Notifications');
+  await goTo(page.getByRole('link', { name: 'Chat' }), 'Shift+Tab');
+  await keyboard.press('Enter');
+  await focusIsOn(composer(page));
+  await goTo(page.getByRole('link', { name: 'Direct messages' }), 'Shift+Tab');
+  await keyboard.press('Enter');
+  await focusIsOn(page.getByRole('heading', { name: 'Messages' }));
+  await isCalled('Direct messages');
+
   const account = page.getByRole('button', { name: 'Greta Holm' }).and(page.locator('[aria-haspopup=menu]'));
   await goTo(account, 'Tab');
   await keyboard.press('Enter');
@@ -215,6 +267,7 @@ test('by a finger alone somebody comes in, answers, edits, reacts and changes th
   await antennas.tap();
   await composer(page, 'antennas').waitFor();
 
+  await page.getByRole('button', { name: 'Topics' }).tap();
   await page.getByRole('button', { name: 'Back to channels' }).tap();
   await page.getByRole('link', { name: 'Direct messages' }).first().tap();
   await page.getByRole('button', { name: 'New message' }).tap();

@@ -2,25 +2,26 @@
 import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, inject } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
-import { startOwnRelays } from './own-relays.ts';
+import type { RelayScript } from '../network/relay.ts';
+import { type OwnRelaysOptions, startOwnRelays } from './own-relays.ts';
 import { member, signIn } from './steps.ts';
 
 export const DESK = { viewport: { width: 1440, height: 900 } };
 export const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true };
 
-interface MemberPagesOptions {
+interface MemberPagesOptions extends OwnRelaysOptions {
   /** For whoever changes the community: other files meet it as it was. */
   readonly inOwnCommunity?: boolean;
 }
 
 /** Pages on new devices, which close with their test. Called once, at the head of a file. */
-export function openMemberPages({ inOwnCommunity = false }: MemberPagesOptions = {}) {
+export function openMemberPages({ inOwnCommunity = false, ...places }: MemberPagesOptions = {}) {
   let browser: Browser;
   let own: Awaited<ReturnType<typeof startOwnRelays>> | undefined;
   const devices: BrowserContext[] = [];
   beforeAll(async () => {
     browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-    if (inOwnCommunity) own = await startOwnRelays();
+    if (inOwnCommunity) own = await startOwnRelays(places);
   });
   afterAll(async () => {
     await browser.close();
@@ -48,5 +49,7 @@ export function openMemberPages({ inOwnCommunity = false }: MemberPagesOptions =
   }
   /** Of a relay that takes what anybody sends. */
   const relayUrl = (): string => own?.relays[0].url ?? inject('network').relays[0]!;
-  return { arrive, openPage, relayUrl };
+  /** Those of an own community misbehave until the test is over, or until they are told to stop. */
+  const scriptRelays = (script?: RelayScript): void => own?.relays.forEach((relay) => relay.script(script));
+  return { arrive, openPage, relayUrl, scriptRelays };
 }

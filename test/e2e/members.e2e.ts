@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { openMemberPages } from './member-pages.ts';
 import { mainChat } from './steps.ts';
 
-const { arrive } = openMemberPages({ inOwnCommunity: true });
+const { arrive } = openMemberPages({ inOwnCommunity: true, isClosed: true });
 
 async function openMembers(page: Page): Promise<void> {
   await page.getByRole('button', { name: /Community menu/ }).click();

@@ -1,10 +1,16 @@
 // What staff do to members, where the members stand.
+import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { nowSeconds } from '#src/core/clock.ts';
+import { wrapReport } from '#src/community/moderation/reports/seal-report.ts';
 import { startRemoteSigner } from '../network/remote-signer.ts';
+import { seededCommunity } from '../network/seed-community.ts';
 import { memberNamed } from '../network/seed-members.ts';
 import { openMemberPages } from './member-pages.ts';
-import { signIn } from './steps.ts';
+import { publish } from './publish.ts';
+import { followTopic, mainChat, signIn } from './steps.ts';
 
 const { arrive, openPage, relayUrl } = openMemberPages({ inOwnCommunity: true });
 
@@ -61,7 +67,7 @@ test('a channel is made, filed and renamed for everybody, and gone when it is de
   await owner.getByRole('textbox', { name: 'Channel name' }).fill('lost-and-found');
   await owner.keyboard.press('Enter');
   await owner.getByRole('heading', { name: 'lost-and-found' }).waitFor();
-  await channel(lin, 'lost-and-found').waitFor();
+  await followTopic(lin, 'lost-and-found');
   await inMenu('lost-and-found', 'Move to category', 'Workshop');
   await lin.getByRole('group', { name: 'Workshop' }).getByRole('link', { name: 'lost-and-found' }).waitFor();
   await inMenu('lost-and-found', 'Rename channel');
@@ -78,8 +84,7 @@ test('a channel is made, filed and renamed for everybody, and gone when it is de
 
 test('who is invited by a link comes in, and nobody does once it is revoked', async () => {
   const owner = await arrive('owner');
-  await owner.getByRole('button', { name: /Community menu/ }).click();
-  await owner.getByRole('button', { name: 'Invite people' }).click();
+  await owner.getByRole('button', { name: 'Invite', exact: true }).click();
   const dialog = owner.getByRole('dialog', { name: 'Invite people' });
   await dialog.getByRole('button', { name: 'Link options' }).click();
   const label = `For the tower ${Date.now()}`;
@@ -100,12 +105,41 @@ test('who is invited by a link comes in, and nobody does once it is revoked', as
   await owner.getByRole('button', { name: 'Invite links' }).click();
   const row = owner.getByRole('listitem').filter({ hasText: `Label: ${label}` });
   await row.getByRole('button', { name: 'Revoke' }).click();
-  // The last one closes the community.
-  await owner.getByRole('alertdialog').getByRole('button', { name: 'Revoke' }).click();
   await owner.getByText('Invite link revoked').waitFor();
   await stranger.reload();
   await stranger
     .getByText(/revoked|no longer/i)
     .first()
     .waitFor();
+});
+
+test('a report quotes nobody under another name, and is found behind hundreds of empty ones', async () => {
+  const owner = await arrive('owner');
+  const quoted = owner.locator('[data-event-id]', { hasText: 'Ours only reaches the stairs' }).first();
+  const eventId = (await quoted.getAttribute('data-event-id'))!;
+  const greta = memberNamed('greta');
+  const reporter = { pubkey: greta.pubkey, signer: new SecretKeySigner(greta.secretKey) };
+  const controlPk = seededCommunity([]).controlPk!;
+  for (const name of ['farid', 'bob'] as const) {
+    const target = { pubkey: memberNamed(name).pubkey, eventId };
+    await publish(
+      relayUrl(),
+      await wrapReport({ target, reason: 'spam', comment: `About ${name}` }, controlPk, reporter),
+    );
+  }
+  const tags = [
+    ['p', controlPk],
+    ['k', '1984'],
+  ];
+  for (let second = 0; second < 600; second++) {
+    const empty = { kind: 1059, content: '', tags, created_at: nowSeconds() + second };
+    await publish(relayUrl(), finalizeEvent(empty, generateSecretKey()));
+  }
+  await owner.goto(mainChat().replace(/[^/]+$/, 'reports'));
+  const report = (name: string) => owner.getByRole('listitem').filter({ hasText: `About ${name}` });
+  await report('farid').getByText('Ours only reaches the stairs').waitFor();
+  await report('bob')
+    .getByText(/Reported by Greta Holm/)
+    .waitFor();
+  expect(await report('bob').getByText('Ours only reaches the stairs').count()).toBe(0);
 });

@@ -7,7 +7,7 @@ import { Person } from '#src/dm/person.fixture.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { memberNamed, type MemberName } from '../network/seed-members.ts';
 import { publish } from './publish.ts';
-import { member, seriousFaults, signIn } from './steps.ts';
+import { member, pageFaults, signIn } from './steps.ts';
 import { writeMessages } from './written-messages.ts';
 
 /** A new device first has to read a lot, and another one takes up what was read within half a minute. */
@@ -127,7 +127,7 @@ test('the page of notifications has what was missed', async () => {
   await page.getByRole('link', { name: 'Notifications' }).first().click();
   const row = page.getByRole('listitem').filter({ hasText: `@Yuki Mori ${question}` });
   await row.filter({ hasText: 'Ostrel · #weather-pictures' }).waitFor(PATIENT);
-  expect(await seriousFaults(page)).toEqual([]);
+  expect(await pageFaults(page)).toEqual([]);
   await row.getByRole('button').click();
   await page.getByRole('article').filter({ hasText: question }).waitFor();
   await page.goBack();

@@ -6,13 +6,20 @@ import { startTestRelay, type TestRelay } from '../network/relay.ts';
 import { seedAvatars } from '../network/seed-avatars.ts';
 import { seedNetwork } from '../network/seed.ts';
 
+export interface OwnRelaysOptions {
+  /** The settings name no invite link, so a ban changes the keys. */
+  readonly isClosed?: boolean;
+  /** The settings name the application form. */
+  readonly hasForm?: boolean;
+}
+
 /** The first relay is open, the second shows a stream only to those who have logged in with its key. */
-export async function startOwnRelays() {
+export async function startOwnRelays({ hasForm = false, isClosed = false }: OwnRelaysOptions = {}) {
   const { app } = inject('network');
   const relays = await Promise.all([startTestRelay(), startTestRelay({ login: 'streams' })]);
   const media = await startMediaServer();
   await seedAvatars(media);
-  const { inviteUrl } = await seedNetwork({ relays, media, site: app });
+  const { applicationForm, inviteUrl } = await seedNetwork({ relays, media, site: app });
   const seeded = relays[0].events;
   return {
     relays,
@@ -24,8 +31,10 @@ export async function startOwnRelays() {
       options: BrowserContextOptions = {},
       asked: readonly TestRelay[] = relays,
     ): Promise<BrowserContext> {
-      const places = { relays: relays.map(({ url }) => url), media: [media.url], inviteUrl } as const;
-      return openDeviceOn(browser, { ...places, asked: asked.map(({ url }) => url) }, options);
+      const door = isClosed ? '' : inviteUrl;
+      const places = { relays: relays.map(({ url }) => url), media: [media.url], inviteUrl: door } as const;
+      const form = hasForm ? { applicationForm } : {};
+      return openDeviceOn(browser, { ...places, ...form, asked: asked.map(({ url }) => url) }, options);
     },
     /** As at the start, for the next test and for another try of the last one. */
     reset(): void {
@@ -44,28 +53,35 @@ export interface DevicePlaces {
   /** Those that the program asks by itself; without it, all. */
   readonly asked?: readonly string[];
   readonly media: readonly [uploads: string, ...others: string[]];
+  /** Everybody comes in by it. Without one a ban changes the keys. */
   readonly inviteUrl: string;
+  /** People apply by it. */
+  readonly applicationForm?: string;
 }
 
 /** A device whose program finds other relays and media servers in its settings than the shared ones. */
 export async function openDeviceOn(
   browser: Browser,
-  { inviteUrl, media, relays, asked = relays }: DevicePlaces,
+  { applicationForm = '', inviteUrl, media, relays, asked = relays }: DevicePlaces,
   options: BrowserContextOptions = {},
 ): Promise<BrowserContext> {
   const shared = await (await fetch(`${inject('network').app}/env.js`)).text();
   const settings = JSON.parse(shared.slice(shared.indexOf('{'), shared.lastIndexOf('}') + 1)) as {
     readonly GIFVERSE_ORIGIN: string;
     readonly LINK_PREVIEW_ENDPOINT: string;
+    readonly BITCOIN_EXPLORERS: string;
   };
-  const { GIFVERSE_ORIGIN, LINK_PREVIEW_ENDPOINT } = settings;
+  const { BITCOIN_EXPLORERS, GIFVERSE_ORIGIN, LINK_PREVIEW_ENDPOINT } = settings;
   const body = `globalThis.ENV = ${JSON.stringify({
     ...settings,
     RELAYS: asked.join(),
     BLOSSOM_SERVERS: media[0],
     DEFAULT_AVATAR_SERVER: media.at(-1),
-    LOCAL_HOSTS: [...relays, ...media, GIFVERSE_ORIGIN, LINK_PREVIEW_ENDPOINT].map((url) => new URL(url).host).join(),
+    LOCAL_HOSTS: [...relays, ...media, BITCOIN_EXPLORERS, GIFVERSE_ORIGIN, LINK_PREVIEW_ENDPOINT]
+      .map((url) => new URL(url).host)
+      .join(),
     OSTREL_INVITE_URL: inviteUrl,
+    OSTREL_APPLY: applicationForm,
   })};`;
   // A service worker would answer before the settings can be exchanged.
   const device = await browser.newContext({ ...options, serviceWorkers: 'block' });

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import { openMemberPages, PHONE } from './member-pages.ts';
-import { mainChat, seriousFaults } from './steps.ts';
+import { mainChat, pageFaults } from './steps.ts';
 
 const { arrive } = openMemberPages({ inOwnCommunity: true });
 
@@ -60,7 +60,7 @@ test('a theme with colours, font and background holds after a reload and on a se
   await page.getByRole('button', { name: 'Apply crop' }).click();
   await dialog.getByRole('combobox', { name: 'Background fit' }).click();
   await page.getByRole('option', { name: 'Tile' }).click();
-  expect(await seriousFaults(page)).toEqual([]);
+  expect(await pageFaults(page)).toEqual([]);
   await dialog.getByRole('button', { name: 'Publish theme' }).click();
   await dialog.waitFor({ state: 'detached' });
   const link = await copyLink(page);
@@ -95,7 +95,7 @@ test('an emoji pack is made, used, shared and added', async () => {
   await dialog.getByRole('textbox', { name: 'Pack name' }).fill('Harbour folk');
   await dialog.getByRole('button', { name: /^Move old_buoy/ }).press('ArrowUp');
   await dialog.getByText('Anyone will be able to find and add this pack.').waitFor();
-  expect(await seriousFaults(page)).toEqual([]);
+  expect(await pageFaults(page)).toEqual([]);
   await dialog.getByRole('button', { name: 'Publish pack' }).click();
   await dialog.waitFor({ state: 'detached' });
   const link = await copyLink(page);

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openMemberPages, PHONE } from './member-pages.ts';
-import { seriousFaults } from './steps.ts';
+import { pageFaults } from './steps.ts';
 
 const { arrive } = openMemberPages({ inOwnCommunity: true });
 
@@ -30,7 +30,7 @@ test('what staff pin all members see with its proof, the next pin at once, until
     .getByRole('img', { name: /^Proven/ })
     .waitFor();
   expect(await pins(greta).getByRole('button', { name: 'Unpin' }).count()).toBe(0);
-  expect(await seriousFaults(greta)).toEqual([]);
+  expect(await pageFaults(greta)).toEqual([]);
 
   await choose(owner, first, 'Unpin message');
   await pins(greta).filter({ hasText: first }).waitFor({ state: 'detached' });

@@ -3,7 +3,7 @@ import type { Locator, Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
 import { openMemberPages, PHONE } from './member-pages.ts';
-import { chooseFromAccountMenu, member, seriousFaults } from './steps.ts';
+import { chooseFromAccountMenu, member, pageFaults } from './steps.ts';
 
 const { arrive, openPage } = openMemberPages({ inOwnCommunity: true });
 
@@ -79,7 +79,7 @@ test('on a phone a profile says what can be done, fits, and Back leads to the pa
   await openProfile(page, 'Bob Lindqvist');
   const profile = profileOf(page);
   expect(await page.evaluate(() => document.documentElement.scrollWidth - innerWidth)).toBe(0);
-  expect(await seriousFaults(page)).toEqual([]);
+  expect(await pageFaults(page)).toEqual([]);
   await profile.getByRole('button', { name: 'Following' }).tap();
   await profile.getByRole('button', { name: 'Follow', exact: true }).waitFor();
   await profile.getByRole('button', { name: 'More actions' }).tap();
@@ -100,12 +100,12 @@ test('a link to somebody invites who has no account, and opens the profile for w
   await visitor.goto(`${app}/${pubkey}`);
   await visitor.getByRole('heading', { name: 'Chat with Bob Lindqvist on OSTREL' }).waitFor();
   await visitor.getByRole('button', { name: 'Join' }).waitFor();
-  expect(await seriousFaults(visitor)).toEqual([]);
+  expect(await pageFaults(visitor)).toEqual([]);
 
   const lin = await arrive('lin');
   await lin.goto(`${app}/${pubkey}`);
   await profileOf(lin).getByRole('heading', { name: 'Bob Lindqvist' }).waitFor();
-  expect(await seriousFaults(lin)).toEqual([]);
+  expect(await pageFaults(lin)).toEqual([]);
   await profileOf(lin).getByRole('button', { name: 'Close profile' }).click();
   await lin.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
 });

@@ -1,25 +1,23 @@
-import { bytesToHex } from '@noble/hashes/utils.js';
 import { signSettingsDoc } from '#src/accounts/settings/documents/write-settings-doc.ts';
 import { deriveSettingsKeyring } from '#src/accounts/settings/keys/settings-keyring.ts';
 import { APP_DATA_KIND, settingsRootTags, writeSettingsRoot } from '#src/accounts/settings/keys/settings-root.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import type { TestRelay } from '../network/relay.ts';
-import { fixedBytes, memberNamed, type MemberName } from '../network/seed-members.ts';
+import { memberNamed, type MemberName, settingsRootOf } from '../network/seed-members.ts';
 
-export const SETTINGS_ROOT = bytesToHex(fixedBytes('settings root'));
-
-/** As a device of the account has published them that nobody here sees. From then on the account syncs its settings. */
+/** As a device of the account has published them that nobody here sees. */
 export async function publishSettings(
   relays: readonly TestRelay[],
   name: MemberName,
   settings: Parameters<typeof signSettingsDoc>[1],
 ): Promise<void> {
   const { pubkey, secretKey } = memberNamed(name);
+  const settingsRoot = settingsRootOf(name);
   const signer = new SecretKeySigner(secretKey);
-  const content = await signer.nip44.encrypt(pubkey, writeSettingsRoot(SETTINGS_ROOT));
+  const content = await signer.nip44.encrypt(pubkey, writeSettingsRoot(settingsRoot));
   const createdAt = Math.floor(Date.now() / 1_000) - 60;
   const root = { kind: APP_DATA_KIND, tags: settingsRootTags(), content, created_at: createdAt };
-  const { metadata } = deriveSettingsKeyring(SETTINGS_ROOT).settings;
+  const { metadata } = deriveSettingsKeyring(settingsRoot).settings;
   const events = [await signer.signEvent(root), await signSettingsDoc(metadata, settings, createdAt, [])];
   for (const relay of relays) relay.add(...events);
 }

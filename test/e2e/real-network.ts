@@ -39,7 +39,7 @@ export async function startRealNetwork(plans: readonly RelayPlan[]): Promise<Rea
   return {
     relays: urls,
     inviteUrl,
-    openDevice: (browser) => openDeviceOn(browser, { relays: urls, media: [media, faces.url], inviteUrl }),
+    openDevice: (browser) => openDeviceOn(browser, { relays: urls, media: [media, faces.url], inviteUrl: '' }),
     close: () => Promise.all([faces, uploads, ...relays].map((server) => server.close())),
   };
 }

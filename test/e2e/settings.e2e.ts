@@ -5,7 +5,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
 import { memberNamed } from '../network/seed-members.ts';
 import { openMemberPages, PHONE } from './member-pages.ts';
-import { chooseFromAccountMenu, seriousFaults } from './steps.ts';
+import { chooseFromAccountMenu, pageFaults } from './steps.ts';
 
 const { arrive } = openMemberPages();
 
@@ -68,7 +68,7 @@ test('every theme can be read', async () => {
   const faults: string[] = [];
   for (const [at, name] of names.entries()) {
     await themes.nth(at).click();
-    faults.push(...(await seriousFaults(page)).map((fault) => `${name}: ${fault}`));
+    faults.push(...(await pageFaults(page)).map((fault) => `${name}: ${fault}`));
   }
   expect(faults).toEqual([]);
 });
@@ -136,7 +136,7 @@ test('on a phone an address opens a section, Back leads up to the list, and noth
     await entries.nth(at).tap();
     await page.locator('[data-settings-section]').first().waitFor();
     expect(await page.evaluate(() => document.documentElement.scrollWidth - innerWidth)).toBe(0);
-    expect(await seriousFaults(page)).toEqual([]);
+    expect(await pageFaults(page)).toEqual([]);
     await back.tap();
   }
   expect(count).toBeGreaterThan(5);

@@ -3,7 +3,7 @@ import { chromium, type Browser, type BrowserContextOptions, type Locator, type 
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
-import { mainChat, member, seriousFaults, signIn } from './steps.ts';
+import { mainChat, member, pageFaults, signIn } from './steps.ts';
 
 const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true };
 const TABLET = { viewport: { width: 820, height: 1180 }, hasTouch: true, isMobile: true };
@@ -47,7 +47,7 @@ test.each<[string, BrowserContextOptions, { rail: boolean; list: boolean }]>([
     });
     await expect.poll(parts).toEqual({ chat: true, ...seen });
     expect(await page.evaluate(() => document.documentElement.scrollWidth - window.innerWidth)).toBe(0);
-    expect(await seriousFaults(page)).toEqual([]);
+    expect(await pageFaults(page)).toEqual([]);
   }
   await page.context().close();
 });
@@ -110,7 +110,7 @@ test('the channel column is widened and folded by keyboard, and stays so', async
   await page.getByRole('link', { name: 'antennas' }).press('Enter');
   await page.getByRole('textbox', { name: 'Message #antennas' }).waitFor();
   expect(await width()).toBe(56);
-  expect(await seriousFaults(page)).toEqual([]);
+  expect(await pageFaults(page)).toEqual([]);
   await page.getByRole('button', { name: 'Expand sidebar' }).press('Enter');
   await expect.poll(width).toBe(232);
   await page.goBack();
@@ -154,6 +154,14 @@ test("on a phone the browser's Back closes what lies on top, and nothing else", 
   expect(await card.isVisible()).toBe(true);
   await page.goBack();
   await card.waitFor({ state: 'hidden' });
+  expect(page.url()).toBe(mainChat());
+
+  await page.getByRole('main').getByRole('button', { name: 'Back' }).tap();
+  await page.getByRole('button', { name: 'Community menu' }).tap();
+  const unfolded = page.getByRole('button', { name: 'Invite people' });
+  await unfolded.waitFor();
+  await page.goBack();
+  await unfolded.waitFor({ state: 'hidden' });
   expect(page.url()).toBe(mainChat());
   await page.context().close();
 });

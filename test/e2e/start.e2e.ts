@@ -1,8 +1,8 @@
 // The built program from its first frame to its first screen, also where a browser or a server lets it down.
-import axe from 'axe-core';
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { pageFaults } from './steps.ts';
 
 const MAIN_SCRIPT = /\/assets\/index-.*\.js/;
 
@@ -44,10 +44,7 @@ test('the splash needs no script of the program', async () => {
 test('the landing page breaks neither its security policy nor the rules of accessibility', async () => {
   await page.goto(inject('network').app);
   await landing();
-  await page.evaluate(axe.source);
-  const { violations } = await page.evaluate(() => (globalThis as unknown as { axe: typeof axe }).axe.run());
-  const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical');
-  expect(serious.map(({ id }) => id)).toEqual([]);
+  expect(await pageFaults(page)).toEqual([]);
   expect(complaints).toEqual([]);
 });
 

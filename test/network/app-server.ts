@@ -1,8 +1,10 @@
 // Serves the web app with the settings of the local network: built, as people get it, or from the sources.
 import { createReadStream } from 'node:fs';
-import { stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { extname, join, resolve, sep } from 'node:path';
+import { promisify } from 'node:util';
+import { brotliCompress, type BrotliOptions, constants, gzip } from 'node:zlib';
 import { build, createServer as createDevServer } from 'vite';
 import { MINI_APP_DOMAIN } from '#src/core/config/deployment.ts';
 import { securityHeader } from '#src/shell/boot/security-policy.ts';
@@ -37,7 +39,33 @@ const TYPES: Readonly<Record<string, string>> = {
   '.woff2': 'font/woff2',
   '.woff': 'font/woff',
   '.md': 'text/markdown; charset=utf-8',
+  '.txt': 'text/plain; charset=utf-8',
 };
+
+/** Pictures and fonts are compressed already. */
+const COMPRESSED: ReadonlySet<string> = new Set([
+  '.html',
+  '.js',
+  '.css',
+  '.json',
+  '.map',
+  '.webmanifest',
+  '.svg',
+  '.wasm',
+  '.md',
+]);
+
+/** Good enough, and ready at once. */
+const BROTLI = { params: { [constants.BROTLI_PARAM_QUALITY]: 4 } };
+const COMPRESS = {
+  br: (data: Buffer) => promisify<Buffer, BrotliOptions, Buffer>(brotliCompress)(data, BROTLI),
+  gzip: (data: Buffer) => promisify<Buffer, Buffer>(gzip)(data),
+};
+
+function encodingFor({ headers }: IncomingMessage): keyof typeof COMPRESS | undefined {
+  const accepted = String(headers['accept-encoding'] ?? '').split(/[\s,;]+/);
+  return (['br', 'gzip'] as const).find((name) => accepted.includes(name));
+}
 
 export async function startAppServer(options: AppServerOptions): Promise<{ close(): Promise<void> }> {
   return options.kind === 'dev' ? serveSources(options, scriptOf(options.settings)) : serveBuilt(options);
@@ -96,6 +124,7 @@ async function serveBuilt({ port, folder, builtIn, second, settings }: AppServer
 /** As any web server would: with a page for every address that is no file. */
 export async function serveFolder(root: string, port: number, settings: string): Promise<{ close(): Promise<void> }> {
   const policy = securityHeader({ miniAppDomain: MINI_APP_DOMAIN, allowLoopback: true });
+  const compressed = new Map<string, Promise<Buffer>>();
 
   const server = createServer((request, response) => {
     answer(request, response).catch(() => response.writeHead(500).end());
@@ -112,7 +141,14 @@ export async function serveFolder(root: string, port: number, settings: string):
     const name = isFile ? file : join(root, 'index.html');
     response.setHeader('Content-Type', TYPES[extname(name)] ?? 'application/octet-stream');
     response.setHeader('Cache-Control', path.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache');
-    createReadStream(name).pipe(response);
+    const encoding = COMPRESSED.has(extname(name)) ? encodingFor(request) : undefined;
+    if (!encoding) return void createReadStream(name).pipe(response);
+    const key = `${encoding} ${name}`;
+    const body = compressed.get(key) ?? readFile(name).then(COMPRESS[encoding]);
+    // The others can change under their name.
+    if (path.startsWith('/assets/')) compressed.set(key, body);
+    response.setHeader('Vary', 'Accept-Encoding');
+    response.setHeader('Content-Encoding', encoding).end(await body);
   }
 
   await new Promise<void>((done, fail) => server.once('error', fail).listen(port, 'localhost', done));

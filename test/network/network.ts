@@ -4,6 +4,7 @@ import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { startAppServer, type AppKind } from './app-server.ts';
 import { startGifServer } from './gif-server.ts';
+import { startLightning } from './lightning.ts';
 import { startMediaServer } from './media-server.ts';
 import { startPreviewServer } from './preview-server.ts';
 import { startPushService } from './push-service.ts';
@@ -24,6 +25,8 @@ export interface NetworkInfo {
   readonly mainChannelId: string;
   readonly inviteUrl: string;
   readonly members: readonly SeededMember[];
+  /** Issues invoices and keeps the wallets of the members. */
+  readonly lightning: string;
 }
 
 export interface NetworkOptions {
@@ -34,7 +37,17 @@ export interface NetworkOptions {
   readonly builtIn?: string;
 }
 
-const PORTS = { app: 0, openRelay: 1, guardedRelay: 2, media: 3, devSocket: 4, gifs: 5, previews: 6, appWithForm: 7 };
+const PORTS = {
+  app: 0,
+  openRelay: 1,
+  guardedRelay: 2,
+  media: 3,
+  devSocket: 4,
+  gifs: 5,
+  previews: 6,
+  appWithForm: 7,
+  lightning: 8,
+};
 
 /** Describes the network that started last. */
 const NEWEST = '.local/network.json';
@@ -50,14 +63,17 @@ export async function startNetwork({ portBase, app, builtIn }: NetworkOptions) {
   const media = await startMediaServer({ port: portBase + PORTS.media });
   const gifs = await startGifServer({ port: portBase + PORTS.gifs });
   const previews = await startPreviewServer({ port: portBase + PORTS.previews });
+  const lightning = await startLightning({ port: portBase + PORTS.lightning, relay: relays[0].url });
   const push = startPushService(relays.map(({ url }) => url));
   // Only now: another network on these ports would still need its files.
   await rm(folder, { recursive: true, force: true });
   await withdraw(site);
   await mkdir(folder, { recursive: true });
   await seedAvatars(media);
-  const { applicationForm, ...seeded } = await seedNetwork({ relays, media, site });
-  const hosts = [...relays.map(({ url }) => url), media.url, gifs.url, previews.url].map((url) => new URL(url).host);
+  const { applicationForm, ...seeded } = await seedNetwork({ relays, media, site, lightning });
+  const hosts = [...relays.map(({ url }) => url), media.url, gifs.url, previews.url, lightning.url].map(
+    (url) => new URL(url).host,
+  );
   const server = await startAppServer({
     kind: app,
     port: portBase + PORTS.app,
@@ -74,6 +90,7 @@ export async function startNetwork({ portBase, app, builtIn }: NetworkOptions) {
       DEFAULT_AVATAR_SERVER: media.url,
       LOCAL_HOSTS: hosts.join(','),
       GIFVERSE_ORIGIN: gifs.url,
+      BITCOIN_EXPLORERS: `${lightning.url}/api`,
       PUBLIC_WEB_ORIGIN: site,
       OSTREL_COMMUNITY_ID: seeded.communityId,
       MAIN_CHANNEL_ID: seeded.mainChannelId,
@@ -92,6 +109,7 @@ export async function startNetwork({ portBase, app, builtIn }: NetworkOptions) {
     ...(app === 'built' && { appWithForm: siteWithForm }),
     relays: relays.map(({ url }) => url),
     media: [media.url],
+    lightning: lightning.url,
     ...seeded,
   };
   const text = `${JSON.stringify(info, null, 2)}\n`;
@@ -103,7 +121,7 @@ export async function startNetwork({ portBase, app, builtIn }: NetworkOptions) {
     gifs,
     push,
     async close() {
-      const servers = [push, server, media, gifs, previews, ...relays];
+      const servers = [lightning, push, server, media, gifs, previews, ...relays];
       await Promise.allSettled(servers.map((each) => each.close()));
       await rm(folder, { recursive: true, force: true });
       await withdraw(site);

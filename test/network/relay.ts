@@ -22,6 +22,8 @@ export interface RelayScript {
   readonly down?: boolean;
   /** Refuses events with this reason, or with what the function returns for one. */
   readonly refuseEvents?: string | ((event: NostrEvent) => string | undefined);
+  /** Takes only so many events in each span of this many milliseconds, and asks to slow down for the others. */
+  readonly pace?: { readonly events: number; readonly ms: number };
   /** Refuses logins with this reason, or with what the function returns for one. */
   readonly refuseLogins?: string | ((event: NostrEvent) => string | undefined);
   /** Takes such events and logins without saying so. */
@@ -107,6 +109,7 @@ class MemoryRelay implements TestRelay {
   readonly #sockets = new WebSocketServer({ noServer: true });
   readonly #firstScript: RelayScript;
   #script: RelayScript;
+  #span = { endsMs: 0, taken: 0 };
   #host = '';
 
   constructor(script: RelayScript) {
@@ -253,10 +256,17 @@ class MemoryRelay implements TestRelay {
   }
 
   #publish(client: Client, event: NostrEvent): string | undefined {
-    const refusal = reasonFor(this.#script.refuseEvents, event) ?? this.#loginMissing(client);
+    const refusal = reasonFor(this.#script.refuseEvents, event) ?? this.#loginMissing(client) ?? this.#refuseHaste();
     if (refusal) return refusal;
     if (!hasValidSignature(event)) return 'invalid: wrong id or signature';
     return this.#script.forget ? undefined : this.#take(event);
+  }
+
+  #refuseHaste(): string | undefined {
+    const { pace } = this.#script;
+    if (!pace) return undefined;
+    if (Date.now() >= this.#span.endsMs) this.#span = { endsMs: Date.now() + pace.ms, taken: 0 };
+    return ++this.#span.taken > pace.events ? 'rate-limited: slow down' : undefined;
   }
 
   #take(event: NostrEvent): string | undefined {

@@ -2,33 +2,42 @@
 // of conversation, and the lists by which its members find it on a new device.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { getPublicKey } from 'nostr-tools/pure';
+import { signSettingsDoc } from '#src/accounts/settings/documents/write-settings-doc.ts';
+import { deriveSettingsKeyring } from '#src/accounts/settings/keys/settings-keyring.ts';
+import { APP_DATA_KIND, settingsRootTags, writeSettingsRoot } from '#src/accounts/settings/keys/settings-root.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
-import { deviceMs, nowSeconds, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
+import { deviceMs, nowMs, nowSeconds, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { applyFormNaddr, buildApplyFormEvent, deriveApplyFormKey } from '#src/community/admin/apply/apply-form.ts';
 import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts';
+import { APP_DATA, appDataLabel, currentAppDataStreamKey } from '#src/community/protocol/app-data/app-data-streams.ts';
+import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
 import { sealPrivateChannelMetadata } from '#src/community/protocol/editions/seal-private-channel.ts';
+import { ROOT_SIGNAL, rootVoucherOf } from '#src/community/protocol/fold/root-voucher.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { buildJoinRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
 import { buildInviteBundleEvent } from '#src/community/protocol/invites/bundle-events.ts';
 import { buildInviteLink } from '#src/community/protocol/invites/invite-link.ts';
+import { emptyCreatorInviteList } from '#src/community/protocol/invites/creator-invite-list.ts';
 import { INVITE_TOKEN_BYTES } from '#src/community/protocol/invites/invite-secrets.ts';
+import type { InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
 import {
   editionBindingKey,
   everyoneEntityId,
   grantEntityId,
   inviteLinksEntityId,
+  signalEntityId,
 } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
 import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-rumor.ts';
 import { REACTION_KIND } from '#src/core/nostr/kinds.ts';
-import { EDITION, ENCRYPTED_SEAL_KIND, CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
+import { CHANNEL_EDIT_KIND, EDITION, ENCRYPTED_SEAL_KIND, INVITE_LIST_KIND } from '#src/community/protocol/kinds.ts';
 import { serializeGrant } from '#src/community/protocol/roster/grant-content.ts';
 import { serializeOverwrite } from '#src/community/protocol/roster/overwrite-content.ts';
 import { overwriteEntityId } from '#src/community/protocol/keys/entity-ids.ts';
@@ -37,6 +46,7 @@ import {
   MANAGER_PERMISSIONS,
   PERMISSIONS,
 } from '#src/community/protocol/roster/permissions.ts';
+import { MOVE_MESSAGES_ROLE_FLAG } from '#src/community/protocol/roster/move-messages.ts';
 import { rankKeyBetween } from '#src/community/protocol/roster/reassign-rank-keys.ts';
 import { serializeEveryone, serializeRoleV2 } from '#src/community/protocol/roster/role-content.ts';
 import type {
@@ -46,15 +56,18 @@ import type {
   PermissionOverwrite,
   StreamKey,
 } from '#src/community/protocol/types.ts';
+import { applyTopicDetails, type TopicDetails } from '#src/community/protocol/rules/topic-metadata.ts';
 import { communityOver } from '#src/community/sync/channels/fresh-community.ts';
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { signCommunityListFragments } from '#src/community/sync/list/publish-fragments.ts';
-import { pollOf, voteIn } from '#src/community/sync/send/channel-writes.ts';
+import { pollOf, threadReplyTo, voteIn } from '#src/community/sync/send/channel-writes.ts';
 import { buildChannelRumor } from '#src/community/sync/send/build-channel-rumor.ts';
+import { encryptAttachmentFile } from '#src/core/media/attachment-crypto.ts';
 import type { MediaServer } from './media-server.ts';
+import { drawPortrait } from './portrait.ts';
 import { seedCards } from './seed-cards.ts';
 import { CHANNELS, ORGANISERS, PRIVATE_CHANNEL, type Line, type SeedChannel } from './seed-conversation.ts';
-import { fixedBytes, type Member, memberNamed, MEMBERS } from './seed-members.ts';
+import { fixedBytes, type Member, memberNamed, MEMBERS, settingsRootOf } from './seed-members.ts';
 
 export interface SeedInput {
   readonly media: MediaServer;
@@ -80,31 +93,34 @@ const DAY_MS = 86_400_000;
 const FOUNDED_DAYS_AGO = 30;
 const OWNER = memberNamed('owner');
 const CONTROL_ROOT = fixedBytes('control root');
-const APPLY_KEY = deriveApplyFormKey(CONTROL_ROOT);
+/** All who have ever been among the staff can sign with it. */
+export const APPLY_KEY = deriveApplyFormKey(CONTROL_ROOT);
 const INVITE = { signerSecret: fixedBytes('invite link'), token: fixedBytes('invite').slice(0, INVITE_TOKEN_BYTES) };
 
 const signerOf = (member: Member) => new SecretKeySigner(member.secretKey);
-const channelIdOf = ({ name }: SeedChannel) => fixedBytes(`channel ${name}`);
+const channelIdOf = ({ name }: Pick<SeedChannel, 'name'>) => fixedBytes(`channel ${name}`);
 
 export async function seedCommunity({ emojis, media, relays, site, nowMs }: SeedInput): Promise<SeededCommunity> {
   const community = seededCommunity(relays);
   const foundedMs = nowMs - FOUNDED_DAYS_AGO * DAY_MS;
+  const inviteUrl = buildInviteLink(site, getPublicKey(INVITE.signerSecret), INVITE.token, relays);
   try {
     const events = [
-      ...(await at(foundedMs, () => writeEditions(community, foundedMs))),
+      ...(await at(foundedMs, () => writeEditions(community, foundedMs, media))),
       ...(await at(foundedMs, () => writeGuestbook(community, foundedMs))),
       ...(await at(foundedMs, () => writeLists(community, foundedMs))),
+      ...(await at(foundedMs, () => writeSettings(community))),
       await at(foundedMs, () => writeInvite(community)),
+      await at(foundedMs, () => writeInviteList(community, inviteUrl)),
       await at(foundedMs, () => writeApplicationForm(community)),
     ];
     const mainChannelId = bytesToHex(fixedBytes('channel chat'));
-    const inviteUrl = buildInviteLink(site, getPublicKey(INVITE.signerSecret), INVITE.token, relays);
     const chatUrl = `${site}/c/${community.idHex}/${mainChannelId}`;
     const cards = seedCards({ media, inviteUrl, chatUrl, nowMs });
     events.push(...cards.events);
     for (const channel of [...CHANNELS, PRIVATE_CHANNEL]) {
       const shown = channel.name === 'show-and-tell' ? { ...channel, lines: cards.lines } : channel;
-      events.push(...(await writeConversation(community, shown, nowMs, emojis)));
+      events.push(...(await writeConversation(community, shown, { emojis, media, nowMs })));
     }
     return {
       communityId: community.idHex,
@@ -142,7 +158,7 @@ const privateChannelKey = (): ChannelKey => ({
   priors: [],
 });
 
-async function writeEditions(community: Community, foundedMs: number): Promise<NostrEvent[]> {
+async function writeEditions(community: Community, foundedMs: number, media: MediaServer): Promise<NostrEvent[]> {
   const signer = signerOf(OWNER);
   const binding = editionBindingKey(community.id);
   const events: NostrEvent[] = [];
@@ -167,6 +183,7 @@ async function writeEditions(community: Community, foundedMs: number): Promise<N
   );
   const links = [getPublicKey(INVITE.signerSecret)];
   await write(EDITION.inviteLinks, inviteLinksEntityId(community.id, parseHex32(OWNER.pubkey)), JSON.stringify(links));
+  await write(EDITION.signal, signalEntityId(community.id, ROOT_SIGNAL), JSON.stringify(rootVoucherOf(community)));
   await write(EDITION.role, everyoneEntityId(community.id), serializeEveryone(DEFAULT_EVERYONE_PERMISSIONS));
   const roleId = fixedBytes('role organisers');
   await write(
@@ -180,6 +197,7 @@ async function writeEditions(community: Community, foundedMs: number): Promise<N
       color: 0xe0a458,
       display: true,
       mentionable: true,
+      extra: { [MOVE_MESSAGES_ROLE_FLAG]: true },
     }),
   );
   for (const name of ORGANISERS) {
@@ -205,9 +223,11 @@ async function writeEditions(community: Community, foundedMs: number): Promise<N
       private: false,
       topic: channel.topic,
       position,
+      ...(channel.view && { view: channel.view }),
       ...(category && { category }),
     };
-    await write(EDITION.channel, channelIdOf(channel), JSON.stringify(metadata));
+    const details = await topicDetailsOf(channel, media);
+    await write(EDITION.channel, channelIdOf(channel), JSON.stringify(applyTopicDetails(metadata, details)));
   }
   const { id, key, epoch } = privateChannelKey();
   const metadata = { name: PRIVATE_CHANNEL.name, private: true, topic: PRIVATE_CHANNEL.topic };
@@ -226,6 +246,19 @@ async function writeEditions(community: Community, foundedMs: number): Promise<N
   return events;
 }
 
+async function topicDetailsOf(
+  { below, hasPicture, names, topic }: SeedChannel,
+  media: MediaServer,
+): Promise<TopicDetails> {
+  const parentId = below && (bytesToHex(channelIdOf({ name: below })) as ChannelId);
+  const details = { description: topic, ...(names && { names }), ...(parentId && { parentId }) };
+  if (!hasPicture) return details;
+  const picture = new Uint8Array(drawPortrait(bytesToHex(fixedBytes('picture'))));
+  const { file, key, nonce, originalHash: hash } = await encryptAttachmentFile(new File([picture], 'sky.png'));
+  const url = media.put(new Uint8Array(await file.arrayBuffer()), 'application/octet-stream', OWNER.pubkey);
+  return { ...details, icon: { url, key, nonce, hash } };
+}
+
 const writeGuestbook = (community: Community, foundedMs: number): Promise<NostrEvent[]> =>
   Promise.all(
     MEMBERS.map((member, index) => {
@@ -239,6 +272,22 @@ function writeInvite(community: Community): Promise<NostrEvent> {
   const { control_root: _, ...material } = joinMaterialFromCommunity(community, { relays: [...community.relays] });
   const bundle = { ...material, channels: [], description: DESCRIPTION, creator_npub: OWNER.pubkey, meta_v: 1 };
   return buildInviteBundleEvent(bundle, INVITE.token, INVITE.signerSecret, nowSeconds());
+}
+
+/** The owner's own list of links. With their secrets any of the owner's devices can renew them. */
+async function writeInviteList(community: Community, url: string): Promise<NostrEvent> {
+  const signer = signerOf(OWNER);
+  const entry: InviteLinkEntry = {
+    token: bytesToHex(INVITE.token),
+    signer_sk: bytesToHex(INVITE.signerSecret),
+    community_id: community.idHex,
+    url,
+    created_at: nowSeconds(),
+    epoch: Number(community.rootEpoch),
+  };
+  const list = { ...emptyCreatorInviteList, entries: [entry] };
+  const content = await signer.nip44.encrypt(OWNER.pubkey, JSON.stringify(list));
+  return OWNER.sign({ kind: INVITE_LIST_KIND, content, tags: [], created_at: nowSeconds() });
 }
 
 /** Where a build names it, people join by application. */
@@ -273,11 +322,29 @@ async function writeLists(community: Community, foundedMs: number): Promise<Nost
   return fragments.flat();
 }
 
+/** Everybody follows all channels, also the one that they may get to see later. */
+async function writeSettings(community: Community): Promise<NostrEvent[]> {
+  const topicSubscriptions = [...CHANNELS, PRIVATE_CHANNEL].map(
+    (channel) => `${community.idHex}:${bytesToHex(channelIdOf(channel))}`,
+  );
+  const events = MEMBERS.map(async (member) => {
+    const root = settingsRootOf(member.name);
+    const rootEvent = member.sign({
+      kind: APP_DATA_KIND,
+      content: await signerOf(member).nip44.encrypt(member.pubkey, writeSettingsRoot(root)),
+      tags: settingsRootTags(),
+      created_at: nowSeconds(),
+    });
+    const { rail } = deriveSettingsKeyring(root).settings;
+    return [rootEvent, await signSettingsDoc(rail, { topicSubscriptions }, nowSeconds(), [])];
+  });
+  return (await Promise.all(events)).flat();
+}
+
 async function writeConversation(
   community: Community,
   channel: SeedChannel,
-  nowMs: number,
-  emojis: SeedInput['emojis'],
+  { emojis, media, nowMs }: Pick<SeedInput, 'emojis' | 'media' | 'nowMs'>,
 ): Promise<NostrEvent[]> {
   const id = channelIdOf(channel);
   const idHex = bytesToHex(id) as ChannelId;
@@ -285,7 +352,7 @@ async function writeConversation(
   const epoch = isPrivate ? 1n : community.rootEpoch;
   const stream: StreamKey = deriveChannelStreamKey(isPrivate ? privateChannelKey().key : community.root, id, epoch);
   const events: NostrEvent[] = [];
-  const written = new Map<string, { readonly id: string; readonly pubkey: string }>();
+  const written = new Map<string, Awaited<ReturnType<typeof write>>>();
 
   const write = async (member: Member, input: ChannelSendInput, ms: number, glossary: Line['definitions'] = []) => {
     const { pubkey: sender } = member;
@@ -314,17 +381,39 @@ async function writeConversation(
         ]
       : [];
     const ownTags = [
+      ...(line.title ? [['subject', line.title]] : []),
       ...(line.bot ? [['bot', memberNamed(line.bot).pubkey]] : []),
       ...[...emojis].filter(([name]) => line.text.includes(`:${name}:`)).map((emoji) => ['emoji', ...emoji]),
     ];
     const answers = Object.keys(line.poll ?? {});
     const options = answers.map((label, index) => ({ id: String(index), label }));
+    const pictures = Array.from({ length: line.pictures ?? 0 }, (_, at) =>
+      media.put(
+        new Uint8Array(drawPortrait(bytesToHex(fixedBytes(`${line.title} ${at}`)))),
+        'image/png',
+        author.pubkey,
+      ),
+    );
+    const text = [line.text, ...pictures].join('\n');
+    const commented = written.get(line.commentOn ?? '');
+    const tags = [...replyTags, ...ownTags, ...(line.tags ?? [])];
     const input = line.poll
       ? pollOf({ question: line.text, options, pollType: 'singlechoice', durationDays: 0 })
-      : { kind: line.kind, content: line.text, extraTags: [...replyTags, ...ownTags, ...(line.tags ?? [])] };
+      : commented
+        ? threadReplyTo(commented, text, tags)
+        : {
+            kind: line.kind,
+            content: text,
+            extraTags: [...tags, ...pictures.map((url) => ['imeta', `url ${url}`, 'm image/png'])],
+          };
     const message = await write(author, input, ms, line.definitions);
     const target = { target: message.id, targetPubkey: message.pubkey };
     if (line.id) written.set(line.id, message);
+    const { under } = line;
+    if (under) {
+      const move = { from: channel.name, messageId: message.id, under };
+      events.push(await at(ms + 60_000, () => writeMove(community, move)));
+    }
     let later = ms;
     for (const [emoji, names] of Object.entries(line.reactions ?? {})) {
       for (const name of names) {
@@ -343,6 +432,29 @@ async function writeConversation(
     }
   }
   return events;
+}
+
+export interface SeedMove {
+  readonly messageId: string;
+  /** The channel where it was written. */
+  readonly from: string;
+  /** The channels under which it is to stand. */
+  readonly under: readonly string[];
+  readonly by?: Member;
+}
+
+/** Counts when somebody has written it who may move messages. */
+export function writeMove(community: Community, { by = OWNER, from, messageId, under }: SeedMove): Promise<NostrEvent> {
+  const idHexOf = (name: string) => bytesToHex(channelIdOf({ name }));
+  const [source, destinations, app] = [idHexOf(from), under.map(idHexOf), APP_DATA.topicMoves];
+  const rumor = buildStreamRumor({
+    kind: APP_DATA_KIND,
+    content: JSON.stringify({ app, community: community.idHex, source, destinations, op: 'set', ids: [messageId] }),
+    tags: [['d', appDataLabel(app, community.idHex)]],
+    pubkey: by.pubkey,
+    ms: nowMs(),
+  });
+  return wrapGuestbookRumor(rumor, currentAppDataStreamKey(community, app), signerOf(by));
 }
 
 /** What was said "today" before the clock has come that far was said during the last hour. */

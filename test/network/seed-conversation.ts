@@ -8,6 +8,11 @@ export interface Line {
   readonly at: readonly [daysAgo: number, time: string];
   readonly id?: string;
   readonly replyTo?: string;
+  /** Of a post in a forum. */
+  readonly title?: string;
+  /** The post or comment that it comments on. */
+  readonly commentOn?: string;
+  readonly pictures?: number;
   /** Of a message that is more than text. */
   readonly kind?: number;
   readonly tags?: string[][];
@@ -25,6 +30,8 @@ export interface Line {
   }[];
   /** What the writer changed it to later. */
   readonly editedTo?: string;
+  /** The channels under which staff have put it. */
+  readonly under?: readonly string[];
 }
 
 export interface SeedChannel {
@@ -32,6 +39,12 @@ export interface SeedChannel {
   readonly name: string;
   readonly topic?: string;
   readonly category?: 'Rooftop' | 'Workshop';
+  readonly view?: 'forum';
+  /** The channel above it in the tree of topics. */
+  readonly below?: string;
+  /** What speakers of other languages call it. */
+  readonly names?: Readonly<Record<string, string>>;
+  readonly hasPicture?: boolean;
   readonly lines: readonly Line[];
 }
 
@@ -90,12 +103,14 @@ export const CHANNELS: readonly SeedChannel[] = [
         by: 'lin',
         at: [4, '12:47'],
         id: 'solder',
+        under: ['chat', 'build-logs'],
         text: 'Question from the newest member: is it normal that solder sticks to everything except the place where I want it?',
       },
       {
         by: 'tomas',
         at: [4, '12:49'],
         replyTo: 'solder',
+        under: ['chat', 'build-logs'],
         text: 'Completely normal. Heat the **pad**, not the solder. Count to two, then touch.',
       },
       {
@@ -244,6 +259,8 @@ export const CHANNELS: readonly SeedChannel[] = [
   {
     name: 'weather-pictures',
     category: 'Rooftop',
+    names: { de: 'Wetterbilder', es: 'Fotos del tiempo' },
+    hasPicture: true,
     topic: 'Passes over the coast and what we caught of them',
     lines: [
       {
@@ -293,18 +310,73 @@ export const CHANNELS: readonly SeedChannel[] = [
         text: 'Don’t touch it. Don’t even look at it.',
         reactions: { '😂': ['tomas', 'bob', 'lin'] },
       },
-      { by: 'sven', at: [1, '17:25'], text: 'Clamps for the mast have arrived. Stainless, as Greta asked, twice.' },
+      {
+        by: 'sven',
+        at: [1, '17:25'],
+        text: 'Clamps for the mast have arrived. Stainless, as Greta asked, twice.',
+        under: ['spare-parts'],
+      },
     ],
   },
   {
     name: 'pass-times',
     category: 'Rooftop',
+    below: 'weather-pictures',
     topic: 'When to look up',
     lines: [
       {
         by: 'mateo',
         at: [0, '05:50'],
         text: 'Today:\n\n- 09:12, 34° west\n- 19:58, 22° east\n- **21:40, 68° over the ridge**',
+      },
+    ],
+  },
+  {
+    name: 'how-to',
+    category: 'Rooftop',
+    view: 'forum',
+    topic: 'Written once, so that nobody has to ask twice',
+    lines: [
+      {
+        by: 'ines',
+        at: [6, '19:10'],
+        id: 'first-pass',
+        title: 'Your first picture from a passing satellite',
+        pictures: 5,
+        text: 'You need an hour, a receiver and **two metres of wire**.\n\n1. Look up the next pass above 30°.\n2. Tune to 137.1 MHz ten minutes early.\n3. Record until the hiss returns.',
+        reactions: { '🛰️': ['alice', 'lin', 'mateo'] },
+      },
+      {
+        by: 'lin',
+        at: [6, '20:02'],
+        id: 'which-wire',
+        commentOn: 'first-pass',
+        text: 'Does it matter which wire?',
+      },
+      {
+        by: 'tomas',
+        at: [6, '20:15'],
+        id: 'any-wire',
+        commentOn: 'which-wire',
+        text: 'Copper, and straight. The rest is superstition.',
+        reactions: { '😂': ['ines', 'bob'] },
+      },
+      { by: 'lin', at: [5, '07:40'], commentOn: 'any-wire', text: 'It worked with a coat hanger.' },
+      { by: 'alice', at: [5, '08:00'], commentOn: 'first-pass', text: 'I printed this and put it beside the ladder.' },
+      {
+        by: 'greta',
+        at: [5, '09:30'],
+        id: 'knots',
+        title: 'Three knots that hold an antenna in a gale',
+        pictures: 1,
+        text: 'Bowline, clove hitch, and the one my uncle never named. Tie them in daylight first.',
+      },
+      { by: 'sven', at: [1, '18:05'], commentOn: 'knots', text: 'The mast is still up. I owe your uncle a beer.' },
+      {
+        by: 'farid',
+        at: [3, '12:00'],
+        title: 'Where everything is in the blue box',
+        text: 'Top: connectors. Middle: more connectors. Bottom: the crimping tool, from now on.',
       },
     ],
   },
@@ -329,6 +401,7 @@ export const CHANNELS: readonly SeedChannel[] = [
   {
     name: 'spare-parts',
     category: 'Workshop',
+    below: 'build-logs',
     topic: 'Have, need, found in a drawer',
     lines: [
       { by: 'farid', at: [3, '10:30'], text: 'Have: nine N connectors. Need: an explanation why there are nine.' },

@@ -1,9 +1,11 @@
 // Who lives on the local network. Keys come from the names, so they are the same at every start.
 import { createHash } from 'node:crypto';
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { nsecEncode } from 'nostr-tools/nip19';
 import { finalizeEvent, getPublicKey } from 'nostr-tools/pure';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { lnurlOf } from './invoices.ts';
 import type { MediaServer } from './media-server.ts';
 import { drawPortrait } from './portrait.ts';
 
@@ -67,6 +69,9 @@ export function memberNamed(name: MemberName): Member {
 
 export const nsecOf = ({ secretKey }: Member): string => nsecEncode(secretKey);
 
+/** The secret from which the keys of an account's synced settings come. */
+export const settingsRootOf = (name: MemberName): string => bytesToHex(fixedBytes(`settings of ${name}`));
+
 function makeMember(name: MemberName): Member {
   const secretKey = fixedBytes(name);
   return {
@@ -77,14 +82,34 @@ function makeMember(name: MemberName): Member {
   };
 }
 
+interface AccountPlaces {
+  readonly media: MediaServer;
+  readonly lightning?: { readonly url: string } | undefined;
+}
+
 /** What an account publishes about itself: face and words, its relays, its media server, whom it follows. */
-export function accountEvents(member: Member, media: MediaServer, relays: readonly string[], nowSecs: number) {
+export function accountEvents(
+  member: Member,
+  { lightning, media }: AccountPlaces,
+  relays: readonly string[],
+  nowSecs: number,
+) {
   const [displayName, about] = PROFILES[member.name];
   const picture = media.put(drawPortrait(member.pubkey), 'image/png', member.pubkey);
   const publish = (kind: number, tags: string[][], content = '') =>
     member.sign({ kind, tags, content, created_at: nowSecs - 86_400 * 30 });
   return [
-    publish(0, [], JSON.stringify({ name: displayName, about, picture, ...(member.name === BOT && { bot: true }) })),
+    publish(
+      0,
+      [],
+      JSON.stringify({
+        name: displayName,
+        about,
+        picture,
+        ...(member.name === BOT && { bot: true }),
+        ...(lightning && { lud06: lnurlOf(member.name, lightning.url) }),
+      }),
+    ),
     publish(
       3,
       MEMBERS.filter(({ name }) => name !== member.name).map(({ pubkey }) => ['p', pubkey]),

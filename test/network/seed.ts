@@ -1,5 +1,6 @@
 // Fills the empty relays and the media server, so that the program opens into a living place.
 import { bytesToHex } from '@noble/hashes/utils.js';
+import { type Lightning, walletLink } from './lightning.ts';
 import type { MediaServer } from './media-server.ts';
 import { drawPortrait } from './portrait.ts';
 import type { TestRelay } from './relay.ts';
@@ -14,6 +15,8 @@ export interface SeededMember {
   readonly name: MemberName;
   readonly pubkey: string;
   readonly nsec: string;
+  /** To connect in the program's settings. */
+  readonly wallet: string;
 }
 
 export interface SeedPlaces {
@@ -21,12 +24,16 @@ export interface SeedPlaces {
   readonly media: MediaServer;
   /** The address of the web app, which invite links begin with. */
   readonly site: string;
+  /** Where members are paid and pay from; without it, nobody can. */
+  readonly lightning?: Pick<Lightning, 'url'>;
 }
 
-export async function seedNetwork({ relays, media, site }: SeedPlaces) {
+export async function seedNetwork({ relays, media, site, lightning }: SeedPlaces) {
   const urls = relays.map(({ url }) => url);
   const nowMs = Date.now();
-  const accounts = MEMBERS.flatMap((member) => accountEvents(member, media, urls, Math.floor(nowMs / 1000)));
+  const accounts = MEMBERS.flatMap((member) =>
+    accountEvents(member, { media, lightning }, urls, Math.floor(nowMs / 1000)),
+  );
   const alice = memberNamed('alice');
   const emojis = new Map(
     PACK_EMOJIS.map((name) => [name, media.put(drawPortrait(fixedHex(name)), 'image/png', alice.pubkey)]),
@@ -48,7 +55,7 @@ export async function seedNetwork({ relays, media, site }: SeedPlaces) {
     applicationForm: community.applicationForm,
     members: MEMBERS.map((member): SeededMember => {
       const { name, pubkey } = member;
-      return { name, pubkey, nsec: nsecOf(member) };
+      return { name, pubkey, nsec: nsecOf(member), wallet: walletLink(name, urls[0] ?? '') };
     }),
   };
 }

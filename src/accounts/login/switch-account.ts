@@ -8,6 +8,7 @@ import {
   ESPLORA_APIS_KEY,
   NWC_ACTIVE_KEY,
   NWC_CONNECTIONS_KEY,
+  PAYMENTS_KEY,
 } from '#src/core/names/storage-keys.ts';
 import { addExitLogLine, finishExitLog, startExitLog } from '#src/shell/ui/brand/exit-log.ts';
 import { announceAccountExit, runAccountExitHooks } from './account-exit.ts';
@@ -77,6 +78,6 @@ export async function switchAccount(logins: readonly LoginRecord[], path = '/'):
 }
 
 function forgetPayments(pubkey: Pubkey): void {
-  for (const key of [NWC_CONNECTIONS_KEY, NWC_ACTIVE_KEY, ESPLORA_APIS_KEY])
+  for (const key of [PAYMENTS_KEY, NWC_CONNECTIONS_KEY, NWC_ACTIVE_KEY, ESPLORA_APIS_KEY])
     writeLocal(accountScopedKey(key, pubkey), null);
 }

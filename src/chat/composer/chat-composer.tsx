@@ -47,6 +47,7 @@ const WritingTools = lazyPart('page', async () => (await import('./writing-tools
 const WritingPreviews = lazyPart('page', async () => (await import('./preview/writing-previews.tsx')).WritingPreviews);
 const Attaching = lazyPart('page', async () => (await import('./attach/attaching.tsx')).Attaching);
 const VoiceMessages = lazyPart('page', async () => (await import('./voice/voice-messages.tsx')).VoiceMessages);
+const DocumentButtons = lazyPart('page', async () => (await import('./document-buttons.tsx')).DocumentButtons);
 const PollEditor = lazyPart('page', async () => (await import('./polls/poll-editor.tsx')).PollEditor);
 const PickerPanel = lazyPart('page', async () => (await import('./panels/picker-panel.tsx')).PickerPanel);
 
@@ -74,6 +75,12 @@ export interface ChatComposerProps extends ChatWriting {
   /** Tells several composers of one chat apart. */
   readonly draftScope?: string | undefined;
   readonly autoFocus?: boolean | undefined;
+  /** For longer texts: the text box is large, and a button that says this stands below it. */
+  readonly submitLabel?: string | undefined;
+  /** With `submitLabel`: what stands beside that button. */
+  readonly onCancel?: (() => void) | undefined;
+  /** Enter begins a new line, whatever the person has chosen for chats. */
+  readonly hasLines?: boolean | undefined;
 }
 
 /** Another chat gets another composer, with its own draft. */
@@ -83,10 +90,11 @@ export function ChatComposer(props: ChatComposerProps) {
 }
 
 function Composer({ composerKey, ...props }: ChatComposerProps & { readonly composerKey: string }) {
-  const { autoFocus = false, onCancelReply, onEditLast, onTyping, replyTo } = props;
+  const { autoFocus = false, onCancelReply, onEditLast, onTyping, replyTo, submitLabel } = props;
   const { formatMessage } = useAppIntl();
-  const sendOnEnter = useSetting('sendOnEnter');
   const isTouch = useIsCoarsePointer();
+  const sendsOnEnter = sendOnEnterFor(useSetting('sendOnEnter'), isTouch) && !props.hasLines;
+  const maxLength = submitLabel ? Infinity : MAX_COMPOSER_CHARS;
   const draft = useComposerDraft(composerKey);
   const [choices, setChoices] = useState(NO_CHOICES);
   const [picking, setPicking] = useState<PickerTab | false>(false);
@@ -116,7 +124,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
     attached,
     choices,
     onChoose: setChoices,
-    maxLength: MAX_COMPOSER_CHARS,
+    maxLength,
     onDone: (written) => {
       draft.clear(written);
       setChoices(NO_CHOICES);
@@ -125,7 +133,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
     onOpenPoll: () => setPoll({ ...poll, isOpen: true }),
   });
   const { quotes, replaceAll, rich } = writer;
-  const left = MAX_COMPOSER_CHARS - draft.text.trim().length;
+  const left = maxLength - draft.text.trim().length;
   const submit = () => {
     if (attached.isPending || left < 0) return;
     if (poll.isOpen) publishPollRef.current?.();
@@ -137,7 +145,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
   const isEmpty = !draft.text && attached === NOTHING_ATTACHED;
   const handlers = fieldHandlers(rich);
   const insert = rich.handle.insertAtSelection;
-  useTextBoxHeight(textareaRef, rich.display, 'bar');
+  useTextBoxHeight(textareaRef, rich.display, submitLabel ? 'document' : 'bar');
   useCommandClickListener((name) => replaceAll(`/${name}`));
   useMentionListener(insert);
 
@@ -166,12 +174,12 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
     // Some browsers end the composing before they tell of the key that has ended it; then only the code 229 is left.
     if (event.nativeEvent.isComposing || event.keyCode === 229) return;
     const hasCommandKey = event.ctrlKey || event.metaKey;
-    const isSendKey = sendOnEnterFor(sendOnEnter, isTouch) ? !event.shiftKey : hasCommandKey;
+    const isSendKey = sendsOnEnter ? !event.shiftKey : hasCommandKey;
     const close = poll.isOpen
       ? () => setPoll({ ...poll, isOpen: false })
       : picking
         ? () => setPicking(false)
-        : (replyTo && onCancelReply) || (isEmpty && props.onLeave);
+        : (replyTo && onCancelReply) || ((isEmpty || submitLabel) && props.onLeave);
     if (event.key === 'Enter' && isSendKey) {
       event.preventDefault();
       submit();
@@ -214,7 +222,12 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
         </SeldomPart>
       )}
       <div ref={setTray} />
-      <div className="flex items-end gap-0.5 in-[.composer-box:has([data-instead-of-text])]:hidden">
+      <div
+        className={cn(
+          'flex items-end gap-0.5 in-[.composer-box:has([data-instead-of-text])]:hidden',
+          submitLabel && 'flex-wrap',
+        )}
+      >
         {props.attachments && (
           <EarlyButton
             label={formatMessage(MESSAGES.attach)}
@@ -246,11 +259,11 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
             />
           </EarlyButton>
         )}
-        <div className="relative flex min-w-0 flex-1">
+        <div className={cn('relative flex min-w-0 flex-1', submitLabel && '-order-1 basis-full')}>
           {!draft.text && (
             <div
               aria-hidden
-              className="pointer-events-none absolute inset-x-1.5 top-1.75 truncate text-base text-muted-foreground touch:inset-x-0.5 touch:top-2.75"
+              className="pointer-events-none absolute inset-x-1.5 top-1.75 truncate text-base text-muted-foreground touch:inset-x-0.5 touch:top-2.75 touch:text-[1rem]"
             >
               {label}
             </div>
@@ -262,7 +275,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
               dir="auto"
               rows={1}
               aria-label={label}
-              enterKeyHint={sendOnEnterFor(sendOnEnter, isTouch) ? 'send' : 'enter'}
+              enterKeyHint={sendsOnEnter ? 'send' : 'enter'}
               onKeyDown={onKeyDown}
               onInput={onInput}
               // Its text stands below that of the messages.
@@ -286,29 +299,41 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
           isCollapsed={isCrowded}
           buttonsRef={pickerButtonsRef}
         />
-        {props.attachments && (
+        {props.attachments && !submitLabel && (
           <LaterPart>
             <VoiceMessages chat={props} isOffered={isEmpty && !poll.isOpen} place={tray} onSent={finish} />
           </LaterPart>
         )}
-        <IconButton
-          label={formatMessage(
-            attached.isPending ? MESSAGES.uploading : poll.isOpen ? MESSAGES.publishPoll : MESSAGES.send,
-          )}
-          disabled={attached.isPending || left < 0 || !isReady}
-          // The text box keeps the focus, and a phone its keyboard.
-          onMouseDown={(press) => press.preventDefault()}
-          onClick={submit}
-          className="size-9 rounded-md touch:size-11 [[data-microphone]+&]:hidden"
-        >
-          {attached.isPending || poll.isPublishing ? (
-            <Spinner className="size-5" />
-          ) : (
-            <SendHorizontal className="size-5" />
-          )}
-        </IconButton>
+        {submitLabel ? (
+          <SeldomPart place={<span className="h-11" />}>
+            <DocumentButtons
+              submitLabel={submitLabel}
+              isReady={Boolean(isReady)}
+              isBusy={attached.isPending}
+              onCancel={props.onCancel}
+              onSubmit={submit}
+            />
+          </SeldomPart>
+        ) : (
+          <IconButton
+            label={formatMessage(
+              attached.isPending ? MESSAGES.uploading : poll.isOpen ? MESSAGES.publishPoll : MESSAGES.send,
+            )}
+            disabled={attached.isPending || left < 0 || !isReady}
+            // The text box keeps the focus, and a phone its keyboard.
+            onMouseDown={(press) => press.preventDefault()}
+            onClick={submit}
+            className="size-9 rounded-md touch:size-11 [[data-microphone]+&]:hidden"
+          >
+            {attached.isPending || poll.isPublishing ? (
+              <Spinner className="size-5" />
+            ) : (
+              <SendHorizontal className="size-5" />
+            )}
+          </IconButton>
+        )}
       </div>
-      {draft.text.length > COUNT_FROM_CHARS && (
+      {!submitLabel && draft.text.length > COUNT_FROM_CHARS && (
         <div className={cn('num pr-2 text-right text-xs text-muted-foreground', left < 0 && 'text-destructive')}>
           {left}
         </div>

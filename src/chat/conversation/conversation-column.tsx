@@ -19,14 +19,17 @@ import { rememberShareTarget } from './remember-share-target.ts';
 import { useAnswering } from './use-answering.ts';
 import { useMessageProps } from './use-message-props.ts';
 import { useSteady } from './use-steady.ts';
+import { useZapDialog } from './use-zap-dialog.tsx';
 
-const OpenRoomMark = lazyPart('page', async () => (await import('./open-room-mark.tsx')).OpenRoomMark);
+const ConversationUpkeep = lazyPart('page', async () => (await import('./conversation-upkeep.tsx')).ConversationUpkeep);
 
 /** For a list that draws the messages in a way of its own. */
 export interface ConversationList {
   /** All that a `ConversationMessage` needs but its place among the others. */
   readonly messageProps: (message: TimelineMessage) => ConversationMessageProps;
   readonly handle: Ref<TimelineHandle>;
+  /** For composers that stand among the messages. Missing where nothing can be edited. */
+  readonly onEditLast?: (() => boolean) | undefined;
 }
 
 export interface ConversationColumnProps extends Omit<ConversationProps, 'room' | 'threads'> {
@@ -78,6 +81,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
     },
   });
   const answered = replyTo && (known.get(replyTo.id) ?? (isOutOfReach(replyTo, transport) ? replyTo : undefined));
+  const zapping = useZapDialog(transport);
   const messageProps = useMessageProps({
     transport,
     known,
@@ -87,6 +91,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
     editing,
     answer: isWritten && canAnswer ? answer : undefined,
     onOpenThread: props.onOpenThread,
+    onZap: zapping.onZap,
   });
   const canSend = useSteady(() => writing.canSend?.() ?? transport.canSend?.());
   const onLeave = useSteady(writing.onLeave);
@@ -101,20 +106,20 @@ export function ConversationColumn(props: ConversationColumnProps) {
       }),
   );
 
+  const onEditLast = transport.canWrite && transport.editMessage ? editing.editLast : undefined;
+
   return (
     <MessageExtraActionsContext value={props.messageActions ?? pageActions}>
       <ComposerAnchorProvider value={composer}>
         <div inert={props.isCovered} className={cn('flex min-h-0 min-w-0 flex-1 flex-col', props.className)}>
-          {props.room && (
-            <LaterPart>
-              <OpenRoomMark room={props.room} />
-            </LaterPart>
-          )}
+          <LaterPart>
+            <ConversationUpkeep key={id} room={props.room} transport={transport} />
+          </LaterPart>
           {props.header}
           <div className="relative flex min-h-0 flex-1 flex-col">
             <div inert={Boolean(props.found)} className="contents">
               {props.renderList ? (
-                <OwnList messageProps={messageProps} handle={timelineRef} render={props.renderList} />
+                <OwnList {...{ messageProps, onEditLast }} handle={timelineRef} render={props.renderList} />
               ) : (
                 <MessageTimeline
                   key={id}
@@ -150,7 +155,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
                   replyTo={replyTo && { ...replyTo, content: answered?.content ?? '' }}
                   onCancelReply={answerNothing}
                   onJumpToReply={jumpToMessage}
-                  onEditLast={transport.canWrite && transport.editMessage ? editing.editLast : undefined}
+                  onEditLast={onEditLast}
                   onLeave={onLeave}
                   onTyping={onTyping}
                   onSlashAction={onSlashAction}
@@ -159,6 +164,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
                 />
               )}
             </div>
+            {zapping.dialog}
             {props.found && <div className="absolute inset-0 z-10 flex flex-col bg-background">{props.found}</div>}
           </div>
         </div>

@@ -2,8 +2,8 @@ import '#src/styles/fonts.ts';
 import '#src/styles/styles.css';
 import { Droplet, Flame } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { beforeEach, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { page, userEvent, type Locator } from 'vitest/browser';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { recentShareTargets } from '#src/media/device/recent-share-targets.ts';
 import { useIsCovered } from '#src/shell/gestures/covers.ts';
@@ -15,6 +15,7 @@ import type { MessageReactions, TimelineMessage, TimelineTransport } from '../ti
 import { ChatComposer } from '../composer/chat-composer.tsx';
 import { MessageBody } from '../timeline/message/message-body.tsx';
 import { ADA, JONAH, LENA, messageBy, MIRA, renderMessages } from '../timeline/message/message.fixture.tsx';
+import { watchTabKey } from '../timeline/message/row/tab-key.ts';
 import { UserModerationContext } from '../timeline/panels/moderation/user-moderation-context.ts';
 import type { ReportReaders } from '../timeline/panels/report/report.ts';
 import { Conversation } from './conversation.tsx';
@@ -45,7 +46,7 @@ function useNotes(): [TimelineTransport, (content: string, tags: string[][]) => 
   }, []);
   const reactions: MessageReactions = {
     tallies: isLiked ? [{ key: '❤️', count: 1, pubkeys: [ADA], mine: true }] : [],
-    react: () => setLiked(true),
+    react: () => setLiked(!isLiked),
   };
   const transport: TimelineTransport = {
     messages,
@@ -124,6 +125,61 @@ test('a new kind of chat is written, answered, edited and reacted in with nothin
   await rowOf(FIRST.content).first().hover();
   await page.getByRole('button', { name: '❤️' }).first().click();
   await expect.element(rowOf(FIRST.content).first().getByRole('button', { name: /❤️/ }).first()).toBeVisible();
+});
+
+test('the keyboard passes messages in one step, and is where a jump, a picker or a withdrawn reaction has led', async () => {
+  await open();
+  const answer = messageBy(JONAH, 'It leans on the shed', { tags: [['q', FIRST.id, '', MIRA]] });
+  arrive(answer);
+  arrive(messageBy(LENA, 'See [the plan](https://plans.example)'));
+  await expect.element(rowOf('See the plan')).toBeVisible();
+  const press = (keys: string) => userEvent.keyboard(keys);
+  const goTo = (target: Locator, key: string) =>
+    expect.poll(async () => document.activeElement === target.element() || press(key), { interval: 10 }).toBe(true);
+  const choose = async (name: string) => {
+    await press('{Shift>}{F10}{/Shift}');
+    const item = page.getByRole('menuitem', { name, exact: true });
+    await expect.element(item).toBeVisible();
+    await goTo(item, '{ArrowDown}');
+    await press('{Enter}');
+  };
+
+  onTestFinished(watchTabKey());
+  await box.click();
+  await press('{Shift>}{Tab}{/Shift}');
+  await expect.element(rowOf('See the plan')).toHaveFocus();
+  await press('{ArrowUp}');
+  await expect.element(page.getByRole('article', { name: /^Jonah .* In reply to Mira Is the ladder/ })).toHaveFocus();
+  await press('{Tab}');
+  await expect.element(rowOf(answer.content).getByRole('button', { name: /^Mira/ })).toHaveFocus();
+  await press('{Enter}');
+  await expect.element(rowOf(FIRST.content).first()).toHaveFocus();
+
+  await choose('React with ❤️');
+  await expect.element(page.getByRole('article', { name: /ladder back\? ❤️, 1 reaction$/ })).toHaveFocus();
+  await choose('Add reaction');
+  await expect.element(page.getByRole('dialog', { name: 'Add reaction' })).toBeVisible();
+  await press('{Escape}');
+  await expect.element(rowOf(FIRST.content).first()).toHaveFocus();
+  const pill = rowOf(FIRST.content).getByRole('button', { name: '❤️, 1 reaction' });
+  await goTo(pill, '{Tab}');
+  await press('{Enter}');
+  await expect.element(pill).not.toBeInTheDocument();
+  await expect.element(rowOf(FIRST.content).first()).toHaveFocus();
+});
+
+test('the way back to the newest message takes the keyboard along', async () => {
+  await open();
+  for (let at = 1; at <= 60; at++) arrive(messageBy(MIRA, `Answer ${at}.`, { created_at: FIRST.created_at + at }));
+  await expect.element(rowOf('Answer 60.')).toBeInViewport();
+  const isAtTop = () => {
+    messages.element().scrollTop = 0;
+    return rowOf('Answer 1.').query() !== null;
+  };
+  await expect.poll(isAtTop).toBe(true);
+  (page.getByRole('button', { name: 'Jump to present' }).element() as HTMLElement).focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(rowOf('Answer 60.')).toHaveFocus();
 });
 
 test('a message at the upper edge stays in view while it is edited', async () => {

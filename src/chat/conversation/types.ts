@@ -31,10 +31,12 @@ export interface ConversationThreads {
 /** What a kind of chat shows at its messages beside what every kind shows. */
 export interface MessageLook extends Pick<
   ChatMessageProps,
-  'identityOverride' | 'nameBadge' | 'heading' | 'highlight' | 'knownCommands' | 'mentionHighlight'
+  'identityOverride' | 'nameBadge' | 'heading' | 'highlight' | 'knownCommands' | 'mentionHighlight' | 'permalink'
 > {
   /** It stays as it is: nobody can edit or delete it. */
   readonly isFixed?: boolean;
+  /** False for a message that stands in the conversation but was written elsewhere. */
+  readonly canPin?: boolean;
 }
 
 /** What stands around a message, such as a band that it shares with its neighbours. */

@@ -18,6 +18,7 @@ export interface MessagePropsOptions {
   /** Missing while nothing can be written. */
   readonly answer: ((target: ReplyTarget) => void) | undefined;
   readonly onOpenThread: ((message: TimelineMessage) => void) | undefined;
+  readonly onZap: ((message: TimelineMessage) => void) | undefined;
 }
 
 /**
@@ -37,16 +38,17 @@ export function useMessageProps(options: MessagePropsOptions): (message: Timelin
     const { id } = event;
     const replyToId = replyParentIdOf(event);
     const isEditing = editing.editingId === id;
-    const { isFixed = false, ...look } = messageLook?.(event) ?? {};
+    const { canPin = true, isFixed = false, ...look } = messageLook?.(event) ?? {};
     return {
       ...look,
       event,
       rumor: transport.isRumor ? event : undefined,
       canWrite,
       canModerate: transport.canModerate,
-      permalink,
+      permalink: look.permalink ?? permalink,
       everyoneMention: transport.mentionsEveryone?.(event),
       reactions: transport.reactionsFor?.(id),
+      zaps: transport.zapsFor?.(id),
       poll: transport.pollFor?.(id),
       calendar: transport.calendarFor?.(id),
       replies: transport.threadRepliesFor?.(id),
@@ -58,11 +60,12 @@ export function useMessageProps(options: MessagePropsOptions): (message: Timelin
       onToggleActive: controls.toggleActive,
       onJumpToReply: controls.jumpToMessage,
       onOpenThread,
+      onZap: options.onZap,
       onReply: canWrite ? answer : undefined,
       onDelete: isFixed ? undefined : onDelete,
       onRetry,
       onDiscard,
-      onTogglePin,
+      onTogglePin: canPin ? onTogglePin : undefined,
       isEditing,
       editText: isEditing ? editing.editText : undefined,
       onEdit: canWrite && !isFixed && transport.editMessage ? editing.startEditing : undefined,

@@ -35,6 +35,7 @@ export type BuildConfigKey =
   | 'KLIPY_API_KEY'
   | 'KLIPY_ORIGIN'
   | 'GIFVERSE_ORIGIN'
+  | 'BITCOIN_EXPLORERS'
   | 'LOCAL_HOSTS';
 
 const RELEASE_APP = 'org.ostrel.app';
@@ -52,6 +53,7 @@ const BUILT_IN: { readonly [Key in BuildConfigKey]?: string } = {
   DEFAULT_AVATAR_SERVER: deployment.DEFAULT_AVATAR_HOST,
   KLIPY_ORIGIN: deployment.KLIPY_ORIGIN,
   GIFVERSE_ORIGIN: deployment.GIFVERSE_ORIGIN,
+  BITCOIN_EXPLORERS: deployment.BITCOIN_EXPLORERS.join(','),
 };
 
 /** The page's text for a setting, also when it is empty; else the built-in one, where there is one. */

@@ -18,6 +18,8 @@ export interface RequestOptions {
   readonly turn?: RequestTurn | undefined;
   /** How long a relay may take to send all it has, once the request has had its turn. */
   readonly timeoutMs?: number | undefined;
+  /** The same for long answers: how long it may send nothing before it has sent all. */
+  readonly silentMs?: number | undefined;
   /** The reader stays for what is new. */
   readonly isLasting?: boolean | undefined;
   /** For several relays: how many milliseconds the others get once the first has sent all it has. */

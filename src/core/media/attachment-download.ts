@@ -1,14 +1,10 @@
-import { sleep } from '../clock.ts';
 import { putMediaCache, readMediaCache } from './media-cache.ts';
 import { mediaHashOfUrl } from './media-hash.ts';
-import { FileTooLargeError, readResponseCapped } from './read-response-capped.ts';
+import { FileTooLargeError, hear, readResponseCapped } from './read-response-capped.ts';
 
 const MAX_ATTACHMENT_BYTES = 64 * 2 ** 20;
 /** For a person who asks for a large file all the same. */
 export const LARGE_ATTACHMENT_BYTES = 512 * 2 ** 20;
-
-/** A server that hasn't begun to answer by then is like one without the file. */
-const SILENCE_LIMIT_MS = 30_000;
 
 export interface AttachmentFetchOptions {
   readonly maxBytes?: number;
@@ -40,10 +36,8 @@ export async function fetchAttachment<Result>(
 
   let failure: unknown = new Error('attachment fetch failed: no source');
   for (const url of urls) {
-    const isHeard = new AbortController();
     try {
-      const answer = Promise.race([fetch(url, { signal }), sleep(SILENCE_LIMIT_MS, isHeard.signal)]);
-      const response = await answer.finally(() => isHeard.abort());
+      const response = await hear(fetch(url, { signal }));
       if (!response?.ok) throw new Error(`attachment fetch failed: HTTP ${response?.status ?? 'silence'}`);
       const bytes = await readResponseCapped(response, maxBytes, onProgress);
       // Without waiting: the cache takes the bytes only when they have the hash.

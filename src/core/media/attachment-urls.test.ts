@@ -154,6 +154,17 @@ test('nothing waits for a server any longer once it has answered', async () => {
   expect([bytes.length, waiting]).toEqual([5, 0]);
 });
 
+test('a server that stops in the middle of a file is like one without it', async () => {
+  const stalled = () => new Response(new ReadableStream({ start: (body) => body.enqueue(new Uint8Array(1)) }));
+  server.set('https://a.example/x', stalled);
+  server.set('https://b.example/x', () => new Response('12345'));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const download = fetchAttachmentBytes(['https://a.example/x', 'https://b.example/x']);
+  await vi.waitFor(() => vi.advanceTimersByTimeAsync(10_000).then(() => expect(requests).toHaveLength(2)));
+  vi.useRealTimers();
+  expect((await download).length).toBe(5);
+});
+
 test('tells how far a download is, and why it failed', async () => {
   server.set('https://a.example/x', () => new Response('12345', { headers: { 'content-length': '5' } }));
   const onProgress = vi.fn<(fraction: number) => void>();

@@ -1,3 +1,5 @@
+import { sleep } from '../clock.ts';
+
 /** The file breaks the caller's cap, or its server sends more than it declared. */
 export class FileTooLargeError extends Error {
   override readonly name = 'FileTooLargeError';
@@ -7,6 +9,15 @@ export class FileTooLargeError extends Error {
     super(`encrypted attachment is too large to decrypt: ${byteSize} bytes`);
     this.byteSize = byteSize;
   }
+}
+
+/** A server that is silent for so long has given up, however long a download may take. */
+const SILENCE_LIMIT_MS = 30_000;
+
+/** What comes from a server; nothing when it stays silent. */
+export async function hear<Answer>(answer: Promise<Answer>): Promise<Answer | void> {
+  const isHeard = new AbortController();
+  return Promise.race([answer, sleep(SILENCE_LIMIT_MS, isHeard.signal)]).finally(() => isHeard.abort());
 }
 
 /** The whole body, as long as it stays within `maxBytes` and within what the server declared. */
@@ -33,7 +44,12 @@ export async function readResponseCapped(
   const chunks: Uint8Array<ArrayBuffer>[] = [];
   let received = 0;
   for (;;) {
-    const { done, value } = await reader.read();
+    const part = await hear(reader.read());
+    if (!part) {
+      void reader.cancel();
+      throw new Error('attachment fetch failed: silence');
+    }
+    const { done, value } = part;
     if (done) break;
     if (received + value.length > limit) {
       await reader.cancel();

@@ -83,6 +83,8 @@ export const FOLD_STATE_PREFIX = 'tavrine2-fold:';
 export const foldStateKey = (communityId: string) => `${FOLD_STATE_PREFIX}${communityId}`;
 /** Folded: when a community was dissolved, in milliseconds. */
 export const dissolvedAtName = (communityId: string) => `tavrine2-dissolved:${communityId}`;
+/** Communities that an account has dissolved, with the signed marker that says so, by community id. */
+export const DISSOLVED_PREFIX = 't2dissolved:';
 /** What a fold left for the next one, by community id. */
 export const CONTROL_HINTS_PREFIX = 't2stored:';
 /** What is left to publish of a community's move to ranked roles, by account and community. */
@@ -100,12 +102,25 @@ export const READ_CUTS_PREFIX = 'read-cut-pending:';
 export const CHANNEL_REKEYS_PREFIX = 't2rekey:';
 /** How far this account has come with a new root for a community, by account and community. */
 export const REFOUNDINGS_PREFIX = 't2refound:';
+/** What it sends to found that root, by the root's commitment and rumor id. */
+export const foundingWrapsPrefix = (communityId: string) => `t2founding:${communityId}:`;
 /** Folded: changes of a community's roles that its keys have not followed yet. */
 export const settleJournalName = (communityId: string) => `t2settle:${communityId}`;
 /** One mark for each of these changes. */
 export const settleMarksPrefix = (communityId: string) => `t2owed:${communityId}:`;
 /** Messages of deleted channels whose wraps the relays still hold, by rumor id. They name secrets, so they are sealed. */
 export const SCRUB_PREFIX = 't2scrub:';
+/** Folded: since when this device knows that a channel was deleted of which it has messages, by community and channel. */
+export const channelDeletedName = (communityId: string, channelId: string) =>
+  `channel-deleted:${communityId}:${channelId}`;
+/** What has disappeared from relays and is restored, by its stream and rumor id. */
+export const RESTORE_NOTES_PREFIX = 't2restore:';
+/** Folded: how far an account has looked for its messages in a community. */
+export const restorePositionName = (pubkey: string, communityId: string) => `restore-position:${pubkey}:${communityId}`;
+/** The wraps of own messages and entries that another program has sent, by rumor id. */
+export const STANDING_WRAPS_PREFIX = 't2stands:';
+/** An announcement of new keys with its signature. `place` is its address with its rumor id. */
+export const announcementKey = (communityId: string, place: string) => `t2announced:${communityId}:${place}`;
 /** When messages have left that had to wait for it, in unix seconds, by rumor id. */
 export const LATE_SENDS_PREFIX = 't2late:';
 /** Folded: an account's messages were sent again that stood under a root which lost. `lost` is its commitment. */
@@ -122,6 +137,8 @@ export const channelRekeyScope = (communityId: string, channels: string, relay: 
 export const channelAccessScope = (communityId: string, channelId: string, rootEpoch: bigint, relay: string) =>
   `chaccess:${communityId}:${channelId}@${rootEpoch}|${relay}`;
 
+/** Folded: from where such a reading goes on that was cut short, by the name of its scope. */
+export const rekeyPassName = (scope: string) => `rekey-pass:${scope}`;
 /** Folded: how far a channel's history has been read. Other scopes of the same kind use it too. */
 export const scopeCursorName = (scope: string) => `tavrine2-cursor:${scope}`;
 /** Folded: the last rows of each channel, by viewer and channel. */

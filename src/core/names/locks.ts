@@ -17,6 +17,10 @@ export const communityRootLock = (communityId: string) => `ostrel:community-root
 export const channelKeysLock = (communityId: string) => `ostrel:channel-keys:${communityId}`;
 /** Held while a community's ban list is read, changed and sent. */
 export const banListLock = (communityId: string) => `ostrel:ban-list:${communityId}`;
+/** Held by the tab that sends something again which has disappeared from relays, with a pause before each. */
+export const RESTORED_WRAP_LOCK = 'ostrel:restored-wrap';
+/** Held by the tab that looks after what an account has written in a community. */
+export const restoringLock = (communityId: string) => `ostrel:restoring:${communityId}`;
 /** Held while a new key of a community is looked for and made. */
 export const mintedKeyLock = (name: string) => `ostrel:minted-key:${name}`;
 /** Held while an account's settings root is looked for and made. */
@@ -37,3 +41,7 @@ export const PUSH_IDENTITY_LOCK = 'ostrel:push-identity';
 export const draftTabLock = (tab: string) => `ostrel:draft-tab:${tab}`;
 /** Held by the tab that rings for a message. */
 export const notificationSoundLock = (eventId: string) => `ostrel:notification-sound:${eventId}`;
+/** Held while an account's notes of payments are read and written. */
+export const paymentNotesLock = (pubkey: string) => `ostrel:payment-notes:${pubkey}`;
+/** Held by the tab that makes a payment or asks what has become of it. */
+export const paymentLock = (id: string) => `ostrel:payment:${id}`;

@@ -12,7 +12,8 @@ export const SECURE_STORAGE_PROBE_KEY = 'ostrel:storage-probe';
 export const ACCOUNT_EXIT_KEY = 'ostrel:account-exit-epoch:v1';
 /** Whether a remote signer may be asked to decrypt many messages at once. */
 export const DECRYPT_CONSENT_KEY = 'ostrel:decrypt-consent';
-/** These three are scoped by account, and go with its last login. */
+/** These four are scoped by account, and go with its last login. */
+export const PAYMENTS_KEY = 'ostrel:payments';
 export const NWC_CONNECTIONS_KEY = 'ostrel:nwc-connections';
 export const NWC_ACTIVE_KEY = 'ostrel:nwc-active';
 export const ESPLORA_APIS_KEY = 'ostrel:esplora-apis';
@@ -148,6 +149,8 @@ export const settingsEditionsKey = (name: string, pubkey: string) => `ostrel:set
 export const relayChoiceKey = (kind: number, pubkey: string) => `ostrel:relay-choice:${kind}:${pubkey}`;
 /** Ids of the forum channels that this device shows as a chat. */
 export const FORUM_AS_CHAT_KEY = 'ostrel:tavrine-forum-as-chat';
+/** The order in which this device shows posts. */
+export const FORUM_SORT_KEY = 'ostrel:tavrine-forum-sort';
 /** Which reactions a person uses most. */
 export const frequentReactionsKey = (pubkey: string) => `ostrel:frequent-reactions:${pubkey}`;
 /** GIFs that were marked on this device while nobody was signed in, or by older builds. */
@@ -159,3 +162,8 @@ export const KLIPY_CUSTOMER_KEY = 'ostrel:klipy-customer-id';
 export const legacyControlDismissedKey = (communityId: string) => `ostrel:legacy-control-dismissed:${communityId}`;
 /** The applications that an account has sent from this device. */
 export const sentApplicationsKey = (pubkey: string): string => `ostrel:apply-sent:${pubkey}`;
+/** The first message of a dialog, from when it was sent until the dialog names it. */
+export const dialogAnchorKey = (communityId: string, pubkey: string, dialogId: string): string =>
+  `ostrel:dialog-pending-anchor:${communityId}:${pubkey}:${dialogId}`;
+/** Which dialogs are folded, or not coloured, in the channels that hold their messages. */
+export const DIALOG_BANDS_KEY = 'ostrel:dialog-bands';

@@ -16,8 +16,18 @@ export const channelCursorScope = (channelId: string) => `t2cur:${channelId}`;
 export const communityControlScope = (communityId: string) => `t2ctl:${communityId}`;
 /** Who belongs to a community changed. */
 export const communityGuestbookScope = (communityId: string) => `t2gb:${communityId}`;
-/** New keys of a community were announced. */
+/** What members keep together beside the channels changed: dialogs, definitions, the topics of messages. */
+const communityAppDataScope = (communityId: string) => `t2app:${communityId}`;
+/** The scope of what was read. */
+export const PLANE_SCOPES = {
+  control: communityControlScope,
+  guestbook: communityGuestbookScope,
+  appData: communityAppDataScope,
+} as const;
+/** A new root of a community was announced, or a part of it. */
 export const communityRekeyScope = (communityId: string) => `t2rekey:${communityId}`;
+/** The same for new keys of its private channels. */
+export const channelRekeysScope = (communityId: string) => `t2chrekey:${communityId}`;
 /** Wraps of a stream that can't be opened yet were put aside. */
 export const parkedScope = (streamPubkey: string) => `t2park:${streamPubkey}`;
 /** A group on a relay has got something new. */

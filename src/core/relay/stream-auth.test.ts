@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import {
   clearStreamAuthState,
   isStreamAuthBlocked,
+  lendStreamAuthKeys,
   noteStreamAuthAnswer,
   noteStreamAuthSent,
   noteStreamChallenge,
@@ -54,6 +55,17 @@ test('registering tells what is new: a key, its secret, relays, or that it is go
   expect(streamAuthKeysFor(RELAY)).toEqual([first.pk, second.pk]);
   release();
   expect(heard).toHaveLength(4);
+});
+
+test('lent keys log in for as long as somebody reads with them, and registered ones for good', () => {
+  const { pk } = second;
+  const releases = [[first, second], [second], [first]].map((lent) => lendStreamAuthKeys(lent, [RELAY]));
+  registerStreamAuthKeys([first], [RELAY]);
+  const left = releases.map((release) => {
+    release();
+    return streamAuthKeysFor(RELAY);
+  });
+  expect(left).toEqual([[first.pk, pk], [first.pk], [first.pk]]);
 });
 
 test('each key is signed once for a challenge, and anew for the next', () => {

@@ -27,6 +27,8 @@ interface RegisteredKey {
   secret?: Uint8Array;
   /** Absent: good on every relay. */
   relays?: Set<string>;
+  /** How many read the stream at the moment; absent when the key stays. */
+  readers?: number;
 }
 
 /** One relay's dealings with stream keys, on its current socket. */
@@ -49,17 +51,43 @@ const keys = new Map<string, RegisteredKey>();
 const states = new Map<string, StreamAuthState>();
 const blockedUntilMs = new Map<string, number>();
 /** Somebody is looking at what these streams hold. */
-const shownStreams = new Set<readonly string[]>();
-const addedKeys = new Listeners<[pubkeys: readonly string[]]>();
+const shownStreams = new Set<ReadonlySet<string>>();
+const addedKeys = new Listeners<[pubkeys: readonly string[], areLent: boolean]>();
 const staleLogins = new Listeners<[relay: string]>();
 
 /** Without relays, or with none that is an address, the keys are good everywhere. Returns the keys that changed. */
 export function registerStreamAuthKeys(added: readonly StreamAuthKey[], relays: readonly string[] = []): string[] {
-  registerExitReset('stream-auth', clearStreamAuthState);
-  const urls = normalizeRelayList(relays);
-  const changed = added.filter((key) => registerKey(key, urls)).map(({ pk }) => pk);
-  if (changed.length > 0) addedKeys.notify(changed);
+  const changed = addKeys(added, normalizeRelayList(relays));
+  for (const { pk } of added) delete keys.get(pk)?.readers;
+  if (changed.length > 0) addedKeys.notify(changed, false);
   return changed;
+}
+
+/**
+ * For streams that somebody reads now and then: until the release their keys log in, and no later socket hears of them.
+ * What is registered as well stays.
+ */
+export function lendStreamAuthKeys(lent: readonly StreamAuthKey[], relays: readonly string[]): Release {
+  const urls = normalizeRelayList(relays);
+  if (urls.length === 0) return () => {};
+  const passing = lent.filter(({ pk }) => keys.get(pk)?.readers !== undefined || !keys.has(pk));
+  const changed = addKeys(lent, urls);
+  for (const { pk } of passing) {
+    const key = keys.get(pk);
+    if (key) key.readers = (key.readers ?? 0) + 1;
+  }
+  if (changed.length > 0) addedKeys.notify(changed, true);
+  return () => {
+    for (const { pk } of passing.splice(0)) {
+      const key = keys.get(pk);
+      if (key?.readers !== undefined && --key.readers === 0) keys.delete(pk);
+    }
+  };
+}
+
+function addKeys(added: readonly StreamAuthKey[], relays: readonly string[]): string[] {
+  registerExitReset('stream-auth', clearStreamAuthState);
+  return added.filter((key) => registerKey(key, relays)).map(({ pk }) => pk);
 }
 
 /** Whether this told anything new. */
@@ -83,11 +111,12 @@ function registerKey({ pk, sk }: StreamAuthKey, relays: readonly string[]): bool
 
 /** Until the release these keys log in before all others. */
 export function showStreams(pubkeys: readonly string[]): Release {
-  shownStreams.add(pubkeys);
-  return () => void shownStreams.delete(pubkeys);
+  const shown = new Set(pubkeys);
+  shownStreams.add(shown);
+  return () => void shownStreams.delete(shown);
 }
 
-export const isShownStream = (pubkey: string): boolean => [...shownStreams].some((pubkeys) => pubkeys.includes(pubkey));
+export const isShownStream = (pubkey: string): boolean => [...shownStreams].some((pubkeys) => pubkeys.has(pubkey));
 
 export const streamAuthKeysFor = (relay: string): string[] => {
   const url = relayKey(relay);
@@ -127,7 +156,7 @@ export function pickStreamKeysToSign(
 }
 
 /** Hears of the keys that are new or good for more than before. */
-export const onStreamKeysAdded = (listener: (pubkeys: readonly string[]) => void): Release =>
+export const onStreamKeysAdded = (listener: (pubkeys: readonly string[], areLent: boolean) => void): Release =>
   addedKeys.subscribe(listener);
 
 /** Hears of a relay, by its normalised address, that has left logins unanswered for too long. */
@@ -264,6 +293,12 @@ export function streamAuthSettled(relay: string, pubkeys: readonly string[]): bo
   state.challengedAtMs = steadyMs();
   staleLogins.notify(relayKey(relay));
   return true;
+}
+
+/** Whether a relay shows the stream: many hide it from whoever hasn't logged in with its key, and say that it is empty. */
+export function isStreamOpen(relay: string, pubkey: string): boolean {
+  const state = states.get(relayKey(relay));
+  return !state?.challenged || state.acked.has(pubkey);
 }
 
 export function clearStreamAuthState(): void {

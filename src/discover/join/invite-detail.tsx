@@ -9,6 +9,7 @@ import { CREST_PATH } from '#src/shell/ui/brand/mark-paths.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { usePageTitle } from '#src/shell/ui/panes/page-title.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/overlays/popover.tsx';
 import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
 import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
@@ -95,6 +96,7 @@ export function InviteDetail(props: InviteDetailProps) {
   const { accepting, bundle, communityId, declining = false, isCatchUp = false, isRequest = false, name } = props;
   const { note, onAccept, onBack, onDecline, receivedAt, sender, signInSlot } = props;
   const { formatMessage } = useAppIntl();
+  usePageTitle(name);
   const isExpired = useIsExpired(bundle);
   /** The community whose images the person has asked for. */
   const [releasedId, setReleasedId] = useState<string>();

@@ -21,6 +21,7 @@ import {
   DissolvedCommunityError,
   InviteNotFoundError,
   isTerminalJoinError,
+  UnvouchedRootError,
 } from '#src/community/admin/join/join-errors.ts';
 import type { InvitePreview } from '#src/community/admin/join/preview-invite.ts';
 import { invitePreviewKey, useCreateAndJoin } from '#src/community/admin/join/use-create-and-join.ts';
@@ -51,6 +52,8 @@ const MESSAGES = messageDescriptorMap({
   dissolvedTitle: { id: 'invitePage.dissolvedTitle', defaultMessage: 'Community dissolved' },
   failedTitle: { id: 'invitePage.failedTitle', defaultMessage: 'Invite link didn’t work' },
   unopenedTitle: { id: 'invitePage.unopenedTitle', defaultMessage: 'Couldn’t open the invite' },
+  unvouchedTitle: { id: 'invitePage.unvouchedTitle', defaultMessage: 'Who made this link?' },
+  joinAnyway: { id: 'invitePage.joinAnyway', defaultMessage: 'I trust them, join' },
   hiddenTitle: { id: 'invitePage.hiddenTitle', defaultMessage: 'Invite not found yet' },
   hiddenText: {
     id: 'invitePage.hiddenText',
@@ -104,9 +107,9 @@ function OpenedInvite({ invite, secret }: { readonly invite: ParsedInviteLink; r
     gcTime: 0,
   });
 
-  const accept = async ({ bundle }: InvitePreview) => {
+  const accept = async ({ bundle }: InvitePreview, trustsMaker = false) => {
     try {
-      const { name } = await join({ invite, bundle });
+      const { name } = await join({ invite, bundle, isTrusted: trustsMaker });
       toast({ title: formatMessage(MESSAGES.joined), description: name });
       await navigate(MAIN_CHAT_ROUTE, { replace: true });
     } catch (reason) {
@@ -127,7 +130,7 @@ function OpenedInvite({ invite, secret }: { readonly invite: ParsedInviteLink; r
   if (joinFailure) {
     const acceptAgain = () => {
       setJoinFailure(undefined);
-      if (data) void accept(data);
+      if (data) void accept(data, joinFailure.error instanceof UnvouchedRootError);
     };
     return <FailedInvite error={joinFailure.error} text={MESSAGES.joinFailed} onRetry={acceptAgain} />;
   }
@@ -212,9 +215,10 @@ function FailedInvite({ error, isRetrying = false, onRetry, text }: FailedInvite
   if (error instanceof BlockedCommunityError) return <CommunityBlocked />;
   const isBanned = error instanceof BannedFromCommunityError;
   const isDissolved = error instanceof DissolvedCommunityError;
+  const isQuestion = error instanceof UnvouchedRootError;
   const mayRetry = onRetry !== undefined && !isTerminalJoinError(error);
   const finalTitle = isBanned ? MESSAGES.bannedTitle : isDissolved ? MESSAGES.dissolvedTitle : MESSAGES.failedTitle;
-  const title = mayRetry ? MESSAGES.unopenedTitle : finalTitle;
+  const title = isQuestion ? MESSAGES.unvouchedTitle : mayRetry ? MESSAGES.unopenedTitle : finalTitle;
   return (
     <NoticePage icon={<MailX />} title={formatMessage(title)} text={errorText() ?? formatMessage(text)}>
       <div className="flex flex-wrap justify-center gap-2.5">
@@ -222,8 +226,8 @@ function FailedInvite({ error, isRetrying = false, onRetry, text }: FailedInvite
           {formatMessage(MESSAGES.backToBase)}
         </Link>
         {mayRetry && (
-          <Button variant="primary" busy={isRetrying} onClick={onRetry}>
-            {formatMessage(COMMON_MESSAGES.retry)}
+          <Button variant={isQuestion ? 'secondary' : 'primary'} busy={isRetrying} onClick={onRetry}>
+            {formatMessage(isQuestion ? MESSAGES.joinAnyway : COMMON_MESSAGES.retry)}
           </Button>
         )}
       </div>

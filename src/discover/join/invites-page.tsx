@@ -11,6 +11,8 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
+import { takeLostFocus } from '#src/shell/ui/focus/focus-return.ts';
+import { usePageTitle } from '#src/shell/ui/panes/page-title.ts';
 import { RailSlot } from '#src/shell/ui/panes/rail-slot.tsx';
 import type { InviteInbox } from '#src/community/admin/invites/received/direct-invites.ts';
 import { useClosedInviteCount } from '#src/community/admin/invites/received/closed-invites.ts';
@@ -101,6 +103,7 @@ interface InviteListProps {
 function InviteList({ inbox: { items, requests, unreadCount }, onSelect, selectedId }: InviteListProps) {
   const { formatMessage, formatNumber } = useAppIntl();
   const closedCount = useClosedInviteCount();
+  usePageTitle(formatMessage(MESSAGES.title));
   // Whoever has nothing else to look at has come for these.
   const [isExpanded = items.length === 0, setExpanded] = useState<boolean>();
   const rowProps = ({ invite: { wrapId } }: InviteInbox['items'][number]) => ({
@@ -112,10 +115,12 @@ function InviteList({ inbox: { items, requests, unreadCount }, onSelect, selecte
     <aside className="flex w-72 min-w-0 flex-none flex-col border-r border-chrome-divider bg-chrome xl:w-80 swipes:w-auto swipes:flex-1 swipes:border-r-0">
       <header className="flex min-h-[calc(3rem+env(safe-area-inset-top))] flex-none items-center gap-2 px-4 pt-[env(safe-area-inset-top)] touch:min-h-[calc(3.25rem+env(safe-area-inset-top))]">
         <Inbox aria-hidden />
-        <h1 className="text-base font-semibold">{formatMessage(MESSAGES.title)}</h1>
+        <h1 ref={takeLostFocus} tabIndex={-1} className="text-base font-semibold">
+          {formatMessage(MESSAGES.title)}
+        </h1>
         {unreadCount > 0 && <span className="num text-sm text-ring">{formatNumber(unreadCount)}</span>}
       </header>
-      <div className="flex min-h-0 flex-1 touch-pan-y flex-col overflow-y-auto overscroll-contain px-2 pb-2">
+      <div className="flex min-h-0 flex-1 touch-list flex-col overflow-y-auto overscroll-contain px-2 pb-2">
         {closedCount > 0 && <ClosedInvites count={closedCount} />}
         {items.length + requests.length + closedCount === 0 && (
           <EmptyState icon={<Inbox />}>{formatMessage(MESSAGES.empty)}</EmptyState>

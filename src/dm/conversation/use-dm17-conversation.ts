@@ -54,7 +54,7 @@ const MESSAGES = messageDescriptorMap({
   },
   onlyOwnEditable: {
     id: 'useDm17.onlyOwnEditable',
-    defaultMessage: 'Only your own NIP-17 chat messages can be edited',
+    defaultMessage: 'Only your own messages can be edited',
   },
 });
 

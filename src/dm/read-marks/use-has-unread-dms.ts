@@ -7,7 +7,10 @@ import { useNip04Conversations } from '../legacy/use-nip04-conversations.ts';
 import { arrivalTimeOf } from '../protocol/rumor.ts';
 
 /** Whether somebody whom the person knows has written something that is unread. Requests of strangers don't count. */
-export function useHasUnreadDms(): boolean {
+export const useHasUnreadDms = (): boolean => useUnreadDmCount() > 0;
+
+/** In how many conversations that is so. */
+export function useUnreadDmCount(): number {
   const self = useCurrentUser().user?.pubkey;
   const { isKnown } = useKnownPeers();
   const { getLastRead } = useReadState();
@@ -25,8 +28,8 @@ export function useHasUnreadDms(): boolean {
     author: latest.author,
     atSecs: arrivalTimeOf(latest),
   }));
-  return [...legacy, ...dm17].some(
+  return [...legacy, ...dm17].filter(
     ({ atSecs, author, key, mine, peers }) =>
       author !== self && atSecs > getLastRead(dmReadKey(key)) && peers.every((peer) => isKnown(peer, mine)),
-  );
+  ).length;
 }

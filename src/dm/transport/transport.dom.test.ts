@@ -71,7 +71,7 @@ test('old-style and private messages stand in one conversation, and each can wha
   const pillsOf = ({ screen }: TalkDevice) =>
     screen.transport.reactionsFor!(find(his, 'find the needle').id)?.tallies.map(({ count, key }) => [key, count]);
   await vi.waitFor(() => expect(pillsOf(his)).toEqual([['👍', 1]]), SOON);
-  await expect(transport.editMessage!(find(hers, 'long ago'), 'x')).rejects.toThrow('Only NIP-17');
+  await expect(transport.editMessage!(find(hers, 'long ago'), 'x')).rejects.toThrow('sent the old way');
 
   const { id } = find(his, 'find the needle');
   await hers.screen.send('found', [['e', id]]);

@@ -22,11 +22,11 @@ import { useOlderMessages } from './use-older-messages.ts';
 const MESSAGES = messageDescriptorMap({
   onlyNip17Editable: {
     id: 'useDmTransport.onlyNip17Editable',
-    defaultMessage: 'Only NIP-17 chat messages can be edited',
+    defaultMessage: "Messages that were sent the old way can't be edited",
   },
   sealedFile: {
     id: 'useDmTransport.sealedFile',
-    defaultMessage: 'This file was encrypted for a private (NIP-17) message. Attach it again to send it the old way.',
+    defaultMessage: 'This file was encrypted for a private message. Attach it again to send it the old way.',
   },
 });
 

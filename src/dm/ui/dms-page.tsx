@@ -9,6 +9,7 @@ import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts
 import { buildRoutePath, parseRoutePath } from '#src/shell/routes/route-path.ts';
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { usePageTitle } from '#src/shell/ui/panes/page-title.ts';
 import { RailSlot } from '#src/shell/ui/panes/rail-slot.tsx';
 import { useAcceptedDms } from '#src/accounts/lists/follows/use-chosen-conversations.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -23,12 +24,16 @@ import { DmConversationView } from './conversation/dm-conversation-view.tsx';
 import type { ConversationListRow } from './list/assemble-rows.ts';
 import { ConversationList, type ListView } from './list/conversation-list.tsx';
 import { markOf, useConversationLists } from './list/use-conversation-lists.ts';
+import { useDmConversationName } from './people/use-conversation-name.ts';
 import { NewMessagePanel } from './starting/new-message-panel.tsx';
 
 const MESSAGES = messageDescriptorMap({
+  title: { id: 'serverRail.directMessages', defaultMessage: 'Direct messages' },
   select: { id: 'dmsPage.selectConversation', defaultMessage: 'Select a conversation' },
   newMessage: { id: 'dmsPage.newMessage', defaultMessage: 'New message' },
 });
+
+const NOBODY: readonly never[] = [];
 
 const pathOf = (peer?: DmConversationKey): string => buildRoutePath({ kind: 'dm', ...(peer && { peer }) });
 
@@ -44,6 +49,7 @@ function Conversations() {
   const navigate = useNavigate();
   const swipes = useSwipeRailLayout();
   const { active, messageId } = useActiveConversation();
+  useConversationTitle(active);
   const [lastOpened, setLastOpened] = useState(active);
   const [isComposing, setComposing] = useState(false);
   if (active && active !== lastOpened) setLastOpened(active);
@@ -133,6 +139,12 @@ function Conversations() {
       )}
     </RoomMain>
   );
+}
+
+function useConversationTitle(active: DmConversationKey | undefined): void {
+  const { formatMessage } = useAppIntl();
+  const { name } = useDmConversationName(active ? splitPeerKey(active) : NOBODY);
+  usePageTitle(active ? name : formatMessage(MESSAGES.title));
 }
 
 /** All that can wait begins once the list is drawn and new messages have come into it. */

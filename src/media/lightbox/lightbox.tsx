@@ -84,7 +84,7 @@ export function Lightbox({ media, currentIndex, onClose, onNext, onPrev, classNa
           {...{ [LIGHTBOX_CONTENT]: '' }}
           aria-describedby={undefined}
           className={cn(
-            'fixed inset-0 z-200 animate-[ostrel-fade_200ms] touch-none overflow-hidden bg-[rgb(0_0_0/calc(0.9*var(--fade,1)))] text-white outline-none backdrop-blur-sm',
+            'fixed inset-0 z-200 animate-[ostrel-fade_200ms] touch-none overflow-hidden in-data-zoomed:touch-manipulation bg-[rgb(0_0_0/calc(0.9*var(--fade,1)))] text-white outline-none backdrop-blur-sm',
             className,
           )}
           {...swipe}

@@ -24,8 +24,8 @@ import {
   buildCommunityChannelList,
   currentWriterStreams,
   filterViewableChannels,
-  secretStreamKeys,
 } from '#src/community/sync/channels/build-channel-list.ts';
+import { prepareStreamKeys, secretStreamKeys } from '#src/community/sync/channels/living-streams.ts';
 import type { CommunityNotificationSub, MemberTimeoutSpan, NotificationStream } from './types.ts';
 
 const UNNAMED = 'Community';
@@ -67,7 +67,9 @@ const readableChannels = (community: Community, controlState: ControlState | und
 
 /** Computes what the entries need of their keys, which takes a moment for each on a new device, and lets the page draw. */
 export async function prepareSubKeys(...of: Parameters<typeof readableChannels>): Promise<void> {
-  const streams = readableChannels(...of).flatMap((channel) => [channel.current, ...currentWriterStreams(channel)]);
+  const channels = readableChannels(...of);
+  await prepareStreamKeys(channels);
+  const streams = channels.flatMap((channel) => [channel.current, ...currentWriterStreams(channel)]);
   await mapInSlices(streams, ({ group }) => group.convKey);
 }
 

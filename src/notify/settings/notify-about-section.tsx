@@ -32,7 +32,7 @@ const MESSAGES = messageDescriptorMap({
   requests: { id: 'notificationSettings.pref.requests', defaultMessage: 'Message requests' },
   requestsDescription: {
     id: 'notificationSettings.pref.requestsDescription',
-    defaultMessage: "DMs from people you don't follow.",
+    defaultMessage: 'DMs from people you neither follow nor share a community with.',
   },
   requestsInfo: {
     id: 'notificationSettings.pref.requestsInfo',

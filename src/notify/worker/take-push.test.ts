@@ -12,10 +12,13 @@ import { BLOCKLIST_KV_KEY } from '#src/core/names/kv-prefixes.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { pushStatePut, recordOwnEventId } from '#src/core/store/push-state.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { openStreamRumor, openStreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { wrapDirectInvite } from '#src/community/protocol/invites/direct-invite.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
+import { storeRumors } from '#src/community/sync/store/store-rumors.ts';
 import { writeInChannel } from '#src/community/sync/wire/write-in-channel.fixture.ts';
 import { Person } from '#src/dm/person.fixture.ts';
 import { editDm17Message } from '#src/dm/protocol/edit-message.ts';
@@ -136,6 +139,24 @@ test('a room has one notification, which lists its messages and leads to them', 
   const [{ data }] = [...shown.values()] as [Shown];
   expect(data.roomKey).toBe(`t2:${pier!.idHex}`);
   expect(data.url).toContain(`/c/${town.idHex}/${pier!.idHex}/m/`);
+});
+
+test('a message that its author has to send once more calls nobody twice, and those who missed it once', async () => {
+  await leavePolicy();
+  const { group } = pier!.current;
+  const sendAgain = async (wrap: NostrEvent) =>
+    push(await wrapStreamSeal(openStreamWrap(wrap, group).seal, group, wrap.created_at + 300));
+  const [heard, stored, missed] = await Promise.all(
+    ['Ahoy', 'Land in sight', 'Anchors'].map((content) => writeInChannel(pier!, content, writer)),
+  );
+  await push(heard!);
+  await storeRumors(town.idHex, [openStreamRumor(stored!, group)]);
+  shown.clear();
+  await sendAgain(heard!);
+  await sendAgain(stored!);
+  expect(texts()).toEqual([]);
+  await sendAgain(missed!);
+  expect(texts()).toEqual(['Harbour / #pier: Captain: Anchors']);
 });
 
 const words = { content: 'Are you there?' };

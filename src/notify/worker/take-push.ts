@@ -1,6 +1,9 @@
 // From a push to a notification, with every page closed or hidden.
 import { loadStoredBlocklist } from '#src/core/blocklist/blocklist.ts';
 import { nowMs, setClockOffset, sleep } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { communityStoreTenant } from '#src/core/names/databases.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
 import { isOwnEventId, pushStateGet, pushStatePut, trimPushState } from '#src/core/store/push-state.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { createAppIntl } from '#src/i18n/app-intl.ts';
@@ -25,6 +28,9 @@ const MAX_SEEN = 512;
 const MAX_WAIT_MS = 15_000;
 /** A device database that does not open must not keep a message from being told. */
 const STORE_PATIENCE_MS = 1_000;
+
+/** Earlier nobody notices that something is gone. */
+const ON_ITS_WAY_SECS = 30;
 
 /** Events of which a push is being worked on: several relays bring the same. */
 const inHand = new Set<string>();
@@ -75,11 +81,26 @@ async function notify(
       continue;
     }
     const told = await judge(candidate, known, stream);
-    if (!told || !(await claimFrom(await scope.openPages(), event.id, told.roomKey))) continue;
+    if (!told || (stream && (await isSentAgain(event, candidate, stream)))) continue;
+    if (candidate.eventId) await pushStatePut(SEEN + candidate.eventId, { outcome: 'handled' });
+    if (!(await claimFrom(await scope.openPages(), event.id, told.roomKey))) continue;
     const words = await wordPushed(candidate, told, known);
     const room = { roomKey: told.roomKey, url: told.path || '/', ms: candidate.createdAt * 1000 };
     await show(scope, room, words);
   }
+}
+
+/** What relays have lost its author's device sends once more, in another wrap. Who has it already is not called again. */
+async function isSentAgain(
+  { created_at }: NostrEvent,
+  { createdAt, eventId }: NotifyCandidate,
+  { communityId }: PolicyStream,
+): Promise<boolean> {
+  if (!eventId || created_at - createdAt < ON_ITS_WAY_SECS) return false;
+  if ((await pushStateGet(SEEN + eventId)) !== undefined) return true;
+  const store = getLocalDb().tenant(communityStoreTenant(communityId));
+  const stored = store.query([{ ids: [eventId] }]).catch(() => []);
+  return (await Promise.race([stored, sleep(STORE_PATIENCE_MS).then(() => [])])).length > 0;
 }
 
 /** Whoever has heard of a message is not called again for a change of it, and finds it in the notification. */

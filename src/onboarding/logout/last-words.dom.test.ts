@@ -1,8 +1,10 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
-import type { ChannelId, CommunityId, EventId } from '#src/core/contracts/ids.ts';
+import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { enqueueOutbox, listOutbox, markOutboxAttemptFailed } from '#src/core/publish/outbox.ts';
+import { writeFolded } from '#src/core/store/fold-cache.ts';
 import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
 import {
   type AccountNetwork,
@@ -11,6 +13,11 @@ import {
   startAccountNetwork,
 } from '#src/accounts/lists/own/account-device.fixture.ts';
 import { putOutboxEntry, resetOutbox } from '#src/community/sync/outbox/channel-outbox.ts';
+import { foldControlState } from '#src/community/protocol/fold/fold-control-state.ts';
+import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
+import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
+import { saveDeviceCopy } from '#src/community/sync/list/save-device-copy.ts';
+import { addReadCutPending, noteReadCut } from '#src/community/sync/wire/read-cut-records.ts';
 import { countUnsentMessages, discardUnsentMessages, sendLastWords } from './last-words.ts';
 
 let network: AccountNetwork;
@@ -22,8 +29,8 @@ afterEach(() => network.close());
 const blocks = edition({ kind: 10_000, tags: [['p', 'a'.repeat(64)]] });
 
 test.each([
-  ['no relay can be reached', [true, true], { messages: 0, hasChanges: true }],
-  ['one relay has them', [false, true], { messages: 0, hasChanges: false }],
+  ['no relay can be reached', [true, true], { messages: 0, hasChanges: true, owesKeys: false }],
+  ['one relay has them', [false, true], { messages: 0, hasChanges: false, owesKeys: false }],
 ])('changes are sent before a logout, whenever the next try was due: %s', async (_, down, unsent) => {
   const { nostr, relays } = await network.openDevice();
   network.relays.forEach((relay, at) => relay.script({ down: down[at] === true }));
@@ -33,6 +40,25 @@ test.each([
   expect(network.relays.map(({ events }) => events.length)).toEqual(down.map((isDown) => (isDown ? 0 : 1)));
   expect(await listOutbox()).toHaveLength(1);
 });
+
+test('whoever has banned somebody hears that the new keys are still owed, and waits while a tab is at it', async () => {
+  const { nostr } = await network.openDevice();
+  const { community } = freshCommunity('Harbour', pubkey, []);
+  const { idHex } = community;
+  const entry = { community_id: idHex, current: joinMaterialFromCommunity(community, { relays: [] }), added_at: 1 };
+  await saveDeviceCopy(pubkey, { list: { entries: [entry], tombstones: [] } });
+  const banned = 'b0'.repeat(32) as Pubkey;
+  await writeFolded(foldStateKey(idHex), {
+    ...foldControlState([], community.id, pubkey, 0),
+    banned: new Set([banned]),
+  });
+  await addReadCutPending(pubkey, idHex, { targets: [banned], holders: [], keep: [], isForced: false });
+  const owesKeys = async () => (await sendLastWords(nostr, pubkey, settingsOf())).owesKeys;
+  expect(await owesKeys()).toBe(true);
+  const leaving = owesKeys();
+  await noteReadCut(pubkey, idHex, [banned]);
+  expect(await leaving).toBe(false);
+}, 20_000);
 
 test('a message that somebody gives up is gone when the account comes back', async () => {
   await network.openDevice();

@@ -1,4 +1,4 @@
-// What an account has written or chosen and only this device has. It gets a last chance before somebody logs out.
+// What an account has begun and only this device can end. It gets a last chance before somebody logs out.
 import { getLogins, readStoredLogins } from '#src/accounts/login/logins.ts';
 import { ConfigDoc } from '#src/accounts/settings/sync/config-doc.ts';
 import { CONFIG_DOC_NAMES } from '#src/accounts/settings/sync/config-fields.ts';
@@ -9,8 +9,15 @@ import {
   outboxReady,
   removeOutboxEntry,
 } from '#src/community/sync/outbox/channel-outbox.ts';
+import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
+import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
+import { readDeviceCopy } from '#src/community/sync/list/device-copy.ts';
+import { listOpenRefoundings } from '#src/community/sync/rekey/refound-journal.ts';
+import { listReadCuts } from '#src/community/sync/wire/read-cut-records.ts';
+import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { AppContextValue } from '#src/core/config/app-context.ts';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { hasUntakenEvents } from '#src/core/publish/outbox.ts';
 import { sendOutboxNow } from '#src/core/publish/send-outbox.ts';
@@ -20,9 +27,12 @@ export interface Unsent {
   readonly messages: number;
   /** Settings, lists or the profile. */
   readonly hasChanges: boolean;
+  /** A community waits for new keys that only this device can give it. */
+  readonly owesKeys: boolean;
 }
 
 const TIMEOUT_MS = 5_000;
+const LOOK_MS = 200;
 
 /** Resolves with what is left after a few seconds. */
 export async function sendLastWords(
@@ -33,13 +43,41 @@ export async function sendLastWords(
   const areSettingsOwed = () =>
     getConfig().automaticSettingsSync &&
     CONFIG_DOC_NAMES.some((name) => new ConfigDoc(name, pubkey, updateConfig).isOnlyHere());
-  const [areSettingsSaved] = await Promise.all([
+  const [areSettingsSaved, owesKeys] = await Promise.all([
     finishDelayedJobs(TIMEOUT_MS, areSettingsOwed),
+    waitForKeys(pubkey),
     sendOutboxNow(nostr, TIMEOUT_MS),
   ]);
   const isLost = !areSettingsSaved || (await hasUntakenEvents());
   // Beside another account all of it stays on the device, and goes out from there.
-  return { messages: await countUnsentMessages(pubkey), hasChanges: isLost && (await isOnlyLogin()) };
+  return { messages: await countUnsentMessages(pubkey), hasChanges: isLost && (await isOnlyLogin()), owesKeys };
+}
+
+/** Some tab may be at it. Resolves to whether they are still owed. */
+async function waitForKeys(pubkey: Pubkey): Promise<boolean> {
+  const endMs = steadyMs() + TIMEOUT_MS;
+  while (await areKeysOwed(pubkey)) {
+    if (steadyMs() > endMs) return true;
+    await sleep(LOOK_MS);
+  }
+  return false;
+}
+
+async function areKeysOwed(pubkey: Pubkey): Promise<boolean> {
+  const [cuts, refoundings, copy] = await Promise.all([
+    listReadCuts(pubkey),
+    listOpenRefoundings(pubkey),
+    readDeviceCopy(pubkey).catch(() => undefined),
+  ]);
+  for (const { community_id: communityId } of copy?.list.entries ?? []) {
+    const state = await loadFoldedControlState(communityId as CommunityId);
+    // Whoever has lost the right can't end it any more.
+    if (!state || !hasCommunityPermission(state.roster, pubkey, state.ownerHex, PERMISSIONS.BAN)) continue;
+    const isBanned = (target: Pubkey) => state.banned.has(target);
+    const isCutOwed = cuts.some(([id, { targets }]) => id === communityId && targets.some(isBanned));
+    if (isCutOwed || refoundings.includes(communityId as CommunityId)) return true;
+  }
+  return false;
 }
 
 export async function countUnsentMessages(pubkey: Pubkey): Promise<number> {

@@ -16,7 +16,7 @@ const MESSAGES = messageDescriptorMap({
   reporting: {
     id: 'supportPage.contact.reporting',
     defaultMessage:
-      "When reporting abuse, include the person's profile link (npub) and, if you can, a screenshot or a link to the message.",
+      "When reporting abuse, include the person's profile ID and, if you can, a screenshot or a link to the message.",
   },
   safety: { id: 'supportPage.safety.heading', defaultMessage: 'Staying Safe' },
   safetyIntro: {

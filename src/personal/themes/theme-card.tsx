@@ -17,7 +17,7 @@ import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
 import { SharedCard } from '../links/shared-card.tsx';
-import { customThemeFrom, parseThemeEvent, type ThemeDefinition } from './theme-event.ts';
+import { customThemeFrom, parseThemeEvent, sourceForTaker, type ThemeDefinition } from './theme-event.ts';
 import { themeSignature } from './theme-signature.ts';
 import { useThemeLibrary, useUserThemes } from './use-theme-library.ts';
 
@@ -54,11 +54,9 @@ function KnownThemeCard({ event, theme }: { readonly event: Rumor; readonly them
   const [isEditing, setIsEditing] = useState(false);
   const isHeld = useMediaHostHold(event.pubkey, undefined);
   const picture = useProxiedMediaUrl(theme.background?.url);
-  const { pubkey } = event;
-  const { identifier } = theme;
-  const source = theme.source ?? { pubkey, ...(identifier && { identifier }) };
+  const source = sourceForTaker(event, theme, user?.pubkey);
   const custom = customThemeFrom(theme, source);
-  const isOwn = user?.pubkey === pubkey;
+  const isOwn = user?.pubkey === event.pubkey;
   const isKept = library.some(
     (own) => own.source?.pubkey === source.pubkey && own.source.identifier === source.identifier,
   );

@@ -5,6 +5,7 @@ import {
   buildThemeDefinition,
   customThemeFrom,
   parseThemeEvent,
+  sourceForTaker,
   THEME_DEFINITION_KIND,
 } from './theme-event.ts';
 
@@ -88,6 +89,13 @@ test.each([
   ],
   ['no source that is its own author', [['p', ana]], {}],
 ])('a theme has %s', (_, tags, expected) => expect(read(...tags)).toEqual({ ...read(), ...expected }));
+
+test('nobody gets their fonts into the themes of others by saying that the theme was theirs', () => {
+  const event = { kind: THEME_DEFINITION_KIND, pubkey: ana, tags: [...COLORS, ['d', 'trap'], ['p', ben]] };
+  const theme = parseThemeEvent(event)!;
+  const saved = buildThemeDefinition(customThemeFrom(theme, sourceForTaker(event, theme, ben)));
+  expect(parseThemeEvent({ ...saved, pubkey: ben })?.source).toEqual({ pubkey: ana, identifier: 'trap' });
+});
 
 test('without three colours it is no theme', () => {
   expect(read(['c', '#abcd', 'text'])).toBeUndefined();

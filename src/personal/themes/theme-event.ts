@@ -69,6 +69,19 @@ function themeSourceOf({ pubkey: author, tags }: ThemeEvent): ThemeSource | unde
   return { pubkey, ...(theme && { identifier: theme.identifier }) };
 }
 
+/**
+ * Whose theme it is for somebody who takes it over. Only an own one brings its uploaded fonts, and anybody can say that
+ * theirs comes from the very person who looks at it.
+ */
+export function sourceForTaker(
+  { pubkey }: Pick<ThemeEvent, 'pubkey'>,
+  { identifier, source }: ThemeDefinition,
+  taker: string | undefined,
+): ThemeSource {
+  if (source && source.pubkey !== taker) return source;
+  return { pubkey, ...(identifier && { identifier }) };
+}
+
 /** What the program applies and stores. */
 export const customThemeFrom = (
   { title, colors, font, titleFont, background, source: own }: ThemeDefinition,

@@ -15,6 +15,11 @@ const MESSAGES = messageDescriptorMap({
     id: 'logOutDialog.changes',
     defaultMessage: 'Your relays don’t have your latest settings, lists or profile yet. Those changes would be lost.',
   },
+  keys: {
+    id: 'logOutDialog.keys',
+    defaultMessage:
+      'A community doesn’t have its new keys yet. Whoever you have banned there could go on reading. Stay signed in until it is done.',
+  },
   sending: { id: 'logOutDialog.sending', defaultMessage: 'Sending your last changes…' },
   logOut: { id: 'accountSwitcher.logOut', defaultMessage: 'Log out' },
   switchTitle: { id: 'unsentDialog.switchTitle', defaultMessage: 'Switch accounts?' },
@@ -38,11 +43,12 @@ export interface UnsentDialogProps {
 /** Before an account is left while something that it has written exists only on this device. */
 export function UnsentDialog({ unsent, isStaying, onClose, onLeave }: UnsentDialogProps) {
   const { formatMessage } = useAppIntl();
-  const { hasChanges, messages: count = 0 } = unsent ?? {};
+  const { hasChanges, messages: count = 0, owesKeys } = unsent ?? {};
   const reasons = [
     !unsent && formatMessage(MESSAGES.sending),
     count > 0 && formatMessage(isStaying ? MESSAGES.waiting : MESSAGES.lost, { count }),
     hasChanges && formatMessage(MESSAGES.changes),
+    owesKeys && formatMessage(MESSAGES.keys),
   ];
   return (
     <ConfirmDialog

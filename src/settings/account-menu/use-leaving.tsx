@@ -16,7 +16,7 @@ import { UnsentDialog } from './unsent-dialog.tsx';
 /** Mostly there is nothing to wait for, and no dialog is to flash. */
 const PATIENCE_MS = 400;
 
-const NOTHING: Unsent = { messages: 0, hasChanges: false };
+const NOTHING: Unsent = { messages: 0, hasChanges: false, owesKeys: false };
 
 interface Question {
   /** Nothing while it is being sent. */
@@ -44,7 +44,7 @@ export function useLeaving(onLeave: () => void) {
     const own = ++attempt.current;
     const isWanted = () => attempt.current === own;
     const asking = nextLoginId
-      ? countUnsentMessages(pubkey).then((messages) => ({ messages, hasChanges: false }))
+      ? countUnsentMessages(pubkey).then((messages) => ({ ...NOTHING, messages }))
       : sendLastWords(nostr, pubkey, settings);
     let isSending = true;
     void sleep(PATIENCE_MS).then(() => isSending && isWanted() && setQuestion({ nextLoginId }));
@@ -52,7 +52,7 @@ export function useLeaving(onLeave: () => void) {
     const unsent = await asking.catch(() => NOTHING);
     isSending = false;
     if (!isWanted()) return undefined;
-    if (unsent.messages === 0 && !unsent.hasChanges) return go(nextLoginId);
+    if (unsent.messages === 0 && !unsent.hasChanges && !unsent.owesKeys) return go(nextLoginId);
     return setQuestion({ unsent, nextLoginId });
   };
   const stay = () => {

@@ -72,7 +72,7 @@ export function ThemePreview({ colors, background, font }: Pick<CustomTheme, 'co
   return (
     <span
       aria-hidden
-      className="absolute inset-0 bg-[hsl(var(--background))]"
+      className="absolute inset-0 bg-[hsl(var(--background))] forced-color-adjust-none"
       style={themePaletteCssVars(colors) as CSSProperties}
     >
       {backgroundUrl && (

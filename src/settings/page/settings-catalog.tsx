@@ -15,9 +15,11 @@ import {
   Smile,
   User,
   UserRoundX,
+  Wallet,
 } from 'lucide-react';
 import { useContext, type ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { isIos } from '#src/core/config/platform.ts';
 import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
 import { AppMessage } from '#src/i18n/app-message.tsx';
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
@@ -42,6 +44,7 @@ const TITLES = messageDescriptorMap({
   blocked: { id: 'settingsPage.blocked.title', defaultMessage: 'Blocked people' },
   mutedWords: { id: 'settingsPage.mutedWords.title', defaultMessage: 'Muted words' },
   relays: { id: 'settingsPage.relays.title', defaultMessage: 'Relays' },
+  wallet: { id: 'settingsPage.wallet.title', defaultMessage: 'Wallet' },
   storage: { id: 'settingsPage.storage.title', defaultMessage: 'Storage' },
   desktop: { id: 'settingsPage.desktop.title', defaultMessage: 'Desktop' },
 });
@@ -204,6 +207,17 @@ const CATALOG: readonly SettingsPane[] = [
       'elsewhere',
       async () => (await import('../appearance/emoji-pack-settings.tsx')).EmojiPackSettings,
     ),
+  },
+  {
+    id: 'wallet',
+    title: TITLES.wallet,
+    summary: <AppMessage id="settingsPage.wallet.summary" defaultMessage="Lightning wallet and zaps" />,
+    icon: <Wallet />,
+    tone: 'success',
+    group: 'data',
+    needsAccount: true,
+    isOffered: () => !isIos(),
+    Content: lazyPart('elsewhere', async () => (await import('../wallet/wallet-settings.tsx')).WalletSettings),
   },
   {
     id: 'storage',

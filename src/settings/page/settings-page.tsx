@@ -1,11 +1,13 @@
 // All settings: a list of panes, one pane beside it or in its place, and a search over all of them.
 import { ArrowLeft } from 'lucide-react';
 import { Suspense, useEffect, useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
 import { useBackOrHome } from '#src/shell/routes/navigation.ts';
 import { useLocation } from '#src/shell/routes/router.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
+import { usePageTitle } from '#src/shell/ui/panes/page-title.ts';
 import { SettingsNavContext, SettingsTitleContext } from '#src/shell/ui/settings/settings-contexts.ts';
 import {
   resolveSettingsTarget,
@@ -42,6 +44,7 @@ export function SettingsPage({ section, onClose }: SettingsPageProps) {
   const { formatMessage } = useAppIntl();
   const { hash } = useLocation();
   const leave = useBackOrHome();
+  usePageTitle(formatMessage(COMMON_MESSAGES.settings));
   const { panes, groups } = useSettingsCatalog();
   const screen = useRef<HTMLDivElement>(null);
   const isWide = useIsWide(screen);

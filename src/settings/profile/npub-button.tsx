@@ -4,7 +4,7 @@ import { safeNpubEncode, shortNpub } from '#src/core/nostr/nip19.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useCopied } from '#src/chat/render/content/use-copied.ts';
 
-const COPY_NPUB = { id: 'profilePreviewCard.copyNpub', defaultMessage: 'Copy npub' };
+const COPY_NPUB = { id: 'profilePreviewCard.copyNpub', defaultMessage: 'Copy profile ID' };
 
 export function NpubButton({ pubkey }: { readonly pubkey: Pubkey }) {
   const { formatMessage } = useAppIntl();

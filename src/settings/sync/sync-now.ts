@@ -29,7 +29,7 @@ import { portableFilters } from './plan-portable-copy.ts';
 const MESSAGES = messageDescriptorMap({
   noEncryptedSettings: {
     id: 'usePublishPortableSetup.noEncryptedSettings',
-    defaultMessage: 'Your signer does not support encrypted settings',
+    defaultMessage: "Your way of signing in can't encrypt settings",
   },
   noWriteRelay: {
     id: 'usePublishPortableSetup.noWriteRelay',

@@ -4,6 +4,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { SettingsServices } from '#src/accounts/settings/settings-services.tsx';
 import { ReadStateSync } from '#src/accounts/read-marks/read-state-sync.tsx';
 import { KnownNames } from '#src/core/profiles/known-names.ts';
+import { TabKeyPastMessages } from '#src/chat/timeline/message/row/tab-key.ts';
 import { WorkspaceMedia } from '#src/media/sources/workspace-media-service.tsx';
 import { CustomEmojisSync } from '#src/personal/emoji/custom-emojis-sync.tsx';
 import { FavoriteGifsSync } from '#src/personal/gifs/favorite-gifs-sync.tsx';
@@ -14,6 +15,7 @@ import { ControlPlaneSweep } from '#src/community/sync/control/control-plane-swe
 import { FollowDeviceCopy } from '#src/community/sync/list/follow-device-copy.ts';
 import { hasExpiredPendingJoins, subscribePendingJoins } from '#src/community/sync/list/pending-joins.ts';
 import { usePendingJoins } from '#src/community/sync/list/use-communities.ts';
+import { DissolvedCommunities } from '#src/community/sync/duties/keep-dissolved.ts';
 import { BlockedAuthors } from '#src/community/sync/duties/purge/blocked-authors.ts';
 import { HistoryWalk } from '#src/community/sync/history/history-walk.tsx';
 import { MessageTextsAhead } from '#src/community/view/message-texts-ahead.ts';
@@ -30,6 +32,7 @@ import { KeyBackupService } from '#src/onboarding/backup/key-backup-service.tsx'
 import { FirstQuestions } from '#src/onboarding/firstrun/questions/first-questions.tsx';
 import { LearnSignerRelays } from '#src/onboarding/signin/learn-signer-relays.ts';
 import { DbMigrationGate } from '#src/onboarding/firstrun/migrations/db-migration-gate.tsx';
+import { PaymentChecks } from '#src/wallet/payments/payment-checks.ts';
 import { GraphicsCardCheck } from '#src/shell/gestures/graphics-card.ts';
 import { HeldMenus } from '#src/shell/gestures/held-menus.ts';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
@@ -46,6 +49,7 @@ const SERVICES: readonly ComponentType[] = [
   DbMigrationGate, // What older builds have left is brought up to date first.
   GraphicsCardCheck,
   HeldMenus,
+  TabKeyPastMessages,
   HistoryWalk, // Whoever scrolls back finds it here already.
   MessageTextsAhead, // And whoever searches, its words.
   KnownNames,
@@ -60,7 +64,9 @@ const SERVICES: readonly ComponentType[] = [
   GuestbookJoinRetry,
   PrivateMessages,
   BlockedAuthors,
+  DissolvedCommunities,
   LearnSignerRelays,
+  PaymentChecks,
   DesktopUnreadBadge,
   AndroidReadMarkerDrain,
   ReadMarkerDismissal,

@@ -16,6 +16,7 @@ import { restoreGroupKeyMemo } from '#src/community/sync/keys/group-key-memo.ts'
 import { keepInputMethodKeys } from '#src/shell/gestures/input-method-keys.ts';
 import { watchReducedEffects } from '#src/shell/gestures/reduced-effects.ts';
 import { isWindowResting, onWindowRestingChange, watchWindowResting } from '#src/shell/gestures/window-resting.ts';
+import { watchZoom } from '#src/shell/gestures/zoomed-in.ts';
 import { watchLastScreen } from './last-screen.ts';
 import {
   exposeStorageCensus,
@@ -44,6 +45,7 @@ const SERVICES: readonly StartService[] = [
   startMediaCache,
   startAttachmentUrls,
   watchReducedEffects,
+  watchZoom,
   watchWindowResting,
   watchPhoneFocus,
   watchBack,

@@ -15,8 +15,6 @@ const MESSAGES = messageDescriptorMap({
   home: { id: 'comingPage.home', defaultMessage: 'Go to the start' },
 });
 
-const useComingMessage = (): string => useAppIntl().formatMessage(MESSAGES.message);
-
 interface ComingPageProps {
   /** Leaves a page that has no address of its own. */
   readonly onExit?: () => void;
@@ -29,7 +27,7 @@ export function ComingPage({ onExit }: ComingPageProps) {
     <>
       {swipes && <RailSlot />}
       <main className="flex min-h-dvh min-w-0 flex-1 flex-col bg-background">
-        <ComingPane onExit={onExit} />
+        <ComingPane onExit={onExit} isPage />
         <AccountArea className="w-54 max-w-full p-2" />
       </main>
     </>
@@ -37,7 +35,7 @@ export function ComingPage({ onExit }: ComingPageProps) {
 }
 
 /** The same within a page. */
-export function ComingPane({ onExit }: ComingPageProps) {
+export function ComingPane({ onExit, isPage = false }: ComingPageProps & { readonly isPage?: boolean }) {
   const { formatMessage } = useAppIntl();
   const home = (
     <Link to="/" className={buttonClass()} onClick={onExit}>
@@ -45,8 +43,8 @@ export function ComingPane({ onExit }: ComingPageProps) {
     </Link>
   );
   return (
-    <EmptyState icon={<Construction />} action={home}>
-      {useComingMessage()}
+    <EmptyState icon={<Construction />} action={home} isPage={isPage}>
+      {formatMessage(MESSAGES.message)}
     </EmptyState>
   );
 }

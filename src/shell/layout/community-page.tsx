@@ -29,6 +29,14 @@ const PANES: PageParts['panes'] = {
     async () => (await import('#src/community/page/feed/mentions-pane.tsx')).MentionsPane,
   ),
   threads: lazyPart('elsewhere', async () => (await import('#src/community/page/feed/threads-pane.tsx')).ThreadsPane),
+  topics: lazyPart(
+    'elsewhere',
+    async () => (await import('#src/community/features/topics/topics-pane.tsx')).TopicsPane,
+  ),
+  dialogs: lazyPart(
+    'elsewhere',
+    async () => (await import('#src/community/features/dialogs/dialogs-pane.tsx')).DialogsPane,
+  ),
   applications: MODERATION_PANE,
   members: MODERATION_PANE,
   roles: MODERATION_PANE,
@@ -48,7 +56,15 @@ const PANES: PageParts['panes'] = {
 };
 
 /** What features add to channels. */
-const CHANNELS: PageParts['channels'] = { views: {}, buttons: {} };
+const CHANNELS: PageParts['channels'] = {
+  views: {
+    forum: lazyPart(
+      'elsewhere',
+      async () => (await import('#src/community/page/forum/forum-channel.tsx')).ForumChannel,
+    ),
+  },
+  buttons: {},
+};
 
 const MARK = 'absolute top-1 right-1 ring-2 ring-chrome';
 

@@ -19,10 +19,13 @@ import { RAIL_CHOICE } from '#src/shell/routes/rail-choice.ts';
 import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { Link, useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
+import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
+import { lazyPart, wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
 import { railHostElement, RailSlot } from '#src/shell/ui/panes/rail-slot.tsx';
 import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
 import { type RailUnread, useRailUnread } from './use-rail-unread.ts';
+
+const UnreadTitle = lazyPart('page', async () => (await import('#src/shell/ui/panes/page-title.ts')).UnreadTitle);
 
 const MESSAGES = messageDescriptorMap({
   feed: { id: 'ostrel.feed', defaultMessage: 'Feed' },
@@ -138,6 +141,9 @@ const RailPlaces = memo(function RailPlaces({ onNavigate, className, isOutside, 
         </Link>
       ))}
       {isPageBuilt('SettingsPage') && <SettingsButton onNavigate={onNavigate} />}
+      <LaterPart>
+        <UnreadTitle kind="channels" count={unread.feed ?? 0} />
+      </LaterPart>
     </nav>
   );
 });

@@ -7,7 +7,8 @@ import { useMutes } from '#src/community/admin/use-mutes.ts';
 
 /** Which places of the rail hold something unread. */
 export interface RailUnread {
-  readonly feed?: boolean;
+  /** In how many channels. Muted ones don't count. */
+  readonly feed?: number;
   readonly chat?: boolean;
   readonly topics?: boolean;
   readonly notifications?: boolean;
@@ -20,7 +21,7 @@ export function useRailUnread(): RailUnread {
   const isMuted = (channelId: string) =>
     isTavrineChannelMuted(COMMUNITY_ROOM_PREFIX, CONFIGURED_COMMUNITY_ID ?? '', channelId);
   return {
-    feed: [...byChannel.keys()].some((channelId) => !isMuted(channelId)),
+    feed: [...byChannel.keys()].filter((channelId) => !isMuted(channelId)).length,
     chat: byChannel.has(MAIN_CHANNEL_ID),
     notifications: [...byChannel.values()].some(({ mention }) => mention),
   };

@@ -6,7 +6,7 @@ test.each([
   [null, 100],
   ['abc', 100],
   ['0', 100],
-  ['200', 150],
+  ['250', 200],
   ['85', 85],
 ])('the stored size %s', async (stored, scale) => {
   vi.resetModules();

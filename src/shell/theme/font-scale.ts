@@ -6,7 +6,7 @@ import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { FONT_SCALE_KEY } from '#src/core/names/storage-keys.ts';
 import { textScaleChanges } from './text-scale.ts';
 
-export const FONT_SCALE = { min: 80, max: 150, step: 5, normal: 100 } as const;
+export const FONT_SCALE = { min: 80, max: 200, step: 5, normal: 100 } as const;
 
 /** Read at the first question; a device without storage keeps it until the page closes. */
 let scale: number | undefined;

@@ -33,7 +33,7 @@ const MESSAGES = messageDescriptorMap({
     id: 'useUserGroupList.decryptFailed',
     defaultMessage: "Couldn't read your existing list (decryption failed); not saving to avoid data loss.",
   },
-  noNip44: { id: 'useUserGroupList.noNip44', defaultMessage: 'NIP-44 encryption not supported by this signer' },
+  noNip44: { id: 'useUserGroupList.noNip44', defaultMessage: "Your way of signing in can't encrypt this list" },
 });
 
 export async function changeGroupList(access: ListAccess, action: GroupListAction): Promise<NostrEvent> {

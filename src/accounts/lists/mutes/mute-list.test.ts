@@ -84,7 +84,7 @@ describe('a block is refused', () => {
       (access: ListAccess) => access,
       "Couldn't read your",
     ],
-    ['when the signer can not encrypt', '', withoutNip44, "Your signer can't encrypt"],
+    ['when the signer can not encrypt', '', withoutNip44, "Your way of signing in can't encrypt"],
   ])('%s', async (_, content, change, message) => {
     vi.spyOn(console, 'warn').mockImplementationOnce(() => {});
     await publish(edition({ kind, content }));

@@ -21,7 +21,7 @@ const MESSAGES = messageDescriptorMap({
 
 export const NO_NIP44 = {
   id: 'useMuteList.noNip44',
-  defaultMessage: "Your signer can't encrypt the block list (NIP-44 required).",
+  defaultMessage: "Your way of signing in can't encrypt the block list.",
 };
 
 /**

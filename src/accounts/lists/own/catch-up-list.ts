@@ -16,7 +16,7 @@ import { PROFILE_KIND, profileContent } from './profile-tags.ts';
 import { forgetMadeChange, openList, publishMarked, readMadeChange, writeMadeChange } from './publish-edition.ts';
 import type { ListAccess, ListReading } from './read-list.ts';
 
-const NO_NIP44 = { id: 'useUserGroupList.noNip44', defaultMessage: 'NIP-44 encryption not supported by this signer' };
+const NO_NIP44 = { id: 'useUserGroupList.noNip44', defaultMessage: "Your way of signing in can't encrypt this list" };
 
 /**
  * Puts together what was changed here and the editions that were made without it. Resolves with the reading as it is then:

@@ -1,11 +1,11 @@
 // The services that the on-chain wallet asks about the bitcoin block chain, by account, on this device.
 import { useContext } from 'react';
-import { BITCOIN_EXPLORERS } from '#src/core/config/deployment.ts';
+import { getBuildList } from '#src/core/config/build-config.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { accountScopedKey, ESPLORA_APIS_KEY } from '#src/core/names/storage-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 
-export const DEFAULT_ESPLORA_APIS: readonly string[] = BITCOIN_EXPLORERS;
+export const DEFAULT_ESPLORA_APIS: readonly string[] = getBuildList('BITCOIN_EXPLORERS');
 
 export function getEsploraApis(pubkey: string | undefined): readonly string[] {
   try {

@@ -42,7 +42,6 @@ export const paymentTargetTags = (targets: readonly PaymentTarget[]): string[][]
 
 /** @later wallet */
 export const bitcoinTarget = (targets: readonly PaymentTarget[]) => targets.find(({ type }) => type === 'bitcoin');
-/** @later wallet */
 export const lightningTarget = (targets: readonly PaymentTarget[]) => targets.find(({ type }) => type === 'lightning');
 
 /** @later wallet */

@@ -18,7 +18,7 @@ import type { SettingsDocChange, SettingsDocWriteOptions } from './write-setting
 const loadWriter = lazyModule('page', () => import('./write-settings-doc.ts'));
 
 const MESSAGES = messageDescriptorMap({
-  noNip44: { id: 'useSettingsDoc.noNip44', defaultMessage: 'NIP-44 encryption not supported by signer' },
+  noNip44: { id: 'useSettingsDoc.noNip44', defaultMessage: "Your way of signing in can't encrypt settings" },
   noWriteRelay: {
     id: 'useSettingsDoc.noWriteRelay',
     defaultMessage: 'Add an account write relay before synchronizing private settings',

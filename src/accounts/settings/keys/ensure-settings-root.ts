@@ -29,7 +29,7 @@ import {
 } from './settings-root.ts';
 
 const MESSAGES = messageDescriptorMap({
-  noNip44: { id: 'settingsRoot.noNip44', defaultMessage: 'Your signer cannot encrypt private settings' },
+  noNip44: { id: 'settingsRoot.noNip44', defaultMessage: "Your way of signing in can't encrypt settings" },
   noRelay: {
     id: 'settingsRoot.noRelay',
     defaultMessage: 'Add an account write relay before synchronizing private settings',

@@ -13,8 +13,11 @@ import { ConfigDoc } from './config-doc.ts';
 
 const TIMEOUT_MS = 8_000;
 
+/** The theme, and the topics that stand in the channel column. */
+const SEEN_AT_ONCE = ['metadata', 'rail'] as const;
+
 /**
- * Takes over the theme, and what else lies with it, on a device that is new to the account. What keeps settings the same
+ * Takes over what everybody sees at once, on a device that is new to the account. What keeps settings the same
  * begins only when the page has everything, and would repaint a page that somebody is reading.
  */
 export async function restoreSettings(
@@ -37,10 +40,12 @@ export async function restoreSettings(
   if (roots.length === 0 || !isStillHere()) return;
   const context = { store: await getEventStore(), signer, pubkey, keys: await openKeys(roots) };
   if (!context.keys.keyring) return;
-  const found = await fetch(settingsDocFilters(context, 'metadata'));
-  const versions = await openSettingsDocEditions(context, 'metadata', found);
-  if (!versions || !isStillHere()) return;
-  // An account that uses only relays of its own would have none until those are found.
-  if (versions[0]?.doc.useAppRelays === false && getConfig().relayMetadata.pubkey !== pubkey) return;
-  new ConfigDoc('metadata', pubkey, updateConfig).takeIn(versions);
+  const found = await fetch(SEEN_AT_ONCE.flatMap((name) => settingsDocFilters(context, name)));
+  for (const name of SEEN_AT_ONCE) {
+    const versions = await openSettingsDocEditions(context, name, found);
+    if (!isStillHere()) return;
+    // An account that uses only relays of its own would have none until those are found.
+    const hasNoRelays = versions?.[0]?.doc.useAppRelays === false && getConfig().relayMetadata.pubkey !== pubkey;
+    if (versions && !hasNoRelays) new ConfigDoc(name, pubkey, updateConfig).takeIn(versions);
+  }
 }

@@ -57,6 +57,7 @@ test('files that lie open on the servers come back with the draft, once each, an
   await files.first().hover();
   await files.first().getByRole('button', { name: 'Remove attachment' }).click();
   await expect.element(box).toHaveValue('Look:\nand tell');
+  await expect.element(box).toHaveFocus();
   await page.getByRole('button', { name: 'Send message' }).click();
   const [content, tags] = send.mock.lastCall ?? [];
   expect(content).toBe('Look:\nand tell\nhttps://media.example/map.txt');

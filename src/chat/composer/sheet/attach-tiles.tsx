@@ -112,7 +112,7 @@ export function AttachAppsList({ apps, gamePicker, onClose }: AttachAppsListProp
     <div
       data-sheet-scroll=""
       data-vaul-no-drag=""
-      className="flex min-h-0 flex-1 touch-pan-y flex-col overflow-y-auto overscroll-contain px-2 pb-4"
+      className="flex min-h-0 flex-1 touch-list flex-col overflow-y-auto overscroll-contain px-2 pb-4"
     >
       {apps.map(({ active, disabled, icon, id, label, onSelect }) => (
         <button

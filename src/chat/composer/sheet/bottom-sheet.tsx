@@ -84,7 +84,7 @@ function MountedSheet({
           aria-describedby={undefined}
           tabIndex={-1}
           className={cn(
-            'fixed inset-x-0 top-[env(safe-area-inset-top)] bottom-0 z-250 flex touch-none flex-col overflow-hidden rounded-t-lg border-t border-line bg-chrome outline-none will-change-transform',
+            'fixed inset-x-0 top-[env(safe-area-inset-top)] bottom-0 z-250 flex touch-surface flex-col overflow-hidden rounded-t-lg border-t border-line bg-chrome outline-none will-change-transform',
             !open && 'pointer-events-none!',
             className,
           )}

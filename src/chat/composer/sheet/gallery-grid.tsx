@@ -89,7 +89,7 @@ export function GalleryGrid({ selection, scrolls, onToggle, onPreview, onClearSe
           onScroll={onScroll}
           className={cn(
             'min-h-0 flex-1 overflow-y-auto overscroll-contain pb-[calc(var(--footer-h,5.5rem)+0.5rem)]',
-            scrolls ? 'touch-pan-y' : 'touch-none',
+            scrolls ? 'touch-list' : 'touch-surface',
           )}
         >
           <div className="grid grid-cols-3 gap-0.5 sm:grid-cols-4">

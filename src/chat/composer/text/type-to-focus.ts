@@ -1,6 +1,7 @@
 // A letter typed anywhere on the page goes into the composer.
 import type { RefObject } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
+import { parseRoutePath } from '#src/shell/routes/route-path.ts';
 
 type FieldRef = RefObject<HTMLTextAreaElement | HTMLInputElement | null>;
 
@@ -25,9 +26,12 @@ export function registerTypeToFocus(field: FieldRef): Release {
   };
 }
 
-/** Whether a composer may take the focus when its chat opens. */
+/** Whether a composer may take the focus when its chat opens. A message that the address names has it instead. */
 export const canAutoFocus = (field: HTMLElement | null): boolean =>
-  field !== null && !isAutoFocusBlocked(field) && !focusVisibleElsewhere(field);
+  field !== null &&
+  !parseRoutePath(location.pathname)?.messageId &&
+  !isAutoFocusBlocked(field) &&
+  !focusVisibleElsewhere(field);
 
 function isAutoFocusBlocked(field: HTMLElement | null): boolean {
   const active = document.activeElement;
@@ -41,7 +45,7 @@ function isAutoFocusBlocked(field: HTMLElement | null): boolean {
 }
 
 /** A browser that can't tell is taken to show it. */
-const isVisible = (field: HTMLElement): boolean =>
+const isVisible = (field: Element): boolean =>
   typeof field.checkVisibility !== 'function' ||
   field.checkVisibility({ visibilityProperty: true, contentVisibilityAuto: true });
 
@@ -50,8 +54,8 @@ function focusVisibleElsewhere(field: HTMLElement): boolean {
   const active = document.activeElement;
   if (!active || active === document.body || active === document.documentElement || field.contains(active))
     return false;
-  // Whoever has chosen from a menu has left it.
-  if (active.closest("[role='menu'][data-state='closed']")) return false;
+  // Whoever has chosen from a menu has left it. What the new page hides loses the focus only after this frame.
+  if (active.closest("[role='menu'][data-state='closed']") || !isVisible(active)) return false;
   try {
     return active.matches(':focus-visible');
   } catch {

@@ -5,6 +5,8 @@ import type { AppRoute } from '#src/shell/routes/route-path.ts';
 export interface InviteCardProps {
   readonly url: string;
   readonly isRelayHeld: IsRelayHeld;
+  /** Whoever has made the invite names where its picture is. */
+  readonly isPictureHeld: (url: string) => boolean;
 }
 
 export interface RouteCardProps {

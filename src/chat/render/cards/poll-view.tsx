@@ -98,7 +98,7 @@ function Ballot({
         {options.map(({ id, label }, index) => (
           <label
             key={index}
-            className="-mx-1 flex min-h-8 items-center gap-2.5 rounded-md px-1 hover:bg-wash touch:min-h-11"
+            className="-mx-1 flex min-h-8 items-center gap-2.5 rounded-md p-1 hover:bg-wash touch:min-h-11"
           >
             <input
               type={isMultiple ? 'checkbox' : 'radio'}

@@ -53,6 +53,8 @@ export interface ChatContentProps {
   readonly noMentionAtPrefix?: boolean;
   /** Ends plain text after so many lines, 6 at most. */
   readonly clampLines?: number;
+  /** Nothing is clipped, however long it is. */
+  readonly isWhole?: boolean;
   /** For longer texts, which know more headings. */
   readonly documentMarkdown?: boolean;
   /** The author may mention everyone. */
@@ -115,7 +117,8 @@ function ContentBox({ event, tokens, className, ...props }: ContentBoxProps) {
     </div>
   );
   const isCut = headOf(shown) !== shown;
-  const mayCollapse = !props.disableNoteEmbeds && isLongContent(props.contentOverride ?? event.content, shown);
+  const mayCollapse =
+    !props.disableNoteEmbeds && !props.isWhole && isLongContent(props.contentOverride ?? event.content, shown);
   return (
     <>
       {mayCollapse ? (

@@ -29,7 +29,7 @@ import { highlightText } from './inline/highlight-text.tsx';
 import { renderInlineMarkdown, renderInlineNodes } from './inline/render-inline-nodes.tsx';
 import { Hashtag } from './links/hashtag.tsx';
 import { MentionChip, UnknownMention } from './links/mention-chip.tsx';
-import { LINK_CLASS, MarkdownLink, OutsideLink, PlainLink } from './links/plain-link.tsx';
+import { LINK_CLASS, MarkdownLink, PlainLink } from './links/plain-link.tsx';
 import { CHIP_CLASS, SelfLinkChip } from './links/self-link-chip.tsx';
 import { shownAddress } from './links/shown-address.ts';
 import { ShortEventLink } from './links/short-event-link.tsx';
@@ -43,6 +43,7 @@ import { cardPlaceClass } from '../quotes/card-place.ts';
 import type { TokenView } from './token-view.ts';
 
 const CashuToken = lazyPart('page', async () => (await import('./money/cashu-token.tsx')).CashuToken);
+const PaymentLink = lazyPart('page', async () => (await import('./money/payment-link.tsx')).PaymentLink);
 const LightningInvoiceChip = lazyPart(
   'page',
   async () => (await import('./money/lightning-invoice-chip.tsx')).LightningInvoiceChip,
@@ -133,7 +134,11 @@ function renderAtom(token: InlineToken, view: TokenView): ReactNode {
     case 'magnet-link':
     case 'nsite-link':
     case 'payment-link':
-      return <OutsideLink href={token.url}>{shownAddress(token.url)}</OutsideLink>;
+      return (
+        <SeldomPart place={token.url}>
+          <PaymentLink url={token.url} />
+        </SeldomPart>
+      );
     case 'self-link':
       return <SelfLinkChip url={token.url} path={token.path} />;
   }

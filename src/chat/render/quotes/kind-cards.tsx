@@ -9,7 +9,7 @@ import { parseCalendarEvent } from '#src/chat/timeline/fold/events/calendar-even
 import type { PollTally, RsvpTally } from '#src/chat/timeline/fold/types.ts';
 import { EmojiGlyph } from '#src/chat/timeline/message/reactions/emoji-glyph.tsx';
 import { isShortcode, normalizeReactionContent } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
-import { formatZapAmount } from '#src/chat/timeline/fold/zaps/format-zap-amount.ts';
+import { formatZapAmount } from '#src/wallet/zaps/format-zap-amount.ts';
 import { emojiTagMap } from '#src/personal/emoji/custom-emojis.ts';
 import { CalendarEventCard } from '../cards/calendar/calendar-event-card.tsx';
 import { RepositoryCard } from '../cards/kinds/repository-card.tsx';

@@ -1,6 +1,6 @@
 // Finds what stands for more than its text: addresses, ids, tags, payments. At each place the first kind of this order
 // wins: image, invoice, web address, id, hashtag, token, other address.
-import { CASHU_TOKEN_PATTERN } from './cashu/cashu-token.ts';
+import { CASHU_TOKEN_PATTERN } from './cashu/cashu-pattern.ts';
 import { forwardSearch } from './forward-search.ts';
 import { HASHTAG_PATTERN } from './hashtags.ts';
 import { ADDRESS_END, addressSlashes } from './link-spans.ts';

@@ -1,7 +1,5 @@
-import { isPayableUri } from '#src/accounts/lists/payments/payable-uri.ts';
 import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import { isMagnetLink } from '#src/core/urls/magnet-link.ts';
-import { parseCashuToken } from './cashu/cashu-token.ts';
 import { inlinePieceFinder, type InlinePiece } from './find-inline-pieces.ts';
 import { decodeSegment } from './links/decode-segment.ts';
 import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
@@ -53,7 +51,7 @@ function readPiece(piece: InlinePiece, around: Surroundings, state: Tokenization
       return { token: { type: 'hashtag', tag: raw.slice(1), raw }, start, end };
     }
     case 'cashu':
-      return parseCashuToken(value) && { token: { type: 'cashu-token', raw: value }, start, end };
+      return { token: { type: 'cashu-token', raw: value }, start, end };
     case 'uri': {
       const url = withoutTrailing(value, `.,;:!?)]'"`);
       const type = uriType(url);
@@ -67,7 +65,7 @@ function readPiece(piece: InlinePiece, around: Surroundings, state: Tokenization
 function uriType(url: string): 'magnet-link' | 'nsite-link' | 'payment-link' | undefined {
   if (isMagnetLink(url)) return 'magnet-link';
   if (isNsiteLink(url)) return 'nsite-link';
-  return isPayableUri(url) ? 'payment-link' : undefined;
+  return /^(?:bitcoin|lightning):./i.test(url) ? 'payment-link' : undefined;
 }
 
 function readId({ start, end, value }: InlinePiece, text: string): Reading | undefined {

@@ -1,5 +1,6 @@
 // What a conversation hands to the screens that show it. A member that is absent is not offered: its control isn't
 // drawn, and an absent boolean reads as false.
+import type { ZapTally } from '#src/wallet/zaps/types.ts';
 import type { ContentEvent } from '#src/chat/render/text/types.ts';
 
 /** A row of a conversation. The same object from one draw to the next while nothing about it changed. */
@@ -65,9 +66,9 @@ export interface TimelineTransport {
   readonly pollFor?: (id: string) => MessagePoll | undefined;
   readonly calendarFor?: (id: string) => MessageCalendar | undefined;
 
-  /** Tells the conversation of a Lightning payment that was made. */
-  readonly sendZap?: (message: TimelineMessage, payment: LightningPayment) => Promise<void>;
-  readonly sendOnchainZap?: (message: TimelineMessage, payment: OnchainPayment) => Promise<void>;
+  /** Tells the conversation of a Lightning payment that was made, where it keeps its zaps to itself. */
+  readonly sendZap?: (message: ZappedMessage, payment: LightningPayment) => Promise<void>;
+  readonly sendOnchainZap?: (message: ZappedMessage, payment: OnchainPayment) => Promise<void>;
   readonly sendPoll?: (poll: NewPoll) => Promise<void>;
 
   /** Oldest first. */
@@ -113,21 +114,8 @@ export interface MessageReactions {
   readonly react: (choice: ReactionIntent) => void;
 }
 
-export interface Zap {
-  readonly id: string;
-  readonly pubkey: string;
-  readonly sats: number;
-  readonly comment: string;
-  readonly rail: 'lightning' | 'onchain';
-}
-
-export interface ZapTally {
-  readonly totalSats: number;
-  readonly count: number;
-  readonly mine: boolean;
-  /** The largest first. */
-  readonly zaps: readonly Zap[];
-}
+/** Kept with the payment until the conversation knows of it. */
+export type ZappedMessage = Pick<TimelineMessage, 'id' | 'kind' | 'pubkey' | 'tags'>;
 
 export interface MessageZaps {
   readonly tally: ZapTally;

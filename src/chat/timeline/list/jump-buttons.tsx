@@ -7,7 +7,6 @@ import { cn } from '#src/shell/ui/cn.ts';
 const MESSAGES = {
   toUnread: { id: 'messageTimeline.jumpToUnread', defaultMessage: 'Jump to unread' },
   toPresent: { id: 'messageTimeline.jumpToPresent', defaultMessage: 'Jump to present' },
-  toLatest: { id: 'messageTimeline.jumpToLatest', defaultMessage: 'Jump to the latest messages' },
 };
 
 interface JumpButtonProps {
@@ -26,12 +25,7 @@ export function JumpToUnread({ onClick }: JumpButtonProps) {
 export function JumpToPresent({ onClick }: JumpButtonProps) {
   const { formatMessage } = useAppIntl();
   return (
-    <FloatingButton
-      className="bottom-3"
-      icon={<ArrowDown aria-hidden className="size-4" />}
-      label={formatMessage(MESSAGES.toLatest)}
-      onClick={onClick}
-    >
+    <FloatingButton className="bottom-3" icon={<ArrowDown aria-hidden className="size-4" />} onClick={onClick}>
       {formatMessage(MESSAGES.toPresent)}
     </FloatingButton>
   );
@@ -40,13 +34,12 @@ export function JumpToPresent({ onClick }: JumpButtonProps) {
 interface FloatingButtonProps extends JumpButtonProps {
   readonly className: string;
   readonly icon: ReactNode;
-  readonly label?: string;
   readonly children: ReactNode;
 }
 
 /** Over the middle of the conversation; beside it the messages can still be reached. */
-export const FloatingButton = ({ className, label, ...button }: FloatingButtonProps) => (
+export const FloatingButton = ({ className, ...button }: FloatingButtonProps) => (
   <div className={cn('lift absolute left-1/2 z-10 -translate-x-1/2', className)}>
-    <Button size="small" aria-label={label} className="frame bg-popover" {...button} />
+    <Button size="small" className="frame bg-popover" {...button} />
   </div>
 );

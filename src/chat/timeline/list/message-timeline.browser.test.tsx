@@ -296,6 +296,14 @@ test('pictures that grow move neither the reader nor the newest message', async 
 test.each([
   ['at once', () => area().scrollTop],
   ['after a frame', () => new Promise((resolve) => setTimeout(resolve))],
+  [
+    'for a press on it',
+    () => {
+      rowOf('m95').dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+      rowOf('m95').click();
+      return area().scrollTop;
+    },
+  ],
 ])('a card that shrinks and grows again %s leaves the newest message in view', async (_, laidOut) => {
   await show({ messages: messagesOf(0, 100) });
   for (const shrinkPx of [10, 100]) {

@@ -1,4 +1,3 @@
-import { CloudAlert } from 'lucide-react';
 import {
   memo,
   useEffect,
@@ -14,11 +13,9 @@ import { isBootSettled, markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { useUncoverPage } from '#src/core/sync/page-cover.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
 import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
-import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import type { TimelineEntry } from '../entries/types.ts';
 import type { TimelineHandle, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { TimelineSkeleton } from './dividers/timeline-skeleton.tsx';
@@ -34,17 +31,11 @@ import { buildRenderItems } from './window/build-render-items.ts';
 import { ChatEntries } from './window/chat-entries.ts';
 import { locateWindow, type WindowEdges } from './window/timeline-window.ts';
 
+const NothingToShow = lazyPart('page', async () => (await import('./nothing-to-show.tsx')).NothingToShow);
 const JumpToUnread = lazyPart('page', async () => (await import('./jump-buttons.tsx')).JumpToUnread);
 const JumpToPresent = lazyPart('page', async () => (await import('./jump-buttons.tsx')).JumpToPresent);
 
-const MESSAGES = {
-  messages: { id: 'messageTimeline.messages', defaultMessage: 'Messages' },
-  noMessagesYet: {
-    id: 'messageTimeline.noMessagesYet',
-    defaultMessage: 'No messages loaded yet. We’ll keep checking the relays for history in the background…',
-  },
-  catchingUp: { id: 'messageTimeline.catchingUp', defaultMessage: 'Catching up…' },
-};
+const LABEL = { id: 'messageTimeline.messages', defaultMessage: 'Messages' };
 
 /** The newest rows come in steps, so that a conversation answers at once when it is opened. */
 const OPENING_ROWS = [0, 12, 30] as const;
@@ -167,13 +158,17 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
   return (
     <div className={cn('relative flex min-h-0 flex-1 flex-col', props.className)}>
       {isAwaited && <TimelineSkeleton />}
-      {!isAwaited && !isShown && <NothingToShow {...props} />}
+      {!isAwaited && !isShown && (
+        <SeldomPart place={<div className="flex-1" />}>
+          <NothingToShow {...props} />
+        </SeldomPart>
+      )}
       {isShown && (
         <RowMenuProvider>
           <ScrollArea
             ref={scroller.attach}
-            // A region and no log: readers find new messages when they look for them, and aren't told of each.
-            aria-label={formatMessage(MESSAGES.messages)}
+            // A region and no log: of all that comes and goes here, only what others write now is told, by `Arrivals`.
+            aria-label={formatMessage(LABEL)}
             className="flex flex-1 flex-col [overflow-anchor:none]"
           >
             {/* The first child, which the scroller measures. */}
@@ -191,7 +186,7 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
           </ScrollArea>
           <SeldomPart>
             {jumps.toUnread && <JumpToUnread onClick={scroller.jumpToUnread} />}
-            {jumps.toPresent && <JumpToPresent onClick={scroller.pinToBottom} />}
+            {jumps.toPresent && <JumpToPresent onClick={scroller.jumpToPresent} />}
           </SeldomPart>
         </RowMenuProvider>
       )}
@@ -205,19 +200,4 @@ function useIsAwaited(isLoading: boolean, isEmpty: boolean): boolean {
   const hasThem = !isLoading && (hadEntries || !isEmpty);
   if (hasThem !== hadEntries) setHadEntries(hasThem);
   return isLoading || (isEmpty && hasThem);
-}
-
-function NothingToShow({ syncing, syncFailed, emptyState }: MessageTimelineProps) {
-  const { formatMessage } = useAppIntl();
-  return (
-    <div className="flex flex-1 flex-col overflow-y-auto">
-      {syncFailed ? (
-        <EmptyState icon={<CloudAlert />}>{formatMessage(MESSAGES.noMessagesYet)}</EmptyState>
-      ) : syncing ? (
-        <EmptyState icon={<Spinner />}>{formatMessage(MESSAGES.catchingUp)}</EmptyState>
-      ) : (
-        emptyState
-      )}
-    </div>
-  );
 }

@@ -3,6 +3,7 @@
 import type { Release } from '#src/core/contracts/release.ts';
 import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
 import type { TimelineHandle, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+import { focusRow, rowsOf } from '../message/row/row-focus.ts';
 import { flashMessageHighlight } from './scroll/flash-message-highlight.ts';
 import { FrameTasks } from './scroll/frame-tasks.ts';
 import { settleRows } from './scroll/settle-rows.ts';
@@ -97,6 +98,8 @@ export class TimelineScroller implements TimelineHandle {
   #isLoadingNewer = false;
   /** The list still ends in the past, but the reader has asked for the present. */
   #isReturning = false;
+  /** The keyboard goes on from the newest message, once that is there. */
+  #isPresentAwaited = false;
   #chainedChecks = 0;
   /** Relays that came back since the reader's last step. One that is lost again and again is asked once. */
   readonly #askedAgain = new Set<string>();
@@ -125,6 +128,7 @@ export class TimelineScroller implements TimelineHandle {
     for (const type of ['wheel', 'touchstart', 'pointerdown', 'keydown']) {
       area.addEventListener(type, position.notePress, options);
     }
+    area.addEventListener('click', position.noteClick, options);
     const stopTouch = this.#touch.watch(area);
     const stopSizes = watchSizes(area, content, (heightChanged) => this.#onResize(position, heightChanged));
     const stopRelays = onRelaySocketOpen((url) => this.#askAgain(url));
@@ -163,6 +167,10 @@ export class TimelineScroller implements TimelineHandle {
       else this.#fillView();
       if (drawn.transport.loadNewer) this.#checkNewerSide();
       this.#offerJumps();
+      if (this.#isPresentAwaited && this.#isEndDrawn() && !this.#isReturning) {
+        this.#isPresentAwaited = false;
+        focusRow(rowsOf(this.#position!.area).at(-1));
+      }
     });
   }
 
@@ -181,6 +189,12 @@ export class TimelineScroller implements TimelineHandle {
     this.#reachedDividerId = dividerId;
     this.#jump(index, { id: UNREAD_DIVIDER_TARGET, focus: false });
     this.#offerJumps();
+  };
+
+  /** For whoever asks for it. */
+  readonly jumpToPresent = (): void => {
+    this.#isPresentAwaited = true;
+    this.pinToBottom();
   };
 
   readonly pinToBottom = (): void => {
@@ -456,7 +470,9 @@ export class TimelineScroller implements TimelineHandle {
     const element = this.#position && findTimelineElement(this.#position.content, target.id);
     this.#opensAtBottom = false;
     if (element) {
-      if (target.id !== UNREAD_DIVIDER_TARGET) flashMessageHighlight(element, target.focus);
+      const isMessage = target.id !== UNREAD_DIVIDER_TARGET;
+      if (isMessage) flashMessageHighlight(element, target.focus);
+      focusRow(isMessage ? element : element.nextElementSibling?.querySelector<HTMLElement>('article'));
       this.#position?.hold(target.id);
       this.#offerJumps();
       // From the very top nobody can scroll up and ask for more.

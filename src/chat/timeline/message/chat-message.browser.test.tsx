@@ -1,13 +1,14 @@
 import '#src/styles/styles.css';
 import { run as runAxe } from 'axe-core';
 import { Profiler } from 'react';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import type { ReactionIntent } from '#src/chat/timeline/fold/types.ts';
 import { ChatMessage } from './chat-message.tsx';
 import { ADA, JONAH, messageBy, MIRA, renderMessages } from './message.fixture.tsx';
+import { watchTabKey } from './row/tab-key.ts';
 import type { ChatMessageProps } from './types.ts';
 
 vi.mock(import('#src/core/blocklist/blocklist.ts'), { spy: true });
@@ -152,6 +153,7 @@ test('the keyboard reaches every message and its actions, and a reader hears who
   const first = { event: messageBy(MIRA, 'Tonight at 21:40'), canWrite: true, onReply };
   const second = { event: messageBy(MIRA, 'On the roof'), continuation: true, canWrite: true, onReply };
   const { screen } = await renderMessages(draw(first, second));
+  onTestFinished(watchTabKey());
   await userEvent.keyboard('{Tab}');
   await expect.element(screen.getByRole('article', { name: /^Mira 9:20 AM On the roof$/ })).toHaveFocus();
   await userEvent.keyboard('{ArrowUp}');

@@ -127,7 +127,7 @@ function VisibleMessage(props: ChatMessageProps) {
           ...(opened?.surface === 'sheet' && { 'data-active': '' }),
         }}
         className={cn(
-          isSelecting && 'touch-none select-none',
+          isSelecting && 'touch-surface select-none',
           isFailed && 'hatch **:data-quote-source:text-muted-foreground',
           mentionsMe && 'shadow-[inset_2px_0_hsl(var(--primary))]',
           groundOf(isSelected || selectText.active, mentionsMe, isPinned || !!opened?.surface),

@@ -23,6 +23,7 @@ import { PersonFace } from './person-face.tsx';
 import { previewPieces } from './reply-preview.ts';
 
 const MESSAGES = messageDescriptorMap({
+  inReplyTo: { id: 'chatMessage.inReplyTo', defaultMessage: 'In reply to' },
   findOriginal: { id: 'chatMessage.findOriginal', defaultMessage: 'Find the original message' },
   notLoaded: { id: 'chatMessage.originalNotLoaded', defaultMessage: 'Original message not loaded' },
 });
@@ -92,21 +93,28 @@ interface LineProps {
 }
 
 function Line({ onClick, tip, children }: LineProps) {
+  const { formatMessage } = useAppIntl();
   const quote = useContext(QuoteContext);
   const look = cn(
     'flex min-h-6 w-fit max-w-[min(100%,47rem)] items-center gap-1.5 pl-4.25 text-start text-sm text-muted-foreground touch:min-h-8',
     // The connector: from the middle of the face below to the line.
     'before:mr-0.5 before:h-2 before:w-6 before:flex-none before:self-end before:rounded-tl-sm before:border-t-[1.5px] before:border-l-[1.5px] before:border-input',
   );
-  if (!onClick) return <div className={look}>{children}</div>;
   const jump = () => {
     rememberCopiedQuote(quote);
-    onClick();
+    onClick?.();
   };
   return (
-    <button type="button" data-tip={tip} onClick={jump} className={cn(look, 'hover:text-foreground')}>
-      {children}
-    </button>
+    <>
+      <span className="sr-only">{formatMessage(MESSAGES.inReplyTo)} </span>
+      {onClick ? (
+        <button type="button" data-tip={tip} onClick={jump} className={cn(look, 'hover:text-foreground')}>
+          {children}
+        </button>
+      ) : (
+        <div className={look}>{children}</div>
+      )}
+    </>
   );
 }
 

@@ -5,6 +5,7 @@ import type {
   MessageCalendar,
   MessagePoll,
   MessageReactions,
+  MessageZaps,
   ReplyTarget,
   TimelineMessage,
 } from '#src/chat/timeline/fold/types.ts';
@@ -52,6 +53,7 @@ export interface ChatMessageProps {
   readonly replyContext?: ReactNode;
   readonly sendStatus?: 'pending' | 'failed' | undefined;
   readonly reactions?: MessageReactions | undefined;
+  readonly zaps?: MessageZaps | undefined;
   /** The votes of a poll, and the way to give one. */
   readonly poll?: MessagePoll | undefined;
   /** The event that it announces. */
@@ -82,6 +84,7 @@ export interface ChatMessageProps {
   readonly onReply?: ((target: ReplyTarget) => void) | undefined;
   readonly onOpenThread?: ((message: TimelineMessage) => void) | undefined;
   readonly onForward?: ((message: TimelineMessage) => void) | undefined;
+  readonly onZap?: ((message: TimelineMessage) => void) | undefined;
   readonly onEdit?: ((message: TimelineMessage) => void) | undefined;
   readonly onEditSubmit?: ((message: TimelineMessage, text: string) => void) | undefined;
   readonly onEditCancel?: (() => void) | undefined;

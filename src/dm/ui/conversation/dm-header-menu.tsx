@@ -44,8 +44,8 @@ const MESSAGES = messageDescriptorMap({
 
 const PROTOCOLS = messageDescriptorMap({
   auto: { id: 'dmsPage.encryption.auto', defaultMessage: 'Automatic' },
-  nip17: { id: 'dmsPage.encryption.nip17', defaultMessage: 'Private (NIP-17)' },
-  nip04: { id: 'dmsPage.encryption.nip04', defaultMessage: 'Legacy (NIP-04)' },
+  nip17: { id: 'dmsPage.encryption.nip17', defaultMessage: 'Private' },
+  nip04: { id: 'dmsPage.encryption.nip04', defaultMessage: 'Legacy' },
 });
 const ABOUT_PROTOCOLS: typeof PROTOCOLS = messageDescriptorMap({
   auto: {

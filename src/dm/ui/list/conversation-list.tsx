@@ -2,6 +2,7 @@ import { ArrowLeft, CheckCheck, Search, Plus } from 'lucide-react';
 import { useDeferredValue, useRef, useState, type ReactNode, type UIEvent } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { takeLostFocus } from '#src/shell/ui/focus/focus-return.ts';
 import { AccountArea } from '#src/shell/ui/panes/account-area.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { PointMenu, useContextMenuState } from '#src/shell/ui/menus/point-menu.tsx';
@@ -32,7 +33,7 @@ const MESSAGES = messageDescriptorMap({
   newMessage: { id: 'dmsPage.newMessage', defaultMessage: 'New message' },
   unsupported: {
     id: 'dmsPage.list.unsupported',
-    defaultMessage: "Your signer doesn't support encryption, so direct messages are unavailable.",
+    defaultMessage: "Your way of signing in can't encrypt, so there are no direct messages.",
   },
 });
 
@@ -98,7 +99,13 @@ export function ConversationList(props: ConversationListProps) {
           </button>
         ) : (
           <>
-            <h1 className="min-w-0 flex-1 truncate text-base font-semibold">{formatMessage(MESSAGES.messages)}</h1>
+            <h1
+              ref={active ? undefined : takeLostFocus}
+              tabIndex={-1}
+              className="min-w-0 flex-1 truncate text-base font-semibold"
+            >
+              {formatMessage(MESSAGES.messages)}
+            </h1>
             <MarkAllRead onClick={lists.markAllRead} />
             <IconButton
               label={formatMessage(MESSAGES.search)}
@@ -128,7 +135,7 @@ export function ConversationList(props: ConversationListProps) {
       <div
         ref={scroller}
         onScroll={loadMore}
-        className="flex min-h-0 flex-1 touch-pan-y flex-col overflow-y-auto overscroll-contain px-2 pb-2"
+        className="flex min-h-0 flex-1 touch-list flex-col overflow-y-auto overscroll-contain px-2 pb-2"
       >
         {!isAble ? (
           <p className="m-auto p-4 text-center text-balance text-muted-foreground">

@@ -20,8 +20,8 @@ const MESSAGES = messageDescriptorMap({
   pin: { id: 'dmsPage.row.pin', defaultMessage: 'Pin' },
   unpin: { id: 'dmsPage.row.unpin', defaultMessage: 'Unpin' },
   viewProfile: { id: 'dmsPage.viewProfile', defaultMessage: 'View profile' },
-  copyNpub: { id: 'dmsPage.row.copyNpub', defaultMessage: 'Copy npub' },
-  copied: { id: 'dmsPage.row.copiedNpub', defaultMessage: 'Copied npub' },
+  copyNpub: { id: 'dmsPage.row.copyNpub', defaultMessage: 'Copy profile ID' },
+  copied: { id: 'dmsPage.row.copiedNpub', defaultMessage: 'Copied profile ID' },
   copyFailed: { id: 'dmsPage.row.copyFailed', defaultMessage: 'Copy failed' },
   close: { id: 'dmsPage.row.closeDm', defaultMessage: 'Close DM' },
 });

@@ -24,17 +24,17 @@ const MESSAGES = messageDescriptorMap({
   groupHint: { id: 'dmsPage.newDm.groupHint', defaultMessage: 'Message several people at once' },
   start: { id: 'dmsPage.newDm.start', defaultMessage: 'Start' },
   to: { id: 'dmsPage.newDm.to', defaultMessage: 'To:' },
-  placeholder: { id: 'dmsPage.newDm.placeholder', defaultMessage: 'Search a name or paste an npub…' },
+  placeholder: { id: 'dmsPage.newDm.placeholder', defaultMessage: 'Search a name or paste a profile ID…' },
   searching: { id: 'dmsPage.newDm.searching', defaultMessage: 'Searching…' },
   noResults: {
     id: 'dmsPage.newDm.noResults',
-    defaultMessage: 'No one found. Try a different name, or paste an npub.',
+    defaultMessage: 'No one found. Try a different name, or paste a profile ID.',
   },
   addMore: { id: 'dmsPage.newDm.addMore', defaultMessage: 'Add anyone else, or press Start.' },
   searchGroup: { id: 'dmsPage.newDm.searchGroup', defaultMessage: 'Search for the people to include.' },
   hint: {
     id: 'dmsPage.newDm.hint',
-    defaultMessage: 'Search for someone by name, or paste their npub to start a conversation.',
+    defaultMessage: 'Search for someone by name, or paste their profile ID to start a conversation.',
   },
 });
 

@@ -61,7 +61,7 @@ export function EmojiPicker({ onSelect, customEmojis = NO_EMOJIS, countUsage = t
   return (
     <div
       ref={box}
-      className="h-[min(360px,55dvh)] max-h-full min-h-55 w-full"
+      className="h-[min(360px,55dvh)] max-h-full w-full"
       // What lies around scrolls or closes by the same movements.
       onWheel={(event) => event.stopPropagation()}
       onTouchMove={(event) => event.stopPropagation()}

@@ -78,9 +78,31 @@ export async function showEmojiWidget(container: HTMLElement, options: WidgetOpt
   const style = document.createElement('style');
   style.textContent = pickerStyles;
   picker.shadowRoot?.append(style);
-  if (picker.shadowRoot) openPicturesOf(picker.shadowRoot);
+  if (picker.shadowRoot) {
+    openPicturesOf(picker.shadowRoot);
+    nameParts(picker.shadowRoot);
+  }
   container.replaceChildren(picker);
   container.addEventListener('keydown', (event) => leaveBy(event, picker), { capture: true });
+}
+
+/** The widget counts its buttons as if they were a list, and says which category is shown as if those were tabs. */
+function nameParts(widget: ShadowRoot): void {
+  const correct = () => {
+    for (const button of widget.querySelectorAll('button[aria-posinset]')) {
+      button.removeAttribute('aria-posinset');
+      button.removeAttribute('aria-setsize');
+    }
+    const categories = widget.querySelector('#nav:not([role])');
+    categories?.setAttribute('role', 'tablist');
+    categories?.querySelectorAll('button').forEach((button) => button.setAttribute('role', 'tab'));
+  };
+  new MutationObserver(correct).observe(widget, {
+    childList: true,
+    subtree: true,
+    attributeFilter: ['aria-posinset'],
+  });
+  correct();
 }
 
 /** With nothing to clear, the search would keep Escape to itself and drop the focus. The key is meant for what lies around. */

@@ -123,7 +123,14 @@ export function ProfileBody({ pubkey }: ProfileBodyProps) {
           <NpubButton pubkey={pubkey} />
           <FollowNumbers pubkey={pubkey} />
           <PersonStatus pubkey={pubkey} />
-          {metadata?.about && <p className="max-w-prose wrap-anywhere whitespace-pre-line">{metadata.about}</p>}
+          {metadata?.about && (
+            <p
+              className="max-w-prose wrap-anywhere whitespace-pre-line"
+              style={{ fontFamily: 'var(--profile-text-font)' }}
+            >
+              {metadata.about}
+            </p>
+          )}
         </div>
         <ProfileDetails pubkey={pubkey} />
       </div>
@@ -150,7 +157,9 @@ function useThemeLook(theme: ThemeDefinition | undefined): CSSProperties | undef
   return {
     ...themePaletteCssVars(colors),
     '--theme-name-font': themeFontFamilyCss(titleFont, policy),
-    fontFamily: themeFontFamilyCss(font, policy),
+    // An uploaded font can make one text look like another, so it only draws what its owner has written.
+    '--profile-text-font': themeFontFamilyCss(font, policy),
+    fontFamily: themeFontFamilyCss(font && { family: font.family }, policy),
     ...(picture && {
       // Text has to stay readable before any picture.
       backgroundImage: `linear-gradient(${VEIL}, ${VEIL}), ${cssUrlValue(picture)}`,

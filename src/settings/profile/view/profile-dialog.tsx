@@ -2,9 +2,12 @@ import { X } from 'lucide-react';
 import { useEffect } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { lookUpAgain } from '#src/core/profiles/profile-sync.ts';
+import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { usePageTitle } from '#src/shell/ui/panes/page-title.ts';
+import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { useOverlayFrame } from '#src/shell/ui/overlays/use-overlay-frame.ts';
 import { useIsUserBlocked } from '../data/use-is-user-blocked.ts';
 import { UnavailableProfile } from '../unavailable-profile.tsx';
@@ -24,6 +27,7 @@ export interface ProfileDialogProps {
 export function ProfileDialog({ pubkey, onClose }: ProfileDialogProps) {
   const { formatMessage } = useAppIntl();
   const isBlocked = useIsUserBlocked(pubkey);
+  usePageTitle(useDisplayName(pubkey, useAuthor(pubkey).data?.metadata));
   // Whoever looks at a profile wants to see it as it is now.
   useEffect(() => lookUpAgain(pubkey), [pubkey]);
   return (

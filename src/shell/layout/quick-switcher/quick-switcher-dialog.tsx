@@ -133,11 +133,12 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
           </button>
         ))}
       </div>
+      {isLoading && showsPeople && <Waiting text={formatMessage(MESSAGES.loadingDms)} />}
+      {isSearching && hits.length === 0 && <Waiting text={formatMessage(MESSAGES.searching)} />}
       <CommandList ref={list} className="max-h-[min(28rem,60dvh)]">
         {!isSearching && !(isLoading && showsPeople) && (
           <CommandEmpty>{formatMessage(MESSAGES.noResults)}</CommandEmpty>
         )}
-        {isLoading && showsPeople && <Waiting text={formatMessage(MESSAGES.loadingDms)} />}
         {showsPeople && conversations.length > 0 && (
           <CommandGroup heading={formatMessage(HEADINGS.directMessages)}>
             {conversations.map(({ key, peers }, at) => (
@@ -176,7 +177,6 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
             ))}
           </CommandGroup>
         )}
-        {isSearching && hits.length === 0 && <Waiting text={formatMessage(MESSAGES.searching)} />}
         {hits.length > 0 && (
           <CommandGroup heading={formatMessage(tab === 'dms' ? HEADINGS.dmMessages : HEADINGS.messages)}>
             {hits.map((hit) => (

@@ -28,7 +28,7 @@ export function Spoiler({ children }: { readonly children: ReactNode }) {
       role="button"
       tabIndex={0}
       aria-label={formatMessage(REVEAL)}
-      className="cursor-pointer rounded-xs bg-wash-3 select-none hover:bg-wash-2 box-decoration-clone"
+      className="cursor-pointer rounded-xs bg-wash-3 select-none hover:bg-wash-2 box-decoration-clone forced-colors:outline-1 forced-colors:outline-dashed"
       onClickCapture={reveal}
       onKeyDown={(event) => (event.key === 'Enter' || event.key === ' ') && reveal(event)}
     >

@@ -22,7 +22,15 @@ export function PlaceCard({ token, link, media }: PlaceCardProps) {
   const isInvite = token.type === 'invite-embed';
   return (
     <SeldomPart place={<div className={isInvite ? 'my-1 h-26' : 'my-1 h-16'}>{link}</div>}>
-      {isInvite ? <cards.Invite url={token.url} isRelayHeld={relayHoldOf(media)} /> : <cards.Route {...token} />}
+      {isInvite ? (
+        <cards.Invite
+          url={token.url}
+          isRelayHeld={relayHoldOf(media)}
+          isPictureHeld={(url) => media.holdReason(url) !== undefined}
+        />
+      ) : (
+        <cards.Route {...token} />
+      )}
     </SeldomPart>
   );
 }

@@ -3,9 +3,6 @@ import { base64ToBytes } from '#src/core/base64.ts';
 import { withoutTrailing } from '#src/core/without-trailing.ts';
 import { decodeCbor } from './decode-cbor.ts';
 
-/** How a token is found in a text; its source goes into the pattern of all pieces. */
-export const CASHU_TOKEN_PATTERN = /(?:cashu:)?cashu[AB][A-Za-z0-9_-]{20,}={0,2}/;
-
 export interface CashuTokenInfo {
   readonly version: 3 | 4;
   /** Of all proofs, in the token's unit. */

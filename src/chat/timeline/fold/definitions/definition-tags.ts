@@ -8,7 +8,7 @@ export const DEFINITION_TAG = 'ostrel-definition';
 
 export const MAX_DEFINITIONS = 32;
 const MAX_FORMS = 50;
-const MAX_TERM_LENGTH = 120;
+export const MAX_TERM_LENGTH = 120;
 export const MAX_MEANING_LENGTH = 4_000;
 const MAX_TAG_BYTES = 6_000;
 const MAX_MESSAGE_BYTES = 8_192;

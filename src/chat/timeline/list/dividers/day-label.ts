@@ -1,12 +1,12 @@
-import { deviceSeconds } from '#src/core/clock.ts';
+import { nowSeconds } from '#src/core/clock.ts';
 import { currentLocale, translate } from '#src/i18n/translate.ts';
 import { isSameLocalDay } from '../window/continuation.ts';
 
 const TODAY = { id: 'messageTimeline.today', defaultMessage: 'Today' };
 const YESTERDAY = { id: 'messageTimeline.yesterday', defaultMessage: 'Yesterday' };
 
-/** The name of the day that a unix time falls on, as the device has it. */
-export function dayLabel(seconds: number, now = deviceSeconds()): string {
+/** The name of the day that a unix time falls on, where the device is. */
+export function dayLabel(seconds: number, now = nowSeconds()): string {
   if (isSameLocalDay(seconds, now)) return translate(TODAY);
   const date = new Date(seconds * 1000);
   const today = new Date(now * 1000);

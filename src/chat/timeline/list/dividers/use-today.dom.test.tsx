@@ -1,9 +1,13 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
+import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import { useToday } from './use-today.ts';
 
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  resetClockOffset();
+  vi.useRealTimers();
+});
 
 test('a new day has begun on a device that slept through midnight', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: new Date(2026, 2, 4, 20) });
@@ -15,5 +19,8 @@ test('a new day has begun on a device that slept through midnight', () => {
   vi.setSystemTime(new Date(2026, 2, 5, 8));
   act(() => void vi.advanceTimersByTime(60_000));
   expect(screen.textContent).toBe('5');
+  // The device's clock turns out to be a day behind.
+  act(() => setClockOffset(86_400_000));
+  expect(screen.textContent).toBe('6');
   act(() => root.unmount());
 });

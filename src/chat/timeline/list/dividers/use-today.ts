@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import { deviceMs } from '#src/core/clock.ts';
+import { nowMs, onClockCorrected } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
 
@@ -10,16 +10,18 @@ const MAX_DELAY_MS = 60_000;
 const midnight = new Listeners();
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-/** The beginning of the device's day in unix seconds. What is drawn with it changes at midnight. */
+/** The beginning of the day where the device is, in unix seconds. What is drawn with it changes at midnight. */
 export const useToday = (): number => useSyncExternalStore(subscribeMidnight, startOfToday);
 
-const startOfToday = (): number => new Date(deviceMs()).setHours(0, 0, 0, 0) / 1000;
+const startOfToday = (): number => new Date(nowMs()).setHours(0, 0, 0, 0) / 1000;
 
 function subscribeMidnight(listener: () => void): Release {
   const stopListening = midnight.subscribe(listener);
+  const stopWatchingClock = onClockCorrected(listener);
   timer ??= waitForMidnight();
   return () => {
     stopListening();
+    stopWatchingClock();
     if (midnight.size > 0) return;
     clearTimeout(timer);
     timer = undefined;
@@ -27,7 +29,7 @@ function subscribeMidnight(listener: () => void): Release {
 }
 
 function waitForMidnight(): ReturnType<typeof setTimeout> {
-  const now = deviceMs();
+  const now = nowMs();
   return setTimeout(
     () => {
       timer = waitForMidnight();

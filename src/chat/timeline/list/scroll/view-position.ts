@@ -168,6 +168,11 @@ export class ViewPosition {
     this.#pressedMs = steadyMs();
   };
 
+  /** The press was none that scrolls. What it changes can pull the view like anything else. */
+  readonly noteClick = (): void => {
+    this.#pressedMs = -PRESS_MS;
+  };
+
   get heldTarget(): string | undefined {
     return this.#hold && steadyMs() < this.#hold.untilMs ? this.#hold.target : undefined;
   }

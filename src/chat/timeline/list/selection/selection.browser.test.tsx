@@ -6,8 +6,8 @@ import { render } from 'vitest-browser-react';
 import { loadPageWave } from '#src/shell/ui/parts/page-wave.ts';
 import type { ReplyTarget } from '#src/chat/timeline/fold/types.ts';
 import { EVENT_ID, SELECTABLE_MESSAGE } from '../../dom-attributes.ts';
+import { ChoosingGestures } from './choosing-gestures.ts';
 import { MessageSelectionContext } from './message-selection.ts';
-import { MultiSelectArea } from './multi-select-area.tsx';
 import { QuoteSelectionArea } from './quote-selection-area.tsx';
 
 const targetOf = (id: string): ReplyTarget => ({ id, kind: 9, pubkey: 'p', created_at: 1, content: '', tags: [] });
@@ -75,11 +75,12 @@ test('messages are chosen by pressing, by dragging across them and by keyboard',
     const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
     return (
       <div style={{ height: 200, overflow: 'auto' }}>
-        <MultiSelectArea active selected={selected} onChange={setSelected} label="Select">
+        <ChoosingGestures selected={selected} onChange={setSelected} />
+        <MessageSelectionContext value={{ active: true, selected, label: 'Select' }}>
           {'abcdefghijklmnop'.split('').map((id) => (
             <Row key={id} id={id} />
           ))}
-        </MultiSelectArea>
+        </MessageSelectionContext>
       </div>
     );
   }

@@ -1,6 +1,6 @@
 'use no memo';
 
-import { MessageSquareText, Reply } from 'lucide-react';
+import { MessageSquareText, Reply, Zap } from 'lucide-react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -13,7 +13,7 @@ import { useMessageActions, type MessageTools } from './use-message-actions.tsx'
 const THREAD = messageDescriptor({ id: 'chatMessage.thread', defaultMessage: 'Thread' });
 
 /** They have buttons of their own. */
-const ON_THE_BAR = ['reply', 'thread'];
+const ON_THE_BAR = ['reply', 'thread', 'zap'];
 const BUTTON = 'h-7 w-7.5';
 
 export interface MessageMenuProps {
@@ -26,11 +26,17 @@ export function HoverBar({ message, tools }: MessageMenuProps) {
   const { event, canWrite, isEditing, reactions, onOpenThread, onReply } = message;
   const { actions, dialogs } = useMessageActions(message, tools);
   const mayAnswer = canWrite && !isEditing;
+  const zap = actions.find(({ id }) => id === 'zap');
   return (
     <MessageHoverActions
       reactions={mayAnswer ? reactions : undefined}
       overflowActions={actions.filter(({ id }) => !ON_THE_BAR.includes(id))}
     >
+      {zap && (
+        <IconButton label={zap.label} className={BUTTON} onClick={() => zap.onSelect()}>
+          <Zap aria-hidden className="size-4" />
+        </IconButton>
+      )}
       {mayAnswer && onOpenThread && (
         <IconButton label={formatMessage(THREAD)} className={BUTTON} onClick={() => onOpenThread(event)}>
           <MessageSquareText aria-hidden className="size-4" />

@@ -43,6 +43,12 @@ test.each([
   ['own', member, own, 'reply thread edit | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) | delete'],
   ["someone's", member, {}, 'reply thread | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) [hide]'],
   [
+    "someone's, who can be thanked with money",
+    member,
+    { zap: act },
+    'reply thread zap | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) [hide]',
+  ],
+  [
     "someone's, for a moderator",
     channel,
     { authorActions: [{ id: 'ban', label: 'Ban', onSelect: act }] },

@@ -17,6 +17,7 @@ import {
   TextSelect,
   Trash2,
   UserRound,
+  Zap,
 } from 'lucide-react';
 import { safeNeventEncode, safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
@@ -33,6 +34,7 @@ const LABELS = messageDescriptorMap({
   jump: { id: 'chatMessage.jump', defaultMessage: 'Jump to message' },
   thread: { id: 'chatMessage.replyInThread', defaultMessage: 'Reply in thread' },
   forward: { id: 'chatMessage.forward', defaultMessage: 'Forward message' },
+  zap: { id: 'chatMessage.zap', defaultMessage: 'Zap message' },
   edit: { id: 'chatMessage.edit', defaultMessage: 'Edit message' },
   pin: { id: 'chatMessage.pin', defaultMessage: 'Pin message' },
   unpin: { id: 'chatMessage.unpin', defaultMessage: 'Unpin message' },
@@ -42,18 +44,20 @@ const LABELS = messageDescriptorMap({
   copyLink: { id: 'chatMessage.copyLink', defaultMessage: 'Copy message link' },
   viewJson: { id: 'chatMessage.viewJson', defaultMessage: 'View event JSON' },
   viewProfile: { id: 'chatMessage.viewProfile', defaultMessage: 'View profile' },
-  copyNpub: { id: 'chatMessage.copyNpub', defaultMessage: 'Copy npub' },
+  copyNpub: { id: 'chatMessage.copyNpub', defaultMessage: 'Copy profile ID' },
   hide: { id: 'chatMessage.hide', defaultMessage: 'Hide message' },
   report: { id: 'chatMessage.report', defaultMessage: 'Report message' },
   delete: { id: 'chatMessage.delete', defaultMessage: 'Delete message' },
 });
 const RESULTS = messageDescriptorMap({
-  copiedNpub: { id: 'chatMessage.copiedNpub', defaultMessage: 'Copied npub' },
+  copiedNpub: { id: 'chatMessage.copiedNpub', defaultMessage: 'Copied profile ID' },
 });
 
 /** What the list has to know beside the message's own properties. */
 export interface ActionSurroundings {
   readonly isOwn: boolean;
+  /** Missing where the author can't be thanked with money. */
+  readonly zap?: (() => void) | undefined;
   readonly isTouch: boolean;
   /** Several messages are being chosen. */
   readonly isSelecting: boolean;
@@ -94,6 +98,7 @@ export function listMessageActions(props: ChatMessageProps, around: ActionSurrou
   if (onForward && !isEditing && !props.poll && hasText) {
     offer('forward', translate(LABELS.forward), Forward, () => onForward(event));
   }
+  if (around.zap) offer('zap', translate(LABELS.zap), Zap, around.zap);
   if (isOwn && EDITABLE_KINDS.includes(event.kind) && isSettled && onEdit && !isEditing) {
     offer('edit', translate(LABELS.edit), Pencil, () => onEdit(event));
   }

@@ -2,6 +2,7 @@
 
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useFocusReturn } from '#src/shell/ui/focus/focus-return.ts';
 import type { MenuPoint } from '#src/shell/ui/menus/point-menu.tsx';
 import { Popover, PopoverAnchor, PopoverContent } from '#src/shell/ui/overlays/popover.tsx';
 import type { MessageReactions } from '#src/chat/timeline/fold/types.ts';
@@ -31,7 +32,7 @@ export function ReactionPickerAtPoint({ point, reactions, onClose }: ReactionPic
         sideOffset={2}
         aria-label={formatMessage(ADD_REACTION)}
         className={PICKER_BOX}
-        onCloseAutoFocus={(event) => event.preventDefault()}
+        onCloseAutoFocus={useFocusReturn()}
       >
         <ReactionPicker
           onPick={(key, url) => {

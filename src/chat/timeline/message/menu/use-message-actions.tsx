@@ -11,6 +11,7 @@ import { ReportDialog, useUserModeration, type UserModeration } from '../../pane
 import { UserModerationContext } from '../../panels/moderation/user-moderation-context.ts';
 import { messageReportTarget } from '../../panels/report/report.ts';
 import type { ChatMessageProps, MessageAction } from '../types.ts';
+import { zapAction } from '../zaps/zap-action.ts';
 import { MessageExtraActionsContext } from './extra-actions.ts';
 import { listMessageActions, type ActionSurroundings } from './message-actions.ts';
 import { RemoveFromDeviceContext } from './remove-from-device.ts';
@@ -52,6 +53,7 @@ export function useMessageActions(props: ChatMessageProps, tools: MessageTools):
     showJson: () => setJsonShown(true),
     ...tools,
     isOwn: event.pubkey === user?.pubkey,
+    zap: zapAction(props, user?.pubkey),
     extraActions: extraActionsOf(event),
     hide: canHide ? hide : undefined,
     askToReport: report ? () => (askToReport ? askToReport(report) : setReporting(true)) : undefined,

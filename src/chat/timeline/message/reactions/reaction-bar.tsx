@@ -60,6 +60,12 @@ function ReactionPill({ tally, canReact, onReact }: ReactionPillProps) {
   const callPopover = ({ nativeEvent }: SyntheticEvent) => setCall(call ?? nativeEvent);
   return (
     <>
+      {/* Before the pill: it goes first, and sees whether that has the focus. */}
+      {call && (
+        <SeldomPart>
+          <ReactionPopover pill={pill} label={label} call={call} tally={tally} image={image} />
+        </SeldomPart>
+      )}
       <button
         ref={pill}
         type="button"
@@ -87,11 +93,6 @@ function ReactionPill({ tally, canReact, onReact }: ReactionPillProps) {
         <EmojiGlyph emojiKey={key} url={image.url} className="inline-block h-[1.3em] max-w-16 truncate" />
         <span className="num">{count}</span>
       </button>
-      {call && (
-        <SeldomPart>
-          <ReactionPopover pill={pill} label={label} call={call} tally={tally} image={image} />
-        </SeldomPart>
-      )}
     </>
   );
 }

@@ -1,7 +1,9 @@
 'use no memo';
 
-import type { RefObject } from 'react';
+import { useLayoutEffect, type RefObject } from 'react';
+import { leaveFocusTo } from '#src/shell/ui/focus/focus-return.ts';
 import { PopoverOnDemand } from '#src/shell/ui/overlays/popover-on-demand.tsx';
+import { EVENT_ID } from '../../dom-attributes.ts';
 import { ReactionCard, type ReactionCardProps } from './reaction-card.tsx';
 import { useReactionCard } from './use-reaction-card.ts';
 
@@ -14,6 +16,14 @@ export interface ReactionPopoverProps extends ReactionCardProps {
 
 /** Opens beside a pill that somebody stays at, and shows who reacted. */
 export function ReactionPopover({ pill, label, call, ...reaction }: ReactionPopoverProps) {
+  // Whoever takes back the only reaction goes on from the message.
+  useLayoutEffect(() => {
+    const element = pill.current;
+    const row = element?.closest<HTMLElement>(`[${EVENT_ID}]`);
+    return () => {
+      if (element && row) leaveFocusTo(element, row);
+    };
+  }, [pill]);
   const { open, card, close, onEscape, cardHandlers } = useReactionCard(pill, call);
   if (!open) return null;
   return (

@@ -26,12 +26,10 @@ export interface AuthorLineProps {
 
 interface MessageAuthorProps extends AuthorLineProps {
   readonly pubkey: string;
-  /** Only then the name is a stop of the Tab key: the way to the composer would be long. */
-  readonly isReached: boolean;
 }
 
 /** The face and the line with the name: two cells of the row's grid, so that the profile is read once. */
-export function MessageAuthor({ id, pubkey, isReached, badges, children }: MessageAuthorProps) {
+export function MessageAuthor({ id, pubkey, badges, children }: MessageAuthorProps) {
   const { data } = useAuthor(pubkey);
   const { displayName, color, label } = useAuthorDisplay(pubkey, data?.metadata);
   const drawEmojiText = useContext(EmojiTextContext);
@@ -54,8 +52,7 @@ export function MessageAuthor({ id, pubkey, isReached, badges, children }: Messa
         <ProfilePreviewCard pubkey={pubkey}>
           <button
             type="button"
-            tabIndex={isReached ? undefined : -1}
-            className={cn('name min-w-0 truncate underline-offset-3 hover:underline', color && 'tinted')}
+            className={cn('name -mb-0.5 min-w-0 truncate pb-0.5 underline-offset-3 hover:underline', color && 'tinted')}
             style={tintOf(color)}
           >
             {isNamed ? (

@@ -81,7 +81,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- what they do has a button as well
     <article
       tabIndex={-1}
-      aria-labelledby={`${id}by ${id}text`}
+      aria-labelledby={['by', 're', 'text', 'edit', 'more'].map((part) => id + part).join(' ')}
       aria-busy={pending || undefined}
       {...{ [EXPIRES_AT]: props.expiresAt }}
       {...containerProps}
@@ -95,7 +95,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       }}
       onFocusCapture={(event) => {
         setWasEntered(true);
-        if (event.target === event.currentTarget) noteRowFocus(event.currentTarget);
+        if (event.currentTarget.contains(event.target)) noteRowFocus(event.currentTarget);
         containerProps?.onFocusCapture?.(event);
       }}
       className={cn(
@@ -105,7 +105,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         !wasEntered && '[contain:content]',
         pending && 'animate-[ostrel-pulse_1.6s_var(--ease-draw)_infinite]',
         onLongPress && 'select-none [-webkit-touch-callout:none]',
-        onSwipeReply && 'touch-pan-y overflow-x-clip',
+        onSwipeReply && 'touch-list overflow-x-clip',
         containerProps?.className,
         props.className,
       )}
@@ -121,11 +121,15 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         )}
         style={swipe.offset > 0 ? { transform: `translateX(${-swipe.offset}px)` } : undefined}
       >
-        {props.beforeBody && <div className="col-span-2 min-w-0">{props.beforeBody}</div>}
+        {props.beforeBody && (
+          <div id={`${id}re`} className="col-span-2 min-w-0">
+            {props.beforeBody}
+          </div>
+        )}
         {continuation ? (
           <GutterTime {...props} id={`${id}by`} isReached={wasEntered} />
         ) : (
-          <AuthorLine {...props} id={`${id}by`} isReached={wasEntered} />
+          <AuthorLine {...props} id={`${id}by`} />
         )}
         {props.actions && wasEntered && (
           <SeldomPart>
@@ -141,11 +145,15 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           {props.children}
         </div>
         {continuation && edited && (
-          <div className={COLUMN}>
+          <div id={`${id}edit`} className={COLUMN}>
             <EditedMark />
           </div>
         )}
-        {props.afterBody && <div className={COLUMN}>{props.afterBody}</div>}
+        {props.afterBody && (
+          <div id={`${id}more`} className={COLUMN}>
+            {props.afterBody}
+          </div>
+        )}
       </div>
     </article>
   );
@@ -155,12 +163,15 @@ const COLUMN = 'col-start-2 min-w-0';
 
 interface WhoAndWhenProps extends MessageRowProps {
   readonly id: string;
+}
+
+interface GutterTimeProps extends WhoAndWhenProps {
   /** The pointer or the focus has been in the row. */
   readonly isReached: boolean;
 }
 
 /** Tells when, while the row is hovered. Who goes from message to message by keyboard also hears the name each time. */
-function GutterTime({ pubkey, identityOverride, createdAt, id, isReached }: WhoAndWhenProps) {
+function GutterTime({ pubkey, identityOverride, createdAt, id, isReached }: GutterTimeProps) {
   return (
     <span id={id} className="text-end">
       {isReached && (
@@ -177,7 +188,7 @@ function GutterTime({ pubkey, identityOverride, createdAt, id, isReached }: WhoA
   );
 }
 
-function AuthorLine({ id, isReached, ...props }: WhoAndWhenProps) {
+function AuthorLine({ id, ...props }: WhoAndWhenProps) {
   const { pubkey, identityOverride, meshActions, createdAt, expiresAt, edited } = props;
   const today = useToday();
   const parts = {
@@ -206,7 +217,7 @@ function AuthorLine({ id, isReached, ...props }: WhoAndWhenProps) {
       </>
     ),
   };
-  if (!identityOverride) return <MessageAuthor {...parts} pubkey={pubkey} isReached={isReached} />;
+  if (!identityOverride) return <MessageAuthor {...parts} pubkey={pubkey} />;
   const place = (
     <>
       <span className={FACE} />

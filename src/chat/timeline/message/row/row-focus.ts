@@ -1,5 +1,5 @@
 // The messages of a list are one stop of the Tab key: the newest, or the one that was looked at last. From there the
-// arrow keys go on.
+// arrow keys lead to other messages, and the Tab key to what is in this one (`tab-key.ts`).
 import type { KeyboardEvent } from 'react';
 import { leaveFocusTo } from '#src/shell/ui/focus/focus-return.ts';
 import { EVENT_ID } from '../../dom-attributes.ts';
@@ -43,6 +43,11 @@ export function onRowKeyDown(event: KeyboardEvent<HTMLElement>): void {
   rows[rows.indexOf(row) + step]?.focus();
 }
 
+/** For a jump: the keyboard goes on there. Nobody who is writing is interrupted. */
+export function focusRow(row: HTMLElement | null | undefined): void {
+  if (!document.querySelector<HTMLTextAreaElement>('textarea:focus')?.value) row?.focus({ preventScroll: true });
+}
+
 function moveTabStop(list: Element, stop: TabStop): void {
   const before = tabStops.get(list)?.row;
   if (before) before.tabIndex = -1;
@@ -52,4 +57,6 @@ function moveTabStop(list: Element, stop: TabStop): void {
 
 const listOf = (row: HTMLElement): Element => row.closest('section') ?? document.body;
 
-const rowsOf = (list: Element): HTMLElement[] => [...list.querySelectorAll<HTMLElement>(`[${EVENT_ID}][tabindex]`)];
+export const rowsOf = (list: Element): HTMLElement[] => [
+  ...list.querySelectorAll<HTMLElement>(`[${EVENT_ID}][tabindex]`),
+];

@@ -33,6 +33,7 @@ export function useSwipeReply(onReply: (() => void) | undefined) {
     const touch = touches[0];
     // Popovers and viewers hang on the message too, but lie elsewhere on the page.
     const isInside = currentTarget.contains(target as Node);
+    if (touches.length > 1) return void reset(); // They zoom.
     if (!touch || !onReply || !isInside || isLightboxOpen()) return;
     swipe.current = { x: touch.clientX, y: touch.clientY, isLocked: false, hasKnocked: false, offset: 0 };
   }

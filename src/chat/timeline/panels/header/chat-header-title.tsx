@@ -50,9 +50,11 @@ export function ChatHeaderTitle(props: ChatHeaderTitleProps) {
         </span>
         <div className="min-w-0">
           <h1 className="truncate text-base leading-4.5 font-semibold">{title}</h1>
-          {topic && <p className="truncate text-xs text-muted-foreground">{topic}</p>}
+          {topic && <div className="truncate text-xs text-muted-foreground">{topic}</div>}
         </div>
       </div>
+      {/* What stands below names the place inside a button, where it is no heading. */}
+      <h1 className="sr-only sidebar:hidden">{title}</h1>
       {onContextClick ? (
         <button type="button" onClick={onContextClick} className={look}>
           {narrow}

@@ -42,10 +42,14 @@ export function ChatSearchBar({
   const isCovered = useContext(PaneCoveredContext);
   useEffect(() => {
     const before = document.activeElement;
+    const header = input.current?.closest('header');
     input.current?.focus({ preventScroll: true });
     return () => {
-      const isLost = document.activeElement === document.body;
-      if (isLost && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
+      if (document.activeElement !== document.body) return;
+      // On phones the row of a menu has led here, and only the menu's button is there again.
+      const hasStayed = before?.isConnected && before !== document.body;
+      const place = hasStayed ? before : header?.querySelector('[aria-haspopup=menu]');
+      if (place instanceof HTMLElement) place.focus({ preventScroll: true });
     };
   }, [input]);
   useAndroidBack(

@@ -19,8 +19,8 @@ import { useUserModeration } from '../moderation/use-user-moderation.tsx';
 const MESSAGES = messageDescriptorMap({
   mention: { id: 'memberList.mention', defaultMessage: 'Mention' },
   message: { id: 'memberList.message', defaultMessage: 'Message' },
-  copyNpub: { id: 'memberList.copyNpub', defaultMessage: 'Copy npub' },
-  copiedNpub: { id: 'memberList.copiedNpub', defaultMessage: 'Copied npub' },
+  copyNpub: { id: 'memberList.copyNpub', defaultMessage: 'Copy profile ID' },
+  copiedNpub: { id: 'memberList.copiedNpub', defaultMessage: 'Copied profile ID' },
   copyFailed: { id: 'memberList.copyFailed', defaultMessage: 'Copy failed' },
   setStatus: { id: 'memberList.setStatus', defaultMessage: 'Set status' },
   serverIdentity: { id: 'memberList.serverIdentity', defaultMessage: 'Server identity' },

@@ -13,10 +13,18 @@ export interface KnownNames {
 
 const HEX_PREFIX = /^[0-9a-f]{8,}$/;
 
+/** The next list is nearly the same, and what is nearly in order is sorted in a tenth of the time. */
+let lastSorted: readonly Pubkey[] = [];
+
+function nearlySorted(people: readonly Pubkey[]): Pubkey[] {
+  const left = new Set(people);
+  return [...lastSorted.filter((pubkey) => left.delete(pubkey)), ...left];
+}
+
 /** By name, as the reader's language sorts; those without one come last. */
 export function sortByName(people: readonly Pubkey[], { nicknames, profiles }: KnownNames, locale: string): Pubkey[] {
   const { compare } = new Intl.Collator(locale, { sensitivity: 'base', numeric: true });
-  return people
+  lastSorted = nearlySorted(people)
     .map((pubkey) => {
       const { display_name: shown, name: given } = profiles.get(pubkey) ?? {};
       return { pubkey, name: (nicknames?.get(pubkey) || shown || given || '').trim() };
@@ -26,6 +34,7 @@ export function sortByName(people: readonly Pubkey[], { nicknames, profiles }: K
       return (a.name && compare(a.name, b.name)) || (a.pubkey < b.pubkey ? -1 : 1);
     })
     .map(({ pubkey }) => pubkey);
+  return [...lastSorted];
 }
 
 /** By words of a name, or by the beginning of a key. Nothing when nothing is searched. */

@@ -64,7 +64,7 @@ test('a refused or failed command leaves the text and says why', async () => {
   const said = (description: string) =>
     vi.waitFor(() => expect(toast).toHaveBeenLastCalledWith(expect.objectContaining({ description })));
   await userEvent.keyboard('/kick nobody{Enter}');
-  await said("Couldn't find that user. Mention them with @ or paste their npub.");
+  await said("Couldn't find that user. Mention them with @ or paste their profile ID.");
   await expect.element(box).toHaveValue('/kick nobody');
 
   await userEvent.clear(box);

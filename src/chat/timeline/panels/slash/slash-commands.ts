@@ -21,10 +21,10 @@ const REFUSALS = messageDescriptorMap({
     id: 'slashCommands.noPermission',
     defaultMessage: "You don't have permission to moderate this channel.",
   },
-  specifyUser: { id: 'slashCommands.specifyUser', defaultMessage: 'Specify a user, e.g. by @mention or npub.' },
+  specifyUser: { id: 'slashCommands.specifyUser', defaultMessage: 'Say who, for example with @ and the name.' },
   userNotFound: {
     id: 'slashCommands.userNotFound',
-    defaultMessage: "Couldn't find that user. Mention them with @ or paste their npub.",
+    defaultMessage: "Couldn't find that user. Mention them with @ or paste their profile ID.",
   },
 });
 

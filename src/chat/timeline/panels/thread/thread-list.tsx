@@ -1,20 +1,18 @@
 import { ArrowDown } from 'lucide-react';
 import { useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsCovered } from '#src/shell/gestures/covers.ts';
 import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { ConversationList } from '../../../conversation/conversation-column.tsx';
 import { FloatingButton } from '../../list/jump-buttons.tsx';
+import { focusRow, rowsOf } from '../../message/row/row-focus.ts';
 import { ThreadRows, type ThreadRowsProps } from './thread-rows.tsx';
 import { ThreadScroller } from './thread-scroller.ts';
 import { watchVisibleMessages } from './watch-visible-messages.ts';
 
-const MESSAGES = messageDescriptorMap({
-  jumpToLatest: { id: 'threadPanel.jumpToLatest', defaultMessage: 'Jump to latest' },
-  jumpToLatestReplies: { id: 'threadPanel.jumpToLatestReplies', defaultMessage: 'Jump to latest replies' },
-});
+const JUMP_TO_LATEST = messageDescriptor({ id: 'threadPanel.jumpToLatest', defaultMessage: 'Jump to latest' });
 
 export interface ThreadListProps extends ConversationList, ThreadRowsProps {
   readonly title: string;
@@ -47,10 +45,12 @@ export function ThreadList({ handle, onReadMessages, open, takesFocus, title, ..
         <FloatingButton
           className="bottom-3"
           icon={<ArrowDown aria-hidden className="size-4" />}
-          label={formatMessage(MESSAGES.jumpToLatestReplies)}
-          onClick={scroller.pinToBottom}
+          onClick={() => {
+            scroller.pinToBottom();
+            if (area.current) focusRow(rowsOf(area.current).at(-1));
+          }}
         >
-          {formatMessage(MESSAGES.jumpToLatest)}
+          {formatMessage(JUMP_TO_LATEST)}
         </FloatingButton>
       )}
     </div>

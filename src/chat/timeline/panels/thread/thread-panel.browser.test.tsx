@@ -191,7 +191,7 @@ async function openFarUp(onReadMessages?: ThreadPanelProps['onReadMessages']) {
   await expect.element(chat.screen.getByText('Reply 29')).toBeInViewport();
   const area = chat.panel.element();
   area.scrollTop = 200;
-  const jump = chat.screen.getByRole('button', { name: 'Jump to latest replies' });
+  const jump = chat.screen.getByRole('button', { name: 'Jump to latest' });
   await expect.element(jump).toBeVisible();
   return { ...chat, area, jump, latest: chat.screen.getByText('The latest') };
 }
@@ -214,6 +214,7 @@ test('a reader whose reading is followed stays in place', async () => {
   await jump.click();
   await expect.poll(seen).toContain('The latest');
   await expect.element(jump).not.toBeInTheDocument();
+  expect(document.activeElement?.textContent).toContain('The latest');
 });
 
 test('a link to a reply shows it, and a first message that is gone leaves its replies', async () => {

@@ -3,6 +3,7 @@ import { isReducedMotion } from '#src/shell/gestures/reduced-effects.ts';
 import type { TimelineHandle } from '#src/chat/timeline/fold/types.ts';
 import { flashMessageHighlight } from '../../list/scroll/flash-message-highlight.ts';
 import { findTimelineElement, ViewPosition } from '../../list/scroll/view-position.ts';
+import { focusRow } from '../../message/row/row-focus.ts';
 
 const JUMP_BUTTON_PX = 120;
 
@@ -69,6 +70,7 @@ export class ThreadScroller implements TimelineHandle {
     const element = position && findTimelineElement(position.content, id);
     if (!element) return false;
     flashMessageHighlight(element, true);
+    focusRow(element);
     position.hold(id);
     this.#offerJump(position.gapPx > JUMP_BUTTON_PX);
     return true;

@@ -2,7 +2,7 @@ import { sha256 } from '@noble/hashes/sha2.js';
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { bech32 } from '@scure/base';
 import { expect, test } from 'vitest';
-import { parseBolt11 } from './parse-bolt11.ts';
+import { parseBolt11 } from '../lightning/parse-bolt11.ts';
 import { onchainZapTxid, verifyPrivateZapReceipt } from './payment-proofs.ts';
 
 // From the examples of BOLT 11.
@@ -13,9 +13,13 @@ const DONATION =
 const HASH = '0001020304050607080900010203040506070809000102030405060708090102';
 
 test.each([
-  ['an amount', COFFEE, { amountMsats: 250_000_000, paymentHash: HASH }],
-  ['capitals', ` ${COFFEE.toUpperCase()}\n`, { amountMsats: 250_000_000, paymentHash: HASH }],
-  ['the amount left open', DONATION, { paymentHash: HASH }],
+  ['an amount', COFFEE, { amountMsats: 250_000_000, paymentHash: HASH, expiresSecs: 1_496_314_718 }],
+  [
+    'capitals',
+    ` ${COFFEE.toUpperCase()}\n`,
+    { amountMsats: 250_000_000, paymentHash: HASH, expiresSecs: 1_496_314_718 },
+  ],
+  ['the amount left open', DONATION, { paymentHash: HASH, expiresSecs: 1_496_318_258 }],
   ['a slip of the pen', COFFEE.replace('2500u', '2500n'), {}],
   ['no invoice', 'npub1', {}],
 ])('reads an invoice with %s', (_, invoice, expected) => expect(parseBolt11(invoice)).toEqual(expected));

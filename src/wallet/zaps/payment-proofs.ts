@@ -3,8 +3,8 @@ import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { ONCHAIN_ZAP_KIND, ZAP_RECEIPT_KIND } from '#src/core/nostr/kinds.ts';
-import { tagNumber, type Tags, tagValue } from '../tags.ts';
-import { parseBolt11 } from './parse-bolt11.ts';
+import { tagNumber, type Tags, tagValue } from '#src/core/nostr/tags.ts';
+import { parseBolt11 } from '../lightning/parse-bolt11.ts';
 
 interface ZapEvent {
   readonly kind: number;
@@ -21,8 +21,11 @@ export function verifyPrivateZapReceipt({ kind, tags }: ZapEvent): string | unde
   if (kind !== ZAP_RECEIPT_KIND || !isHex64(preimage) || !amountMsats) return undefined;
   const invoice = parseBolt11(tagValue(tags, 'bolt11') ?? '');
   if (invoice.amountMsats !== amountMsats) return undefined;
-  return bytesToHex(sha256(hexToBytes(preimage))) === invoice.paymentHash ? invoice.paymentHash : undefined;
+  return isPreimageOf(preimage, invoice.paymentHash) ? invoice.paymentHash : undefined;
 }
+
+export const isPreimageOf = (preimage: unknown, paymentHash: string | undefined): preimage is string =>
+  isHex64(preimage) && bytesToHex(sha256(hexToBytes(preimage))) === paymentHash;
 
 /** The transaction that an on-chain zap names. Its amount is the sender's word. */
 export function onchainZapTxid({ kind, tags }: ZapEvent): string | undefined {

@@ -1,0 +1,36 @@
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+
+export interface DocumentButtonsProps {
+  readonly submitLabel: string;
+  readonly isReady: boolean;
+  /** Files are on their way. */
+  readonly isBusy: boolean;
+  readonly onCancel: (() => void) | undefined;
+  readonly onSubmit: () => void;
+}
+
+/** Below a longer text. */
+export function DocumentButtons({ isBusy, isReady, onCancel, onSubmit, submitLabel }: DocumentButtonsProps) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <span className="ms-auto flex gap-2 p-1">
+      {onCancel && (
+        <Button variant="ghost" onClick={onCancel}>
+          {formatMessage(COMMON_MESSAGES.cancel)}
+        </Button>
+      )}
+      <Button
+        variant="primary"
+        busy={isBusy}
+        disabled={!isReady}
+        // The text box keeps the focus, and a phone its keyboard.
+        onMouseDown={(press) => press.preventDefault()}
+        onClick={onSubmit}
+      >
+        {submitLabel}
+      </Button>
+    </span>
+  );
+}

@@ -1,0 +1,21 @@
+import { useEffect } from 'react';
+import { startLate } from '#src/core/start-late.ts';
+import { lazyModule } from '#src/core/waves.ts';
+import { usePayer } from '#src/wallet/payments/use-payer.ts';
+import type { TimelineTransport } from '../timeline/fold/types.ts';
+import { useSteady } from './use-steady.ts';
+
+const loadWatching = lazyModule('elsewhere', () => import('#src/wallet/payments/watch-owed-proofs.ts'));
+
+/** An open conversation hears of payments for its messages that it was not told of in time. */
+export function OwedZaps({ transport }: { readonly transport: TimelineTransport }): null {
+  const payer = usePayer();
+  const has = useSteady(({ id }: { readonly id: string }) => transport.messages.some((message) => message.id === id));
+  const tell = useSteady(transport.canWrite ? transport.sendZap : undefined);
+  const { isLoading } = transport;
+  useEffect(() => {
+    if (!payer || !tell || isLoading) return undefined;
+    return startLate(loadWatching.ahead().then((module) => () => module.watchOwedProofs(payer, { has, tell })));
+  }, [has, isLoading, payer, tell]);
+  return null;
+}

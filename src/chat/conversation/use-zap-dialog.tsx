@@ -1,0 +1,29 @@
+import { useState, type ReactNode } from 'react';
+import { useSetting } from '#src/core/config/use-setting.ts';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import type { TimelineMessage, TimelineTransport } from '../timeline/fold/types.ts';
+
+const ZapDialog = lazyPart('elsewhere', async () => (await import('./zap-dialog.tsx')).ZapDialog);
+
+export interface ZapOffer {
+  /** Missing where nobody can be thanked with money. The same function while the conversation is open. */
+  readonly onZap: ((message: TimelineMessage) => void) | undefined;
+  readonly dialog: ReactNode;
+}
+
+export function useZapDialog({ canWrite, sendZap, zapsFor }: TimelineTransport): ZapOffer {
+  const isOn = useSetting('zapsEnabled');
+  const [target, setTarget] = useState<TimelineMessage>();
+  const close = () => setTarget(undefined);
+  // Where members count zaps by their proofs, whoever can't write can't hand over any.
+  const isOffered = isOn && zapsFor && (canWrite || !sendZap);
+  return {
+    onZap: isOffered ? setTarget : undefined,
+    dialog: target && (
+      <AskedPart onFailure={close}>
+        <ZapDialog key={target.id} target={target} sendZap={sendZap} onDone={close} />
+      </AskedPart>
+    ),
+  };
+}

@@ -1,0 +1,23 @@
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Dialog, DialogContent, DialogTitle } from '#src/shell/ui/overlays/dialog.tsx';
+import { ZapDialogImpl, type ZapDialogImplProps } from '#src/wallet/zaps/dialog/zap-dialog-impl.tsx';
+
+const TITLE = messageDescriptor({ id: 'zapDialog.title', defaultMessage: 'Zap' });
+
+/** Thanks the author of a message. Loaded when it is opened, with all that pays. */
+export function ZapDialog(props: ZapDialogImplProps) {
+  const { formatMessage } = useAppIntl();
+  return (
+    <Dialog open onOpenChange={props.onDone}>
+      <DialogContent
+        hideClose
+        aria-describedby={undefined}
+        className="grid max-h-[95dvh] w-[425px] max-w-full gap-4 overflow-y-auto"
+      >
+        <DialogTitle className="sr-only">{formatMessage(TITLE)}</DialogTitle>
+        <ZapDialogImpl {...props} />
+      </DialogContent>
+    </Dialog>
+  );
+}

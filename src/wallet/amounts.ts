@@ -1,0 +1,77 @@
+// Sats, millisats, dollars and what somebody types: the only file that turns one into the other.
+import type { AppConfig } from '#src/core/config/app-config.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { currentLocale, translate } from '#src/i18n/translate.ts';
+
+declare const unit: unique symbol;
+
+/** Whole satoshis. */
+export type Sats = number & { readonly [unit]: 'Sats' };
+/** Whole thousandths of a satoshi, in which Lightning counts. */
+export type Msats = number & { readonly [unit]: 'Msats' };
+/** The unit in which somebody reads and types amounts. */
+export type Currency = AppConfig['currencyDisplay'];
+/** Dollars for one bitcoin; absent while nobody has told. */
+export type BtcPrice = number | undefined;
+
+const SATS_A_BTC = 100_000_000;
+const LARGE_USD = 100;
+
+const SATS_AMOUNT = messageDescriptor({
+  id: 'bitcoinMoney.satsAmount',
+  defaultMessage: '{count, plural, one {# sat} other {# sats}}',
+});
+
+/** The way in for whole numbers of satoshis; anything else, and what is too large to count exactly, is nothing. */
+export const parseSats = (value: unknown): Sats | undefined =>
+  Number.isSafeInteger(value) && (value as number) >= 0 ? (value as Sats) : undefined;
+
+export const parseMsats = (value: unknown): Msats | undefined => parseSats(value) as number | undefined as Msats;
+
+export const satsOf = (count: number): Sats => Math.max(0, Math.round(count)) as Sats;
+export const toMsats = (sats: Sats): Msats => (sats * 1000) as Msats;
+export const wholeSats = (msats: Msats): Sats => Math.floor(msats / 1000) as Sats;
+
+/** Bitcoins with all their eight decimals, as payment links have them. @later bitcoin */
+export const satsToBtcText = (sats: number): string => (sats / SATS_A_BTC).toFixed(8);
+
+export const formatBtc = (sats: number): string => satsToBtcText(sats).replace(/\.?0+$/, '');
+
+export const formatNumber = (value: number): string => value.toLocaleString(currentLocale());
+
+const formatUsd = (sats: number, price: number): string =>
+  toUsd(sats, price).toLocaleString('en-US', { style: 'currency', currency: 'USD' });
+
+const usdToSats = (usd: number, price: number): Sats => satsOf((usd / price) * SATS_A_BTC);
+
+export const formatSats = (count: number): string => translate(SATS_AMOUNT, { count });
+
+/** An amount as its reader wants it; in sats as long as there is no price. */
+export const formatAmount = (sats: number, currency: Currency, price: BtcPrice): string =>
+  currency === 'usd' && isPositive(price) ? formatUsd(sats, price) : formatSats(sats);
+
+/** What somebody has typed or chosen, in sats: 0 when it is no amount, and for dollars without a price. */
+export function amountToSats(entered: number | string, currency: Currency, price: BtcPrice): Sats {
+  const value = enteredNumber(entered);
+  if (!isPositive(value)) return satsOf(0);
+  if (currency === 'sats') return satsOf(value);
+  return isPositive(price) ? usdToSats(value, price) : satsOf(0);
+}
+
+export function formatEnteredAmount(entered: number | string, currency: Currency): string {
+  const value = enteredNumber(entered);
+  if (!isPositive(value)) return '';
+  return currency === 'sats' ? formatSats(Math.round(value)) : formatEnteredUsd(value);
+}
+
+/** "$0.50", but "$5" and "$12.5": as somebody would have typed it. */
+export const formatEnteredUsd = (value: number): string => `$${value < 1 ? value.toFixed(2) : value}`;
+
+export const enteredNumber = (entered: number | string): number => Number.parseFloat(String(entered));
+
+/** So much that it is asked about once more. */
+export const isLargeUsdAmount = (sats: number, price: BtcPrice): boolean =>
+  isPositive(price) && isPositive(sats) && toUsd(sats, price) >= LARGE_USD;
+
+const toUsd = (sats: number, price: number): number => (sats / SATS_A_BTC) * price;
+const isPositive = (value: number | undefined): value is number => Number.isFinite(value) && (value as number) > 0;

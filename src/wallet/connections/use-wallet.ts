@@ -1,0 +1,46 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useContext } from 'react';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import {
+  addConnection,
+  loadConnections,
+  NO_CONNECTIONS,
+  removeConnection,
+  setActiveConnection,
+} from './wallet-connections.ts';
+
+const connectionsKey = (pubkey = '') => ['wallet-connections', pubkey] as const;
+
+/** The wallets of the signed-in account. `isLoading`: nobody knows yet whether there are any. */
+export function useWalletConnections() {
+  const pubkey = useContext(CurrentUserContext).user?.pubkey;
+  const { data = NO_CONNECTIONS, isLoading } = useQuery({
+    queryKey: connectionsKey(pubkey),
+    queryFn: () => loadConnections(pubkey ?? ''),
+    enabled: pubkey !== undefined,
+    networkMode: 'always',
+  });
+  return { ...data, isLoading };
+}
+
+export interface NewConnection {
+  readonly connectionString: string;
+  readonly alias: string;
+}
+
+export function useWalletChanges() {
+  const pubkey = useContext(CurrentUserContext).user?.pubkey ?? '';
+  const queryClient = useQueryClient();
+  const options = {
+    networkMode: 'always',
+    onSettled: () => queryClient.invalidateQueries({ queryKey: connectionsKey(pubkey) }),
+  } as const;
+  return {
+    add: useMutation({
+      ...options,
+      mutationFn: ({ alias, connectionString }: NewConnection) => addConnection(pubkey, connectionString, alias),
+    }),
+    remove: useMutation({ ...options, mutationFn: (text: string) => removeConnection(pubkey, text) }),
+    activate: useMutation({ ...options, mutationFn: (text: string) => setActiveConnection(pubkey, text) }),
+  };
+}

@@ -1,0 +1,130 @@
+// The way to a wallet service: encrypted requests and answers over its own relays (NIP-47).
+import { hexToBytes } from '@noble/hashes/utils.js';
+import { Nip46Transport } from '#src/accounts/signers/nip46-transport.ts';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { isProperlySigned } from '#src/accounts/signers/signed-copy.ts';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
+import { isRecord, parseJsonObject } from '#src/core/shapes.ts';
+import type { WalletUri } from './wallet-uri.ts';
+
+/** Requests to one wallet service. */
+export interface WalletClient {
+  /** The result. Fails with a `WalletRefusal`, or with a `WalletSilence` when it is open what has become of it. */
+  request(method: string, params?: object, timeoutMs?: number): Promise<Readonly<Record<string, unknown>>>;
+  close(): void;
+}
+
+/** The service has answered, and what it says is no. `NOT_SENT`: no relay took the request, so it never heard of it. */
+export class WalletRefusal extends Error {
+  override readonly name = 'WalletRefusal';
+  readonly code: string;
+
+  constructor(code: string, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+export class WalletSilence extends Error {
+  override readonly name = 'WalletSilence';
+}
+
+const INFO_KIND = 13_194;
+const REQUEST_KIND = 23_194;
+const ANSWER_KIND = 23_195;
+const INFO_TIMEOUT_MS = 4_000;
+const ANSWER_TIMEOUT_MS = 10_000;
+
+export function connectWallet({ relays, secret, walletPubkey }: WalletUri): WalletClient {
+  const transport = new Nip46Transport(relays);
+  const signer = new SecretKeySigner(hexToBytes(secret));
+  let cipher: Promise<'nip04' | 'nip44'> | undefined;
+  return {
+    async request(method, params = {}, timeoutMs = ANSWER_TIMEOUT_MS) {
+      const name = await (cipher ??= chooseCipher(transport, walletPubkey, relays.length));
+      const content = await signer[name].encrypt(walletPubkey, JSON.stringify({ method, params }));
+      const expirySecs = nowSeconds() + Math.ceil(timeoutMs / 1000);
+      const tags = [
+        ['p', walletPubkey],
+        // A wallet that was away must not pay when nobody waits any more.
+        ['expiration', String(expirySecs)],
+        ...(name === 'nip44' ? [['encryption', 'nip44_v2']] : []),
+      ];
+      const event = await signer.signEvent({ kind: REQUEST_KIND, tags, content, created_at: nowSeconds() });
+      const answer = await exchange(transport, event, walletPubkey, timeoutMs);
+      const text = await signer[answer.content.includes('?iv=') ? 'nip04' : 'nip44']
+        .decrypt(walletPubkey, answer.content)
+        .catch(() => ''); // Nobody can tell what it said.
+      return resultOf(text);
+    },
+    close: () => transport.close(),
+  };
+}
+
+/** What the service says that it reads; those that say nothing are the older ones. */
+async function chooseCipher(
+  transport: Nip46Transport,
+  walletPubkey: string,
+  relayCount: number,
+): Promise<'nip04' | 'nip44'> {
+  let searched = 0;
+  const signal = AbortSignal.timeout(INFO_TIMEOUT_MS);
+  const filter = { kinds: [INFO_KIND], authors: [walletPubkey], limit: 1 };
+  for await (const frame of transport.req([filter], { signal })) {
+    if (frame[0] === 'EOSE') {
+      if (++searched === relayCount) break;
+      continue;
+    }
+    const isOwn = frame[2].pubkey === walletPubkey && isProperlySigned(frame[2]);
+    if (isOwn)
+      return tagValue(frame[2].tags, 'encryption')
+        ?.split(/[\s,]+/)
+        .includes('nip44_v2')
+        ? 'nip44'
+        : 'nip04';
+  }
+  return 'nip04';
+}
+
+async function exchange(
+  transport: Nip46Transport,
+  request: NostrEvent,
+  walletPubkey: string,
+  timeoutMs: number,
+): Promise<NostrEvent> {
+  const over = new AbortController();
+  const timer = setTimeout(() => over.abort(), timeoutMs);
+  let refusal: WalletRefusal | undefined;
+  try {
+    const filter = { kinds: [ANSWER_KIND], authors: [walletPubkey], '#e': [request.id] };
+    const frames = transport.req([filter], { signal: over.signal });
+    transport.event(request, { signal: over.signal }).catch((error: unknown) => {
+      if (over.signal.aborted) return;
+      refusal = new WalletRefusal('NOT_SENT', reasonOf(error));
+      over.abort();
+    });
+    for await (const frame of frames) {
+      if (frame[0] !== 'EVENT') continue;
+      const [, , event] = frame;
+      const isAnswer = event.kind === ANSWER_KIND && tagValue(event.tags, 'e') === request.id;
+      if (isAnswer && event.pubkey === walletPubkey && isProperlySigned(event)) return event;
+    }
+  } finally {
+    clearTimeout(timer);
+    over.abort();
+  }
+  throw refusal ?? new WalletSilence('The wallet did not answer.');
+}
+
+function resultOf(text: string): Readonly<Record<string, unknown>> {
+  const { error, result } = parseJsonObject(text) ?? {};
+  if (isRecord(error)) {
+    const { code, message } = error;
+    throw new WalletRefusal(typeof code === 'string' ? code : 'OTHER', typeof message === 'string' ? message : '');
+  }
+  if (!isRecord(result)) throw new WalletSilence('The answer of the wallet can not be read.');
+  return result;
+}

@@ -1,0 +1,47 @@
+import 'fake-indexeddb/auto';
+import { expect, test } from 'vitest';
+import { type WalletClient, WalletSilence } from './wallet-client.ts';
+import { addConnection, loadConnections, removeConnection, setActiveConnection } from './wallet-connections.ts';
+
+const PUBKEY = 'ab'.repeat(32);
+const SECRET = '5e'.repeat(32);
+const link = (digit: string) => `nostr+walletconnect://${digit.repeat(64)}?relay=wss://relay.example&secret=${SECRET}`;
+
+const answering: () => WalletClient = () => ({ request: async () => ({}), close() {} });
+const silent: () => WalletClient = () => ({ request: () => Promise.reject(new WalletSilence()), close() {} });
+const add = (text: string, connect = answering) => addConnection(PUBKEY, text, '', connect);
+const wallets = async () => {
+  const { activeConnection, connections } = await loadConnections(PUBKEY);
+  return connections
+    .map((wallet) => `${wallet.connectionString[22]}${wallet === activeConnection ? '*' : ''}`)
+    .join(' ');
+};
+
+test('wallets are kept sealed, the first is active, and after it the oldest', async () => {
+  await add(link('1'));
+  await add(link('2').replace('nostr+', 'NOSTR+'));
+  await add(link('3'));
+  expect(await wallets()).toBe('1* 2 3');
+  const device = JSON.stringify(Object.entries(localStorage));
+  expect(device).toContain(PUBKEY);
+  expect(device).not.toContain(SECRET);
+
+  await setActiveConnection(PUBKEY, link('3'));
+  await removeConnection(PUBKEY, link('3'));
+  expect(await wallets()).toBe('1* 2');
+});
+
+test.each([
+  [
+    'that is none',
+    'https://wallet.example',
+    answering,
+    'Not a wallet connection string (expected nostr+walletconnect://…).',
+  ],
+  ['that is there already', ` ${link('1')} `, answering, 'That wallet is already connected.'],
+  ['without a secret', link('4').replace(SECRET, ''), answering, "Couldn't reach that wallet."],
+  ['that is silent', link('4'), silent, "Wallet didn't respond. Check the connection string and try again."],
+])('a wallet %s is not added', async (_, text, connect, message) => {
+  await expect(add(text, connect)).rejects.toThrow(message);
+  expect(await wallets()).toBe('1* 2');
+});

@@ -1,0 +1,24 @@
+import { browserWallet, BROWSER_WALLET, findWebLn } from '../payments/browser-wallet.ts';
+import { serviceWallet } from '../payments/service-wallet.ts';
+import type { InvoiceWallet } from '../payments/types.ts';
+import { connectWallet } from './wallet-client.ts';
+import type { NwcConnection, WalletConnections } from './wallet-connections.ts';
+import { parseWalletUri } from './wallet-uri.ts';
+
+/** What pays now: the account's active wallet, else the one of the browser. */
+export function payingWallet({ activeConnection }: WalletConnections): InvoiceWallet | undefined {
+  const webln = findWebLn();
+  return (activeConnection && walletOf(activeConnection)) ?? (webln && browserWallet(webln));
+}
+
+/** The one that was asked to pay something before; nothing when it has been disconnected since. */
+export function walletById({ connections }: WalletConnections, id: string | undefined): InvoiceWallet | undefined {
+  const webln = id === BROWSER_WALLET ? findWebLn() : undefined;
+  if (webln) return browserWallet(webln);
+  return connections.map(walletOf).find((wallet) => wallet?.id === id);
+}
+
+function walletOf({ connectionString }: NwcConnection): InvoiceWallet | undefined {
+  const uri = parseWalletUri(connectionString);
+  return uri && serviceWallet(uri.walletPubkey, () => connectWallet(uri));
+}

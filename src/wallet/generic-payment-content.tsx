@@ -1,0 +1,75 @@
+import { Check, Copy } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import type { PaymentTarget } from '#src/accounts/lists/payments/payment-targets.ts';
+import type { PaymentMethod } from '#src/accounts/lists/payments/payment-types.ts';
+import { copyText } from '#src/core/media/clipboard.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { shareUrl } from '#src/media/device/share.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
+import { PaymentQr } from './payment-qr.tsx';
+
+const TEXTS = messageDescriptorMap({
+  qrLabel: { id: 'genericPaymentContent.qrLabel', defaultMessage: '{method} payment QR code' },
+  copyAddress: { id: 'genericPaymentContent.copyAddress', defaultMessage: 'Copy {method} address' },
+  copied: { id: 'genericPaymentContent.copiedDescription', defaultMessage: '{method} address copied to clipboard' },
+  copyFailed: { id: 'genericPaymentContent.copyFailed', defaultMessage: 'Copy failed' },
+  copyManually: { id: 'genericPaymentContent.copyManually', defaultMessage: 'Please copy manually.' },
+  openIn: { id: 'genericPaymentContent.openIn', defaultMessage: 'Open in {method}' },
+});
+
+const COPIED_MS = 2_000;
+const MAX_SHOWN = 24;
+
+export interface GenericPaymentContentProps {
+  readonly method: Pick<PaymentMethod, 'label' | 'uri'>;
+  readonly target: Pick<PaymentTarget, 'authority'>;
+}
+
+/** How to pay somebody in a way that the program can't pay itself. */
+export function GenericPaymentContent({ method, target: { authority } }: GenericPaymentContentProps) {
+  const { formatMessage } = useAppIntl();
+  const [isCopied, setCopied] = useState(false);
+  useEffect(() => {
+    if (!isCopied) return undefined;
+    const timer = setTimeout(() => setCopied(false), COPIED_MS);
+    return () => clearTimeout(timer);
+  }, [isCopied]);
+  const link = method.uri?.(authority);
+  const named = { method: method.label };
+  const copy = async () => {
+    try {
+      await copyText(authority);
+      setCopied(true);
+      toast({ title: formatMessage(COMMON_MESSAGES.copied), description: formatMessage(TEXTS.copied, named) });
+    } catch {
+      const description = formatMessage(TEXTS.copyManually);
+      toast({ title: formatMessage(TEXTS.copyFailed), description, variant: 'destructive' });
+    }
+  };
+  return (
+    <div className="grid justify-items-center gap-4">
+      <PaymentQr value={link ?? authority} label={formatMessage(TEXTS.qrLabel, named)} />
+      <Button
+        variant="ghost"
+        className="font-mono"
+        icon={isCopied ? <Check aria-hidden className="size-4" /> : <Copy aria-hidden className="size-4" />}
+        data-tip={authority}
+        aria-label={formatMessage(TEXTS.copyAddress, named)}
+        onClick={() => void copy()}
+      >
+        {shortAuthority(authority)}
+      </Button>
+      {link && (
+        <Button variant="primary" className="w-full" onClick={() => void shareUrl(link)}>
+          {formatMessage(TEXTS.openIn, named)}
+        </Button>
+      )}
+    </div>
+  );
+}
+
+const shortAuthority = (authority: string): string =>
+  authority.length > MAX_SHOWN ? `${authority.slice(0, 12)}...${authority.slice(-8)}` : authority;

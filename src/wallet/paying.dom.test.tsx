@@ -1,0 +1,116 @@
+import 'fake-indexeddb/auto';
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { generateSecretKey } from 'nostr-tools/pure';
+import { act, type ReactNode } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { paymentTargetsKey } from '#src/accounts/lists/payments/payment-targets-key.ts';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { authorQueryKey } from '#src/core/profiles/author-profile.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
+import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
+import { until } from '#src/core/until.fixture.ts';
+import { lnurlOf } from '../../test/network/invoices.ts';
+import { type Lightning, startLightning, walletLink } from '../../test/network/lightning.ts';
+import { startTestRelay, type TestRelay } from '../../test/network/relay.ts';
+import { addConnection } from './connections/wallet-connections.ts';
+import { PayInvoiceButton } from './payments/pay-invoice-button.tsx';
+import { ZapDialogImpl } from './zaps/dialog/zap-dialog-impl.tsx';
+
+const ALICE = 'a1'.repeat(32) as Pubkey;
+const BOB = 'b0'.repeat(32);
+const PUBLIC = 'https://pay.example';
+const MESSAGE = { id: 'ab'.repeat(32), kind: 9, pubkey: BOB, tags: [] };
+const NO_RELAYS = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+
+let relay: TestRelay;
+let lightning: Lightning;
+let root: Root | undefined;
+let screen: HTMLElement;
+let toldCount = 0;
+const tell = async () => {
+  toldCount++;
+};
+
+beforeEach(async () => {
+  vi.stubGlobal('WebSocket', WebSocket);
+  relay = await startTestRelay();
+  lightning = await startLightning({ relay: relay.url });
+  await lightning.ready;
+  const realFetch = globalThis.fetch;
+  vi.stubGlobal('fetch', async (address: string) => {
+    if (!address.startsWith(PUBLIC)) throw new Error('offline');
+    const response = await realFetch(address.replace(PUBLIC, lightning.url));
+    return new Response((await response.text()).replaceAll(lightning.url, PUBLIC));
+  });
+  await addConnection(ALICE, walletLink('alice', relay.url));
+});
+afterEach(async () => {
+  await act(async () => root?.unmount());
+  vi.unstubAllGlobals();
+  localStorage.clear();
+  await lightning.close();
+  await relay.close();
+});
+
+/** As after a start of the program: only the device remembers. */
+async function show(children: ReactNode) {
+  const queryClient = new QueryClient();
+  queryClient.setQueryData(authorQueryKey(BOB), { metadata: { name: 'Bob', lud06: lnurlOf('bob', PUBLIC) } });
+  queryClient.setQueryData(paymentTargetsKey(BOB), []);
+  const user = { method: 'nsec', pubkey: ALICE, signer: new SecretKeySigner(generateSecretKey()) } as SignedInUser;
+  await act(async () => root?.unmount());
+  screen = document.body.appendChild(document.createElement('div'));
+  root = createRoot(screen);
+  await act(async () =>
+    root?.render(
+      <QueryClientProvider client={queryClient}>
+        <EventStoreProvider>
+          <NostrProvider relaySets={NO_RELAYS}>
+            <CurrentUserContext value={{ user, users: [user] }}>{children}</CurrentUserContext>
+          </NostrProvider>
+        </EventStoreProvider>
+      </QueryClientProvider>,
+    ),
+  );
+}
+
+const openZap = () => show(<ZapDialogImpl target={MESSAGE} sendZap={tell} onDone={() => {}} />);
+
+const press = (name: string) =>
+  until(() => {
+    const found = [...screen.querySelectorAll('button')].find(({ textContent }) => textContent.includes(name));
+    if (!found) throw new Error(`${name} is not among: ${screen.textContent}`);
+    act(() => found.click());
+  });
+const reads = (text: string) => until(() => expect(screen.textContent).toContain(text));
+
+test('while nobody knows whether the money has left, the dialog asks and does not send', async () => {
+  lightning.script({ lies: true, hidesPayments: true });
+  await openZap();
+  await press('Send 500 sats');
+  await reads('Not known yet');
+  await openZap();
+  await reads('Not known yet');
+  expect(screen.textContent).not.toContain('Send');
+  lightning.script();
+  await press('Check again');
+  await reads('Bitcoin sent');
+  expect([lightning.paid.length, toldCount]).toEqual([1, 1]);
+});
+
+test('an invoice in a message is paid after a second press, and stays paid', async () => {
+  const answer = await fetch(`${PUBLIC}/pay/bob/invoice?amount=2100000`);
+  const { pr } = (await answer.json()) as { readonly pr: string };
+  await show(<PayInvoiceButton invoice={pr} />);
+  await press('Pay');
+  await press('Confirm 2.1k sats?');
+  await reads('Paid ✓');
+  await show(<PayInvoiceButton invoice={pr} />);
+  await reads('Paid ✓');
+  expect(lightning.paid).toHaveLength(1);
+});

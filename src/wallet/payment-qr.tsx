@@ -1,0 +1,14 @@
+import { QRCode } from '#src/shell/ui/qr-code.tsx';
+
+interface PaymentQrProps {
+  readonly value: string;
+  /** What it is, for readers. */
+  readonly label: string;
+}
+
+/** To be scanned by a wallet on another device. */
+export const PaymentQr = ({ value, label }: PaymentQrProps) => (
+  <div role="img" aria-label={label} className="w-fit rounded-md bg-white p-2">
+    <QRCode value={value} size={220} />
+  </div>
+);

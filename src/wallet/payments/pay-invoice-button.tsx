@@ -1,0 +1,101 @@
+import { useMutation } from '@tanstack/react-query';
+import { useContext, useEffect, useState } from 'react';
+import { deviceMs } from '#src/core/clock.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { wholeSats } from '../amounts.ts';
+import { useWalletConnections } from '../connections/use-wallet.ts';
+import { payingWallet } from '../connections/wallets.ts';
+import { parseBolt11 } from '../lightning/parse-bolt11.ts';
+import { formatZapAmount } from '../zaps/format-zap-amount.ts';
+import { invoicePurpose, paymentNotesOf } from './payment-notes.ts';
+import { tellOutcome } from './payment-toasts.ts';
+import { checkPayment, payInvoice } from './settle-payment.ts';
+import type { PaymentAnswer } from './types.ts';
+import { usePaymentNotes } from './use-payment-notes.ts';
+import { lookAtPayment } from './watch-payments.ts';
+
+const TEXTS = messageDescriptorMap({
+  hint: { id: 'chatContent.payWithWallet', defaultMessage: 'Pay with your connected wallet' },
+  pay: { id: 'chatContent.pay', defaultMessage: 'Pay' },
+  confirm: { id: 'chatContent.confirmPay', defaultMessage: 'Confirm {amount} sats?' },
+  paying: { id: 'chatContent.paying', defaultMessage: 'Paying…' },
+  paid: { id: 'chatContent.paid', defaultMessage: 'Paid ✓' },
+  unknown: { id: 'chatContent.checkPayment', defaultMessage: 'Not known yet. Check again' },
+});
+
+const CONFIRM_MS = 4_000;
+
+/** Pays an invoice that somebody has shown; nothing where nobody can, or where the payer would choose the amount. */
+export function PayInvoiceButton({ invoice }: { readonly invoice: string }) {
+  const { formatMessage } = useAppIntl();
+  const { user } = useContext(CurrentUserContext);
+  const wallet = payingWallet(useWalletConnections());
+  const { isLoading, notes } = usePaymentNotes();
+  const { amountMsats, paymentHash: id } = parseBolt11(invoice);
+  const note = notes.find((each) => each.id === id);
+  const [isAsking, setAsking] = useState(false);
+  useEffect(() => {
+    if (!isAsking) return undefined;
+    const timer = setTimeout(() => setAsking(false), CONFIRM_MS);
+    return () => clearTimeout(timer);
+  }, [isAsking]);
+
+  const sats = amountMsats && wholeSats(amountMsats);
+  const act = useMutation({
+    networkMode: 'always',
+    mutationFn: async () => {
+      if (!user || !wallet || !id || !sats) return;
+      const own = paymentNotesOf(user.pubkey);
+      const pay = async (): Promise<PaymentAnswer> => {
+        const purpose = invoicePurpose(id);
+        const begun = { id, purpose, rail: 'lightning', state: 'under-way', begunMs: deviceMs() } as const;
+        const answer = await payInvoice(own, wallet, { ...begun, comment: '', invoice, sats, wallet: wallet.id });
+        return 'status' in answer ? answer : { status: answer.state === 'under-way' ? 'unknown' : 'paid' };
+      };
+      const check = () => checkPayment(own, id, (asked) => lookAtPayment(user.pubkey, asked));
+      try {
+        const answer = await (note?.state === 'under-way' ? check() : pay());
+        // Without one, somebody else is asking just now, and tells.
+        if (answer) tellOutcome(sats, answer);
+      } catch (error) {
+        tellOutcome(sats, { status: 'not-paid', reason: reasonOf(error) }); // It could not even be noted.
+      }
+    },
+  });
+
+  if (!sats || !id || isLoading) return null;
+  const isPaid = note?.state === 'done' || note?.state === 'paid';
+  if (isPaid)
+    return (
+      <Button size="small" disabled>
+        {formatMessage(TEXTS.paid)}
+      </Button>
+    );
+  if (!wallet || !user) return null;
+  const label = () => {
+    if (act.isPending) return formatMessage(TEXTS.paying);
+    if (note?.state === 'under-way') return formatMessage(TEXTS.unknown);
+    return isAsking ? formatMessage(TEXTS.confirm, { amount: formatZapAmount(sats) }) : formatMessage(TEXTS.pay);
+  };
+  const press = () => {
+    if (note?.state !== 'under-way' && !isAsking) return setAsking(true);
+    setAsking(false);
+    act.mutate();
+  };
+  return (
+    <Button
+      size="small"
+      className="h-6.5 touch:h-8"
+      variant={isAsking ? 'primary' : 'secondary'}
+      busy={act.isPending}
+      data-tip={formatMessage(TEXTS.hint)}
+      onClick={press}
+    >
+      {label()}
+    </Button>
+  );
+}

@@ -1,0 +1,16 @@
+import { useEffect } from 'react';
+import { startLate } from '#src/core/start-late.ts';
+import { lazyModule } from '#src/core/waves.ts';
+import { usePayer } from './use-payer.ts';
+
+const loadWatching = lazyModule('elsewhere', () => import('./watch-payments.ts'));
+
+/** Mounted once while somebody is signed in: whoever has paid hears what has become of it. */
+export function PaymentChecks(): null {
+  const payer = usePayer();
+  useEffect(
+    () => (payer ? startLate(loadWatching.ahead().then((module) => () => module.watchPayments(payer))) : undefined),
+    [payer],
+  );
+  return null;
+}

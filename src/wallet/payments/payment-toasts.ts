@@ -1,0 +1,38 @@
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
+import { formatSats, type Sats } from '../amounts.ts';
+
+const TEXTS = messageDescriptorMap({
+  sent: { id: 'zapDialogImpl.sentTitle', defaultMessage: 'Sent {amount}' },
+  unproven: {
+    id: 'zapDialogImpl.unprovenDescription',
+    defaultMessage:
+      "The payment went through, but the wallet hasn't provided the proof a private zap tally needs. We'll keep checking for a couple of minutes and count the zap if it turns up. Alby Hub, Coinos and lnbits provide it reliably.",
+  },
+  notPaid: { id: 'payments.notPaid', defaultMessage: '{amount} not sent' },
+  nothingLeft: { id: 'payments.nothingLeft', defaultMessage: 'Nothing has left your wallet.' },
+  unknown: { id: 'payments.unknown', defaultMessage: "Your wallet hasn't said yet whether it sent {amount}" },
+  unknownHint: {
+    id: 'payments.unknownHint',
+    defaultMessage: "OSTREL keeps asking it. Don't pay again before you know.",
+  },
+});
+
+export type ToldOutcome =
+  | { readonly status: 'paid' | 'unproven' | 'unknown' }
+  | { readonly status: 'not-paid'; readonly reason?: string | undefined };
+
+/** One of three words, each of them true: paid, not paid, not known yet. */
+export function tellOutcome(sats: Sats, outcome: ToldOutcome): void {
+  const amount = formatSats(sats);
+  if (outcome.status === 'not-paid') {
+    const description = outcome.reason || translate(TEXTS.nothingLeft);
+    toast({ title: translate(TEXTS.notPaid, { amount }), description, variant: 'destructive' });
+  } else if (outcome.status === 'unknown') {
+    toast({ title: translate(TEXTS.unknown, { amount }), description: translate(TEXTS.unknownHint) });
+  } else {
+    const description = outcome.status === 'unproven' ? translate(TEXTS.unproven) : undefined;
+    toast({ title: translate(TEXTS.sent, { amount }), description, variant: 'success' });
+  }
+}

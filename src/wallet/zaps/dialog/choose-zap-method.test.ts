@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import { chooseZapMethod, listZapMethods } from './choose-zap-method.ts';
+
+const XMR = { type: 'monero', authority: '4…' } as const;
+const LN = { type: 'lightning', authority: 'ana@wallet.example' } as const;
+const ADDRESS = { lud16: 'ana@wallet.example' };
+
+test.each([
+  ['nothing', {}, [], ['bitcoin']],
+  ['an address', ADDRESS, [], ['bitcoin', 'lightning']],
+  ['targets', {}, [LN, XMR], ['bitcoin', 'lightning', 'monero']],
+] as const)('an author with %s can be thanked in these ways', (_, profile, targets, ids) =>
+  expect(listZapMethods(profile, targets, true).map(({ id }) => id)).toEqual(ids),
+);
+
+test.each([
+  ['lightning', true, true, 'lightning'],
+  ['lightning', false, true, 'bitcoin'],
+  ['bitcoin', true, false, 'lightning'],
+  ['bitcoin', false, false, 'bitcoin'],
+  ['monero', true, true, 'monero'],
+  ['nano', true, true, 'lightning'],
+] as const)(
+  'who prefers %s (wallet: %s, signs transactions: %s) begins with %s',
+  (preferred, canPayLightning, canSignBitcoin, id) => {
+    const options = listZapMethods(ADDRESS, [XMR], true);
+    expect(chooseZapMethod(options, { preferred, canPayLightning, canSignBitcoin })).toBe(id);
+  },
+);

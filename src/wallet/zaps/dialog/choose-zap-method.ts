@@ -1,0 +1,59 @@
+import { lightningTarget, type PaymentTarget } from '#src/accounts/lists/payments/payment-targets.ts';
+import { PAYMENT_TARGET_TYPES, type PaymentMethod } from '#src/accounts/lists/payments/payment-types.ts';
+import type { PaymentType } from '#src/core/config/app-config.ts';
+import type { LightningSource } from '../../lightning/lnurl.ts';
+
+/** A way in which the author of a message can be thanked. */
+export interface ZapMethodOption {
+  readonly id: PaymentType;
+  readonly def: PaymentMethod;
+  /** Of the author, for ways that the program can't pay itself. */
+  readonly target?: PaymentTarget;
+}
+
+/** This program can't pay on the bitcoin chain yet, so nobody is offered it. */
+export const PAYS_ONCHAIN: boolean = false;
+
+const hasLightningAddress = ({ lud06, lud16 }: LightningSource): boolean => Boolean(lud16 || lud06);
+
+const methodOf = (type: PaymentType) => PAYMENT_TARGET_TYPES.find((method) => method.type === type)!;
+
+export function listZapMethods(
+  profile: LightningSource,
+  targets: readonly PaymentTarget[],
+  paysOnchain = PAYS_ONCHAIN,
+): readonly ZapMethodOption[] {
+  const takesLightning = hasLightningAddress(profile) || lightningTarget(targets) !== undefined;
+  const own: readonly PaymentType[] = [
+    ...(paysOnchain ? (['bitcoin'] as const) : []),
+    ...(takesLightning ? (['lightning'] as const) : []),
+  ];
+  return [
+    ...own.map((id) => ({ id, def: methodOf(id) })),
+    ...targets.flatMap((target) => {
+      const def = methodOf(target.type);
+      return def.kind === 'generic' ? [{ id: target.type, def, target }] : [];
+    }),
+  ];
+}
+
+export interface MethodChoice {
+  /** The account's setting. */
+  readonly preferred: PaymentType;
+  /** False where a private zap lacks the wallet that it needs. */
+  readonly canPayLightning: boolean;
+  /** False for logins that can't sign a transaction. */
+  readonly canSignBitcoin: boolean;
+}
+
+/** The method that the dialog opens with. */
+export function chooseZapMethod(
+  options: readonly ZapMethodOption[],
+  { canPayLightning, canSignBitcoin, preferred }: MethodChoice,
+): PaymentType | undefined {
+  const isUsable = ({ id }: ZapMethodOption) =>
+    id === 'lightning' ? canPayLightning : id !== 'bitcoin' || canSignBitcoin;
+  const wanted = options.find((option) => option.id === preferred && isUsable(option));
+  const lightning = canPayLightning ? options.find(({ id }) => id === 'lightning') : undefined;
+  return (wanted ?? lightning ?? options[0])?.id;
+}

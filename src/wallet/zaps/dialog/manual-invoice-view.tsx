@@ -1,0 +1,69 @@
+import { Copy } from 'lucide-react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { Input } from '#src/shell/ui/inputs/input.tsx';
+import { copyOrTell } from '#src/shell/ui/toasts/copy-or-tell.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
+import { PaymentQr } from '../../payment-qr.tsx';
+
+const TEXTS = messageDescriptorMap({
+  invoiceCopied: { id: 'zapDialogImpl.invoiceCopied', defaultMessage: 'Invoice copied' },
+  invoiceQr: { id: 'zapDialogImpl.invoiceQr', defaultMessage: 'Lightning invoice QR code' },
+  invoice: { id: 'zapDialogImpl.invoice', defaultMessage: 'Lightning invoice' },
+  copyInvoice: { id: 'zapDialogImpl.copyInvoice', defaultMessage: 'Copy invoice' },
+  payWithWebln: { id: 'zapDialogImpl.payWithWebln', defaultMessage: 'Pay with WebLN' },
+  openInWallet: { id: 'zapDialogImpl.openInWallet', defaultMessage: 'Open in Lightning Wallet' },
+  scanHint: {
+    id: 'zapDialogImpl.scanHint',
+    defaultMessage: 'Scan the QR or copy the invoice to pay with any Lightning wallet.',
+  },
+});
+
+export interface ManualInvoiceViewProps {
+  readonly amount: string;
+  readonly invoice: string;
+  /** Present where the browser has got a wallet since. */
+  readonly onPay: (() => void) | undefined;
+}
+
+/** For whoever pays with a wallet that the program doesn't know. */
+export function ManualInvoiceView({ amount, invoice, onPay }: ManualInvoiceViewProps) {
+  const { formatMessage } = useAppIntl();
+  const copy = async () => {
+    if (await copyOrTell(invoice)) toast({ title: formatMessage(TEXTS.invoiceCopied) });
+  };
+  return (
+    <div className="grid justify-items-center gap-4">
+      <p className="num text-3xl font-semibold">{amount}</p>
+      {/* In capitals the code is smaller. */}
+      <PaymentQr value={invoice.toUpperCase()} label={formatMessage(TEXTS.invoiceQr)} />
+      <div className="flex w-full items-center gap-2">
+        <Input
+          readOnly
+          value={invoice}
+          aria-label={formatMessage(TEXTS.invoice)}
+          className="min-w-0 flex-1 font-mono md:text-sm"
+          onClick={(event) => event.currentTarget.select()}
+        />
+        <IconButton label={formatMessage(TEXTS.copyInvoice)} onClick={() => void copy()}>
+          <Copy aria-hidden />
+        </IconButton>
+      </div>
+      {onPay && (
+        <Button variant="primary" className="w-full" onClick={onPay}>
+          {formatMessage(TEXTS.payWithWebln)}
+        </Button>
+      )}
+      <Button
+        variant={onPay ? 'outline' : 'primary'}
+        className="w-full"
+        onClick={() => window.location.assign(`lightning:${invoice}`)}
+      >
+        {formatMessage(TEXTS.openInWallet)}
+      </Button>
+      <p className="text-center text-sm text-muted-foreground">{formatMessage(TEXTS.scanHint)}</p>
+    </div>
+  );
+}

@@ -1,0 +1,125 @@
+import { useMutation } from '@tanstack/react-query';
+import { useContext, useState } from 'react';
+import { useSetting } from '#src/core/config/use-setting.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { hapticNotification } from '#src/shell/gestures/haptics.ts';
+import type { Sats } from '../../amounts.ts';
+import { useWalletConnections } from '../../connections/use-wallet.ts';
+import { payingWallet } from '../../connections/wallets.ts';
+import type { LightningSource } from '../../lightning/lnurl.ts';
+import { type PaidMessage, type PaymentNote, paymentNotesOf, zapPurpose } from '../../payments/payment-notes.ts';
+import { tellOutcome } from '../../payments/payment-toasts.ts';
+import { checkPayment, type TellOfPayment, tellOfPayment } from '../../payments/settle-payment.ts';
+import { usePaymentNotes } from '../../payments/use-payment-notes.ts';
+import { lookAtPayment } from '../../payments/watch-payments.ts';
+import { payZapInvoice, type ZapMeans, zapMessage, type ZapOutcome } from '../zap-message.ts';
+
+const SIGN_IN = messageDescriptor({ id: 'useZap.signIn', defaultMessage: 'Sign in to zap.' });
+
+export interface ZapOptions {
+  readonly message: PaidMessage;
+  readonly source: LightningSource;
+  /** Makes the zap private: nobody but the conversation hears of it. */
+  readonly tell?: TellOfPayment | undefined;
+}
+
+interface Amount {
+  readonly sats: Sats;
+  readonly comment: string;
+}
+
+interface ManualPayment extends Amount {
+  readonly invoice: string;
+}
+
+/** Where a payment for the message stands. */
+export type ZapState =
+  /** Nobody knows yet whether an earlier payment is still under way. */
+  | { readonly status: 'loading' | 'idle' | 'resolving' | 'paying' }
+  | { readonly status: 'manual'; readonly payment: ManualPayment }
+  /** It may have been paid: nothing may be sent until that is known. */
+  | { readonly status: 'unknown'; readonly note: PaymentNote }
+  | { readonly status: 'success'; readonly sats: Sats };
+
+/** Thanks the author of a message over Lightning. Every outcome is told by a toast too, since the dialog may be gone. */
+export function useZap({ message, source, tell }: ZapOptions) {
+  const { user } = useContext(CurrentUserContext);
+  const relays = useSetting('appRelays');
+  const connections = useWalletConnections();
+  const { isLoading, notes } = usePaymentNotes();
+  const [followedId, setFollowedId] = useState<string>();
+  const [manual, setManual] = useState<ManualPayment>();
+  const [isPaying, setPaying] = useState(false);
+  const [paid, setPaid] = useState<Sats>();
+
+  const underWay = notes.find(({ purpose, state }) => purpose === zapPurpose(message.id) && state === 'under-way');
+  if (underWay && underWay.id !== followedId) setFollowedId(underWay.id);
+  const followed = notes.find(({ id }) => id === followedId);
+
+  const follow = async (sats: Sats, pay: (means: ZapMeans) => Promise<ZapOutcome>): Promise<ZapOutcome | undefined> => {
+    if (!user) throw new Error(translate(SIGN_IN));
+    setPaying(false);
+    const wallet = payingWallet(connections);
+    const means = { notes: paymentNotesOf(user.pubkey), relays, signer: user.signer, tell, wallet };
+    try {
+      const outcome = await pay({ ...means, onPaying: () => setPaying(true) });
+      if (outcome.status === 'manual') return outcome;
+      tellOutcome(sats, outcome);
+      hapticNotification(outcome.status === 'paid' ? 'success' : 'warning');
+      if (outcome.status !== 'unknown') setPaid(sats);
+      return outcome;
+    } catch (error) {
+      tellOutcome(sats, { status: 'not-paid', reason: reasonOf(error) });
+      return undefined;
+    }
+  };
+  const send = useMutation({
+    networkMode: 'always',
+    mutationFn: async ({ comment, sats }: Amount) => {
+      setManual(undefined);
+      const outcome = await follow(sats, (means) => zapMessage({ comment, message, sats, source }, means));
+      if (outcome?.status === 'manual') setManual({ comment, invoice: outcome.invoice, sats });
+    },
+  });
+  /** The invoice that is shown may have been paid by now, so no other one is asked for. */
+  const payShown = useMutation({
+    networkMode: 'always',
+    mutationFn: async ({ comment, invoice, sats }: ManualPayment) =>
+      follow(sats, async (means) => {
+        const { wallet } = means;
+        if (!wallet) return { status: 'manual', invoice };
+        return payZapInvoice(invoice, { comment, message, sats }, { ...means, wallet });
+      }),
+  });
+  const check = useMutation({
+    networkMode: 'always',
+    mutationFn: async ({ id, sats }: PaymentNote) => {
+      if (!user) return;
+      const own = paymentNotesOf(user.pubkey);
+      const answer = await checkPayment(own, id, (note) => lookAtPayment(user.pubkey, note));
+      // Without one, somebody else is asking just now, and tells.
+      if (answer) tellOutcome(sats, answer);
+      if (tell) await tellOfPayment(own, id, tell).catch(() => {}); // Its conversation does that later.
+    },
+  });
+
+  const stateNow = (): ZapState => {
+    if (send.isPending || payShown.isPending) return { status: isPaying ? 'paying' : 'resolving' };
+    if (isLoading || connections.isLoading) return { status: 'loading' };
+    if (followed?.state === 'under-way') return { status: 'unknown', note: followed };
+    const sats = paid ?? (followed && followed.state !== 'not-paid' ? followed.sats : undefined);
+    if (sats !== undefined) return { status: 'success', sats };
+    return manual ? { status: 'manual', payment: manual } : { status: 'idle' };
+  };
+  return {
+    state: stateNow(),
+    hasWallet: payingWallet(connections) !== undefined,
+    send: send.mutate,
+    payShown: payShown.mutate,
+    check: check.mutate,
+    isChecking: check.isPending,
+  };
+}

@@ -1,0 +1,68 @@
+// Zaps that anybody can read and write, as relay groups have them.
+import { BoundedMap } from '#src/core/bounded-map.ts';
+import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
+import { ZAP_RECEIPT_KIND } from '#src/core/nostr/kinds.ts';
+import { tagNumber, tagValue, tagValues } from '#src/core/nostr/tags.ts';
+import { parseRelayEvent } from '#src/core/relay/relay-frames.ts';
+import { verifyEvent } from '#src/core/relay/verify-events.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
+import { parseBolt11 } from '../lightning/parse-bolt11.ts';
+import { onchainZapTxid } from './payment-proofs.ts';
+import { tallyZaps } from './tally-zaps.ts';
+import type { Zap, ZapTally } from './types.ts';
+
+/** By receipt, `null` for one whose request is not genuine: checking signatures is slow. */
+const requests = new BoundedMap<string, NostrEvent | null>(4_096);
+const ZAP_REQUEST_KIND = 9_734;
+
+/**
+ * Public zaps (NIP-57). Anybody can write a receipt, so only those count that are signed with `receiptPubkey`, the key of
+ * the service through which the author of the message is paid. @later groups
+ */
+export function tallyLightningZaps(
+  receipts: readonly Rumor[],
+  { id: targetId, receiptPubkey }: { readonly id: string; readonly receiptPubkey: string | undefined },
+  viewer?: string,
+): ZapTally {
+  const counted = new Set<string>();
+  const zaps = receipts.flatMap((receipt): Zap[] => {
+    const { id, kind, pubkey, tags } = receipt;
+    if (kind !== ZAP_RECEIPT_KIND || pubkey !== receiptPubkey || counted.has(id)) return [];
+    const request = requests.recall(id, () => requestOf(receipt) ?? null);
+    if (!request || !tagValues(request.tags, 'e').includes(targetId)) return [];
+    const { amountMsats = 0, paymentHash = id } = parseBolt11(tagValue(tags, 'bolt11') ?? '');
+    const asked = tagNumber(request.tags, 'amount') ?? 0;
+    const sats = asked > 0 && asked !== amountMsats ? 0 : Math.floor(amountMsats / 1000);
+    if (sats === 0 || counted.has(paymentHash)) return [];
+    counted.add(id).add(paymentHash);
+    return [{ id, pubkey: request.pubkey, sats, comment: request.content, rail: 'lightning' }];
+  });
+  return tallyZaps(zaps, viewer);
+}
+
+/**
+ * Zaps on chain, once for each transaction. What they claim has to be checked before: `paidSats` tells what a transaction
+ * really paid the author of the message, nothing while nobody knows. @later groups
+ */
+export function tallyOnchainZaps(
+  events: readonly Rumor[],
+  targetId: string,
+  paidSats: (zap: Rumor, txid: string) => number | undefined,
+  viewer?: string,
+): ZapTally {
+  const counted = new Set<string>();
+  const zaps = events.flatMap((event): Zap[] => {
+    const txid = onchainZapTxid(event);
+    if (!txid || counted.has(txid) || !tagValues(event.tags, 'e').includes(targetId)) return [];
+    const sats = paidSats(event, txid);
+    if (!sats) return [];
+    counted.add(txid);
+    return [{ id: event.id, pubkey: event.pubkey, sats, comment: event.content, rail: 'onchain' }];
+  });
+  return tallyZaps(zaps, viewer);
+}
+
+function requestOf({ tags }: Rumor): NostrEvent | undefined {
+  const request = parseRelayEvent(parseJsonObject(tagValue(tags, 'description') ?? ''));
+  return request?.kind === ZAP_REQUEST_KIND && verifyEvent(request) ? request : undefined;
+}

@@ -1,0 +1,138 @@
+import { generateSecretKey } from 'nostr-tools/pure';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { lnurlOf } from '../../../test/network/invoices.ts';
+import { type Lightning, startLightning, walletLink } from '../../../test/network/lightning.ts';
+import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import { satsOf } from '../amounts.ts';
+import { connectWallet } from '../connections/wallet-client.ts';
+import { parseWalletUri } from '../connections/wallet-uri.ts';
+import { browserWallet } from '../payments/browser-wallet.ts';
+import { PaymentNotes } from '../payments/payment-notes.ts';
+import { serviceWallet } from '../payments/service-wallet.ts';
+import { checkPayment, type PaymentProof, tellOfPayment } from '../payments/settle-payment.ts';
+import type { SealedText } from '../sealed-text.ts';
+import { tallyLightningZaps } from './tally-public-zaps.ts';
+import { payZapInvoice, zapMessage, type ZapMeans } from './zap-message.ts';
+
+const MESSAGE = { id: 'ab'.repeat(32), kind: 9, pubkey: 'cd'.repeat(32), tags: [] };
+/** Where the service stands for the program, which takes no address on this machine. */
+const PUBLIC = 'https://pay.example';
+
+let relay: TestRelay;
+let lightning: Lightning;
+let notes: PaymentNotes;
+let told: PaymentProof[];
+const tell = async (_: unknown, proof: PaymentProof) => void told.push(proof);
+
+beforeEach(async () => {
+  vi.stubGlobal('WebSocket', WebSocket);
+  relay = await startTestRelay();
+  lightning = await startLightning({ relay: relay.url });
+  await lightning.ready;
+  told = [];
+  let stored: string | undefined;
+  const store: SealedText = { read: async () => stored, write: async (text) => void (stored = text) };
+  notes = new PaymentNotes(store, relay.url);
+});
+afterEach(async () => {
+  vi.unstubAllGlobals();
+  await lightning.close();
+  await relay.close();
+});
+
+const request: typeof fetch = async (address, options) => {
+  const response = await fetch((address as string).replace(PUBLIC, lightning.url), options);
+  return new Response((await response.text()).replaceAll(lightning.url, PUBLIC));
+};
+const aliceWallet = () => serviceWallet('alice', () => connectWallet(parseWalletUri(walletLink('alice', relay.url))!));
+const order = (sats = 21) => ({ message: MESSAGE, sats: satsOf(sats), comment: ' Thanks ' });
+
+const zap = (means: Partial<ZapMeans> = {}, sats?: number) =>
+  zapMessage(
+    { ...order(sats), source: { lud06: lnurlOf('bob', PUBLIC) } },
+    {
+      notes,
+      relays: [relay.url],
+      request,
+      signer: new SecretKeySigner(generateSecretKey()),
+      wallet: aliceWallet(),
+      ...means,
+    },
+  );
+
+test('a private zap hands its proof to the conversation, or keeps it until somebody takes it', async () => {
+  expect(await zap({ tell })).toEqual({ status: 'paid' });
+  expect(told).toEqual([expect.objectContaining({ amountMsats: 21_000, comment: 'Thanks' })]);
+
+  const away = () => Promise.reject(new Error('The relays are away.'));
+  expect(await zap({ tell: away })).toEqual({ status: 'paid' });
+  const [owed] = (await notes.list()).filter(({ state }) => state === 'paid');
+  await Promise.all([tellOfPayment(notes, owed!.id, tell), tellOfPayment(notes, owed!.id, tell)]);
+  expect(told).toHaveLength(2);
+});
+
+test('a public zap counts by the receipt of the service that was paid, and by no other', async () => {
+  await zap();
+  await vi.waitFor(() => expect(relay.events.some(({ kind }) => kind === 9_735)).toBe(true));
+  const receipts = relay.events.filter(({ kind }) => kind === 9_735);
+  const receiptPubkey = receipts[0]!.pubkey;
+  const again: NostrEvent = { ...receipts[0]!, id: 'ef'.repeat(32) };
+  expect(tallyLightningZaps([...receipts, again], { id: MESSAGE.id, receiptPubkey })).toMatchObject({
+    totalSats: 21,
+    zaps: [{ comment: 'Thanks', rail: 'lightning' }],
+  });
+  expect(tallyLightningZaps(receipts, { id: MESSAGE.id, receiptPubkey: MESSAGE.pubkey }).count).toBe(0);
+  expect(tallyLightningZaps(receipts, { id: MESSAGE.pubkey, receiptPubkey }).count).toBe(0);
+});
+
+test.each([
+  ['refuses', { refuse: 'QUOTA_EXCEEDED' }, 21, 'Not today'],
+  ['is offered nothing', {}, 0, 'Enter an amount in sats.'],
+  ['takes less', {}, 2_000_000, 'Amount must be between 1 and 1,000,000 sats for this recipient.'],
+  ['asks for another amount', { wrongAmount: true }, 21, 'The wallet service returned a mismatched invoice.'],
+])('who %s gets nothing, and the next try may begin', async (_, script, sats, message) => {
+  lightning.script(script);
+  await expect(zap({ tell }, sats)).rejects.toThrow(message);
+  expect(lightning.paid).toEqual([]);
+  lightning.script();
+  expect(await zap({ tell })).toEqual({ status: 'paid' });
+});
+
+test('while a payment may have left, no second one for the message begins', async () => {
+  lightning.script({ hidesPayments: true, lies: true });
+  const first = await zap({ tell });
+  const [note] = await notes.list();
+  expect(first).toEqual({ status: 'unknown', noteId: note!.id });
+  expect(await zap({ tell })).toEqual(first);
+  expect(lightning.paid).toEqual([note!.id]);
+
+  lightning.script();
+  expect(await checkPayment(notes, note!.id, () => aliceWallet().look(note!.invoice!))).toMatchObject({
+    status: 'paid',
+  });
+  await tellOfPayment(notes, note!.id, tell);
+  expect(told).toHaveLength(1);
+});
+
+test('without a wallet the invoice is shown, and the browser that gets one later pays that same invoice', async () => {
+  const shown = await zap({ wallet: undefined });
+  if (shown.status !== 'manual') throw new Error(shown.status);
+  const asked: string[] = [];
+  const says = (answer: () => Promise<unknown>) =>
+    browserWallet({
+      enable: async () => {},
+      sendPayment: (invoice) => {
+        asked.push(invoice);
+        return answer();
+      },
+    });
+  const pay = (answer: () => Promise<unknown>) =>
+    payZapInvoice(shown.invoice, order(), { notes, wallet: says(answer) });
+  await expect(pay(() => Promise.reject(new Error('User rejected')))).rejects.toThrow('User rejected');
+  expect(await pay(() => Promise.reject(new Error('Request timed out')))).toMatchObject({ status: 'unknown' });
+  expect(await pay(async () => ({}))).toMatchObject({ status: 'unknown' });
+  expect(asked).toEqual([shown.invoice, shown.invoice]);
+});

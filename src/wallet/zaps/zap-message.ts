@@ -1,0 +1,140 @@
+// Thanks somebody for a message with a Lightning payment (NIP-57; in encrypted channels the payer brings the proof).
+import { deviceMs, nowSeconds } from '#src/core/clock.ts';
+import type { Signer } from '#src/core/contracts/signer.ts';
+import { messageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { formatNumber, type Msats, type Sats, toMsats, wholeSats } from '../amounts.ts';
+import { fetchZapInvoice, type LightningSource, type LnurlPayParams, resolveLnurlPay } from '../lightning/lnurl.ts';
+import { parseBolt11 } from '../lightning/parse-bolt11.ts';
+import { type PaidMessage, type PaymentNote, type PaymentNotes, zapPurpose } from '../payments/payment-notes.ts';
+import { payInvoice, tellOfPayment, type TellOfPayment } from '../payments/settle-payment.ts';
+import type { InvoiceWallet } from '../payments/types.ts';
+
+const TEXTS = messageDescriptorMap({
+  enterAmount: { id: 'useZap.enterAmount', defaultMessage: 'Enter an amount in sats.' },
+  outOfRange: {
+    id: 'useZap.amountOutOfRange',
+    defaultMessage: 'Amount must be between {min} and {max} sats for this recipient.',
+  },
+  noZapSupport: {
+    id: 'useZap.noZapSupport',
+    defaultMessage: "Recipient's wallet service doesn't support zaps.",
+  },
+  mismatched: {
+    id: 'useZap.mismatchedInvoice',
+    defaultMessage: 'The wallet service returned a mismatched invoice.',
+  },
+  notPaid: { id: 'walletProvider.paymentFailed', defaultMessage: 'Payment failed.' },
+});
+
+export const NEEDS_WALLET = messageDescriptor({
+  id: 'useZap.privateNeedsWallet',
+  defaultMessage: 'Private zaps need a connected wallet (Settings → Wallet).',
+});
+
+export interface ZapOrder {
+  readonly message: PaidMessage;
+  readonly sats: Sats;
+  readonly comment: string;
+  /** Where its author is paid. */
+  readonly source: LightningSource;
+}
+
+export interface ZapMeans {
+  readonly notes: PaymentNotes;
+  readonly wallet: InvoiceWallet | undefined;
+  /** Present where the zap is private: nobody but the conversation hears of it. */
+  readonly tell?: TellOfPayment | undefined;
+  readonly signer: Signer;
+  /** Where the recipient's service publishes the receipt of a public zap. */
+  readonly relays: readonly string[];
+  /** Hears that the invoice is there, and that it is being paid now. */
+  readonly onPaying?: () => void;
+  readonly request?: typeof fetch;
+}
+
+/** `unproven`: it was paid, but the wallet has not told the proof yet that others count it by. */
+export type ZapOutcome =
+  | { readonly status: 'paid' | 'unproven' }
+  | { readonly status: 'unknown'; readonly noteId: string }
+  /** There is no wallet to pay with; the person pays the invoice elsewhere. */
+  | { readonly status: 'manual'; readonly invoice: string };
+
+const ZAP_REQUEST_KIND = 9_734;
+const LNURL = /^lnurl1/i;
+
+/** Where a payment target leads, which can be an address or a code. */
+export const sourceOfTarget = (authority: string): LightningSource =>
+  LNURL.test(authority.trim()) ? { lud06: authority.trim() } : { lud16: authority.trim() };
+
+/** Fails only when nothing was paid, with a text for the person. */
+export async function zapMessage(order: ZapOrder, means: ZapMeans): Promise<ZapOutcome> {
+  const { comment, message, sats, source } = order;
+  const { request, signer, relays, tell, wallet } = means;
+  if (!(sats >= 1)) throw new Error(translate(TEXTS.enterAmount));
+  if (tell && !wallet) throw new Error(translate(NEEDS_WALLET));
+  const params = await resolveLnurlPay(source, request);
+  const amountMsats = toMsats(sats);
+  requireInRange(amountMsats, params);
+  const words = comment.trim();
+  let asked: { comment?: string; zapRequest?: string } = {};
+  if (!tell) {
+    if (!params.receiptPubkey) throw new Error(translate(TEXTS.noZapSupport));
+    const zapRequest = await signer.signEvent({
+      kind: ZAP_REQUEST_KIND,
+      content: words,
+      created_at: nowSeconds(),
+      tags: [
+        ['p', message.pubkey],
+        ['amount', String(amountMsats)],
+        ['relays', ...relays],
+        ['e', message.id],
+        ['k', String(message.kind)],
+      ],
+    });
+    asked = { comment: words, zapRequest: JSON.stringify(zapRequest) };
+  }
+  const invoice = await fetchZapInvoice(params, { amountMsats, ...asked }, request);
+  if (parseBolt11(invoice).amountMsats !== amountMsats) throw new Error(translate(TEXTS.mismatched));
+  if (!wallet) return { status: 'manual', invoice };
+  return payZapInvoice(invoice, { ...order, comment: words }, { ...means, wallet });
+}
+
+/** Pays an invoice that `zapMessage` has brought. */
+export async function payZapInvoice(
+  invoice: string,
+  { comment, message, sats }: Omit<ZapOrder, 'source'>,
+  { notes, onPaying, tell, wallet }: Pick<ZapMeans, 'notes' | 'onPaying' | 'tell'> & { readonly wallet: InvoiceWallet },
+): Promise<ZapOutcome> {
+  const { paymentHash: id } = parseBolt11(invoice);
+  if (!id) throw new Error(translate(TEXTS.mismatched));
+  onPaying?.();
+  const note: PaymentNote & { readonly invoice: string } = {
+    id,
+    rail: 'lightning',
+    purpose: zapPurpose(message.id),
+    state: 'under-way',
+    sats,
+    begunMs: deviceMs(),
+    comment,
+    invoice,
+    wallet: wallet.id,
+    ...(tell && { message }),
+  };
+  const answer = await payInvoice(notes, wallet, note);
+  if ('purpose' in answer)
+    return answer.state !== 'under-way' ? { status: 'paid' } : { status: 'unknown', noteId: answer.id };
+  if (answer.status === 'not-paid') throw new Error(answer.reason || translate(TEXTS.notPaid));
+  if (answer.status === 'unknown') return { status: 'unknown', noteId: id };
+  if (!tell) return { status: 'paid' };
+  if (!answer.preimage) return { status: 'unproven' };
+  // The money has arrived. What the conversation has not heard now, it hears when it is open the next time.
+  await tellOfPayment(notes, id, tell).catch(() => {});
+  return { status: 'paid' };
+}
+
+function requireInRange(amountMsats: Msats, { maxSendable, minSendable }: LnurlPayParams): void {
+  if (amountMsats >= minSendable && amountMsats <= maxSendable) return;
+  const [min, max] = [Math.ceil(minSendable / 1000), wholeSats(maxSendable)].map(formatNumber);
+  throw new Error(translate(TEXTS.outOfRange, { min, max }));
+}

@@ -1,0 +1,67 @@
+import { foundTown } from '../town.ts';
+import { type Visit, Visitor } from '../town-visits.ts';
+
+const towns = {
+  large: await foundTown({ members: 1_000, channels: 300, changes: 50 }, 'yuki', 'greta'),
+  small: await foundTown({ members: 100, channels: 30, changes: 3 }, 'ines', 'bob'),
+};
+const names = { large: 'greta', small: 'bob' };
+const peer = 'in one of 100 members, 30 channels and 3 changes';
+/** More than that is felt. */
+const LONGER_MS = 200;
+/** Many relays take no longer messages. */
+const MESSAGE_CHARS = 65_536;
+
+type Size = keyof typeof towns;
+const visitors: Partial<Record<Size, Visitor>> = {};
+const visits: Visit[] = [];
+const longest = { large: [0], small: [0] };
+
+const note = (size: Size, visit: Visit): number => {
+  visits.push(visit);
+  longest[size].push(visit.longestTaskMs);
+  return visit.busyMs;
+};
+
+/** The last visitor stays for the reloads. */
+async function come(size: Size): Promise<number> {
+  await visitors[size]?.leave();
+  const visitor = await Visitor.come(towns[size]);
+  visitors[size] = visitor;
+  return note(size, await visitor.signIn(names[size]));
+}
+
+const reload = async (size: Size): Promise<number> => note(size, await visitors[size]!.reload());
+const median = (values: readonly number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0;
+
+export default [
+  {
+    name: 'first visit to a community of 1,000 members, 300 channels and 50 changes of keys',
+    peer,
+    atMost: 2,
+    ours: () => come('large'),
+    theirs: () => come('small'),
+  },
+  {
+    name: 'reload there',
+    peer,
+    atMost: 2,
+    ours: () => reload('large'),
+    theirs: () => reload('small'),
+  },
+  {
+    name: 'longest time without a frame in these visits',
+    peer: `${LONGER_MS} ms more than ${peer}`,
+    atMost: 1,
+    ours: () => median(longest.large),
+    theirs: () => median(longest.small) + LONGER_MS,
+  },
+  {
+    name: 'longest message to a relay',
+    figures: 'sizes',
+    peer: '64 KiB',
+    atMost: 1,
+    ours: () => Math.max(...visits.map(({ longestMessage }) => longestMessage)),
+    theirs: () => MESSAGE_CHARS,
+  },
+];

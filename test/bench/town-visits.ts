@@ -1,0 +1,90 @@
+// What somebody's page is busy with in a large community, by the time of its main thread: other programs may have the processor.
+import type { CDPSession, Page } from 'playwright-core';
+import { openChat, SETTLED_MS, signIn } from './chat.ts';
+import type { Town } from './town.ts';
+
+/** Until the page has nothing left to do but to fetch what is old, at leisure. */
+const VISIT_MS = 15_000;
+const NEWS_MS = 2_500;
+
+export interface Visit {
+  /** All in milliseconds. */
+  readonly busyMs: number;
+  readonly longestTaskMs: number;
+  /** The characters of the longest message to a relay. */
+  readonly longestMessage: number;
+}
+
+export class Visitor {
+  readonly #page: Page;
+  readonly #session: CDPSession;
+  readonly #town: Town;
+  #longestMessage = 0;
+
+  private constructor(town: Town, page: Page, session: CDPSession) {
+    [this.#town, this.#page, this.#session] = [town, page, session];
+    page.on('websocket', (socket) =>
+      socket.on('framesent', ({ payload }) => {
+        this.#longestMessage = Math.max(this.#longestMessage, payload.length);
+      }),
+    );
+  }
+
+  /** A new device. */
+  static async come(town: Town): Promise<Visitor> {
+    const page = await town.openDevice();
+    await page.addInitScript(() => {
+      const shared = globalThis as { longestTaskMs?: number };
+      shared.longestTaskMs = 0;
+      const note = (list: PerformanceObserverEntryList) => {
+        for (const { duration } of list.getEntries()) {
+          shared.longestTaskMs = Math.max(shared.longestTaskMs ?? 0, duration);
+        }
+      };
+      new PerformanceObserver(note).observe({ type: 'longtask', buffered: true });
+    });
+    const session = await page.context().newCDPSession(page);
+    await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+    return new Visitor(town, page, session);
+  }
+
+  async signIn(name: string): Promise<Visit> {
+    return this.#visit(() => signIn(this.#page, name));
+  }
+
+  async reload(): Promise<Visit> {
+    await this.#page.waitForTimeout(SETTLED_MS);
+    return this.#visit(() => this.#page.reload({ waitUntil: 'commit' }));
+  }
+
+  async #visit(begin: () => Promise<unknown>): Promise<Visit> {
+    await begin();
+    await this.#page.waitForFunction(() => performance.getEntriesByName('messages').length > 0);
+    await this.#page.waitForTimeout(VISIT_MS);
+    return {
+      busyMs: await this.#busyMs(),
+      longestTaskMs: await this.#page.evaluate(
+        () => (globalThis as { longestTaskMs?: number }).longestTaskMs ?? Number.NaN,
+      ),
+      longestMessage: this.#longestMessage,
+    };
+  }
+
+  /** How long the page is busy with something that has just happened. */
+  async costOf(kind: 'join' | 'role' | 'message'): Promise<number> {
+    const { relays } = (await openChat()).network;
+    const event = await this.#town.happening(kind);
+    const before = await this.#busyMs();
+    for (const relay of relays) relay.add(event);
+    await this.#page.waitForTimeout(NEWS_MS);
+    return (await this.#busyMs()) - before;
+  }
+
+  leave = (): Promise<void> => this.#page.context().close();
+
+  /** Since the page was opened. */
+  async #busyMs(): Promise<number> {
+    const { metrics } = await this.#session.send('Performance.getMetrics');
+    return 1_000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN);
+  }
+}

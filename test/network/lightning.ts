@@ -1,0 +1,180 @@
+// Lightning on this machine, without a network of coins behind it: a service that issues invoices for each member (LNURL),
+// with receipts for public zaps, and one that holds their wallets (Nostr Wallet Connect). What is paid is in one book.
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import * as nip04 from 'nostr-tools/nip04';
+import * as nip44 from 'nostr-tools/nip44';
+import { finalizeEvent, getPublicKey } from 'nostr-tools/pure';
+import { WebSocket } from 'ws';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { RelayConnection } from '#src/core/relay/relay-connection.ts';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { type Invoice, makeInvoice } from './invoices.ts';
+import { fixedBytes } from './seed-members.ts';
+
+/** How wallets and services behave. Tests change it while they run; what is left out is as it should be. */
+export interface LightningScript {
+  readonly delayMs?: number;
+  /** A wallet says no, with this code of NIP-47. Nothing is paid. */
+  readonly refuse?: string;
+  /** A wallet pays and never answers. */
+  readonly silent?: boolean;
+  /** A wallet pays and says that it failed. */
+  readonly lies?: boolean;
+  /** Wallets don't say what has become of a payment. */
+  readonly hidesPayments?: boolean;
+  /** Invoices are over another amount than the one that was asked for. */
+  readonly wrongAmount?: boolean;
+}
+
+export interface Lightning {
+  readonly url: string;
+  /** Payment hashes in the order in which they were paid; one that was paid twice stands there twice. */
+  readonly paid: readonly string[];
+  /** Kept once the wallets can be reached. */
+  readonly ready: Promise<unknown>;
+  script(change?: LightningScript): void;
+  close(): Promise<void>;
+}
+
+export interface LightningOptions {
+  /** Without one it takes a free one. */
+  readonly port?: number;
+  /** Over which wallets are reached. */
+  readonly relay: string;
+}
+
+interface Bill extends Invoice {
+  readonly zapRequest?: string | undefined;
+}
+
+const INFO_KIND = 13_194;
+const REQUEST_KIND = 23_194;
+const ANSWER_KIND = 23_195;
+const RECEIPT_KIND = 9_735;
+const USD_A_BTC = 50_000;
+
+const serviceKey = fixedBytes('wallet service');
+const servicePubkey = getPublicKey(serviceKey);
+const openSocket = ((url) => new WebSocket(url)) as OpenSocket;
+
+/** To paste into the settings of the program: it pays from the member's wallet. */
+export const walletLink = (name: string, relay: string): string =>
+  `nostr+walletconnect://${servicePubkey}?${new URLSearchParams({ relay, secret: bytesToHex(fixedBytes(`wallet of ${name}`)) })}`;
+
+export async function startLightning({ port = 0, relay }: LightningOptions): Promise<Lightning> {
+  const bills = new Map<string, Bill>();
+  const paid: string[] = [];
+  const connection = new RelayConnection(relay, { openSocket });
+  let script: LightningScript = {};
+
+  const server = createServer((request, response) => {
+    const { pathname, searchParams } = new URL(request.url ?? '/', url);
+    response.setHeader('Access-Control-Allow-Origin', '*');
+    const send = (body: object) => response.setHeader('Content-Type', 'application/json').end(JSON.stringify(body));
+    if (request.method === 'POST') {
+      // For tests that run in another process than the network.
+      let text = '';
+      request.on('data', (part: Buffer) => (text += part.toString()));
+      request.on('end', () => {
+        script = JSON.parse(text || '{}') as LightningScript;
+        send({});
+      });
+    } else if (pathname === '/paid') send(paid);
+    else if (pathname.endsWith('/v1/prices')) send({ USD: USD_A_BTC });
+    else if (/^\/pay\/\w+$/.test(pathname)) {
+      send({
+        tag: 'payRequest',
+        callback: `${url}${pathname}/invoice`,
+        minSendable: 1_000,
+        maxSendable: 1_000_000_000,
+        commentAllowed: 100,
+        allowsNostr: true,
+        nostrPubkey: servicePubkey,
+      });
+    } else if (/^\/pay\/\w+\/invoice$/.test(pathname)) {
+      const amountMsats = Number(searchParams.get('amount'));
+      const bill = makeInvoice(script.wrongAmount ? amountMsats * 10 : amountMsats);
+      bills.set(bill.paymentHash, { ...bill, zapRequest: searchParams.get('nostr') ?? undefined });
+      send({ pr: bill.text });
+    } else response.writeHead(404).end();
+  });
+  await new Promise<void>((resolve, reject) => server.once('error', reject).listen(port, 'localhost', resolve));
+  const url = `http://localhost:${(server.address() as AddressInfo).port}`;
+
+  const publish = (kind: number, tags: string[][], content: string) =>
+    connection.event(finalizeEvent({ kind, tags, content, created_at: Math.floor(Date.now() / 1000) }, serviceKey));
+
+  const pay = async ({ paymentHash, preimage, text, zapRequest }: Bill) => {
+    paid.push(paymentHash);
+    if (!zapRequest) return;
+    const { pubkey, tags } = JSON.parse(zapRequest) as NostrEvent;
+    const shared = tags.filter(([name]) => name === 'p' || name === 'e');
+    const own = Object.entries({ P: pubkey, bolt11: text, preimage, description: zapRequest });
+    await publish(RECEIPT_KIND, [...shared, ...own], '');
+  };
+
+  const answerTo = async (method: string, { invoice, payment_hash: hash }: Record<string, string>) => {
+    if (method === 'get_info') return { result: { alias: 'Piggy bank', methods: ['pay_invoice', 'lookup_invoice'] } };
+    const bill = [...bills.values()].find(({ paymentHash, text }) => paymentHash === hash || text === invoice);
+    const isPaid = bill && paid.includes(bill.paymentHash);
+    if (method === 'lookup_invoice') {
+      if (script.hidesPayments) return { error: { code: 'NOT_IMPLEMENTED', message: 'lookups are not supported' } };
+      if (!isPaid) return { error: { code: 'NOT_FOUND', message: 'no such payment' } };
+      return { result: { type: 'outgoing', state: 'settled', preimage: bill.preimage } };
+    }
+    if (method !== 'pay_invoice') return { error: { code: 'NOT_IMPLEMENTED', message: method } };
+    if (script.refuse) return { error: { code: script.refuse, message: 'Not today' } };
+    if (!bill || isPaid)
+      return { error: { code: 'PAYMENT_FAILED', message: 'no such invoice, or it was paid before' } };
+    await pay(bill);
+    if (script.silent) return undefined;
+    if (script.lies) return { error: { code: 'INTERNAL', message: 'it failed' } };
+    return { result: { preimage: bill.preimage } };
+  };
+
+  const seen = new Set<string>();
+  const receive = async ({ content, id, pubkey }: NostrEvent) => {
+    if (seen.has(id)) return;
+    seen.add(id);
+    const isOld = content.includes('?iv=');
+    const key = nip44.getConversationKey(serviceKey, pubkey);
+    const text = isOld ? nip04.decrypt(serviceKey, pubkey, content) : nip44.decrypt(content, key);
+    const { method, params } = JSON.parse(text) as { method: string; params: Record<string, string> };
+    if (script.delayMs) await new Promise((resolve) => setTimeout(resolve, script.delayMs));
+    const answer = await answerTo(method, params);
+    if (!answer) return;
+    const words = JSON.stringify({ result_type: method, ...answer });
+    const sealed = isOld ? nip04.encrypt(serviceKey, pubkey, words) : nip44.encrypt(words, key);
+    const tags = [
+      ['p', pubkey],
+      ['e', id],
+    ];
+    await publish(ANSWER_KIND, tags, sealed);
+  };
+  const listen = async (onReady: () => void) => {
+    try {
+      for await (const [type, , event] of connection.req([{ kinds: [REQUEST_KIND], '#p': [servicePubkey] }])) {
+        if (type === 'EOSE') onReady();
+        if (type === 'EVENT') receive(event).catch(() => {}); // Whoever asked has gone, or asks again.
+      }
+    } catch {
+      // The relay is gone, and everybody with it.
+    }
+  };
+  const info = publish(INFO_KIND, [['encryption', 'nip44_v2 nip04']], 'pay_invoice lookup_invoice get_info');
+
+  return {
+    url,
+    paid,
+    ready: Promise.all([info, new Promise<void>((resolve) => void listen(resolve))]),
+    script(change = {}) {
+      script = change;
+    },
+    async close() {
+      server.closeAllConnections();
+      await Promise.all([connection.close(), new Promise((resolve) => server.close(resolve))]);
+    },
+  };
+}
