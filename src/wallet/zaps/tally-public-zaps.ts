@@ -17,7 +17,7 @@ const ZAP_REQUEST_KIND = 9_734;
 
 /**
  * Public zaps (NIP-57). Anybody can write a receipt, so only those count that are signed with `receiptPubkey`, the key of
- * the service through which the author of the message is paid. @later groups
+ * the service through which the author of the message is paid.
  */
 export function tallyLightningZaps(
   receipts: readonly Rumor[],
