@@ -16,7 +16,8 @@ async function chooseTheme(page: Page, theme: string): Promise<void> {
     const key = `ostrel:app-config:${localStorage.getItem('ostrel:active-pubkey')}`;
     localStorage.setItem(key, JSON.stringify({ ...JSON.parse(localStorage.getItem(key) ?? '{}'), theme: name }));
   }, theme);
-  await page.reload();
+  await page.goto(mainChat());
+  await lastMessage(page).waitFor();
 }
 
 /** Where people are most of the time. Each returns what shows that it is there. */
@@ -56,11 +57,20 @@ const STATES: Readonly<Record<string, (page: Page) => Promise<Locator>>> = {
       await lastMessage(page).click({ button: 'right' });
       return page.getByRole('menu');
     }
-    const { x, y } = (await page.getByText(LAST_WORDS).last().boundingBox())!;
     const finger = await page.context().newCDPSession(page);
-    await finger.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + 10, y: y + 10 }] });
-    await page.getByRole('dialog').waitFor();
-    await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+    const touch = (type: 'touchStart' | 'touchEnd', ...touchPoints: readonly { x: number; y: number }[]) =>
+      finger.send('Input.dispatchTouchEvent', { type, touchPoints: [...touchPoints] });
+    // Others may have written since, and a busy page loses a touch.
+    const press = async () => {
+      const words = page.getByText(LAST_WORDS).last();
+      await words.scrollIntoViewIfNeeded();
+      const { x, y } = (await words.boundingBox())!;
+      await touch('touchStart', { x: x + 10, y: y + 10 });
+      await page.waitForTimeout(1_000);
+      await touch('touchEnd');
+      return page.getByRole('dialog').isVisible();
+    };
+    await expect.poll(press, { interval: 500 }).toBe(true);
     return page.getByRole('dialog');
   },
   'private messages': async (page) => {
