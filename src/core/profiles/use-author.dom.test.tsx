@@ -125,7 +125,7 @@ describe('a status', () => {
   test('that is set offline waits in the outbox', async () => {
     await render(<Screen />);
     await act(() => setStatus({ content: ' Away ', link: ' https://a.example ' }));
-    expect(status?.status?.content).toBe('Away');
+    await until(() => expect(status?.status?.content).toBe('Away'));
     const [queued] = (await act(listOutbox)).map(({ event: { content, tags } }) => [content, ...tags.slice(0, 2)]);
     expect(queued).toEqual(['Away', ['d', 'general'], ['r', 'https://a.example']]);
   });

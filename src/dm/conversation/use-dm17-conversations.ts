@@ -92,10 +92,14 @@ export function useInboxScan(context: Dm17Context | undefined, interactive: bool
   const { consent } = useDecryptConsent();
   const [looked, setLooked] = useState<{ readonly self: Pubkey; readonly interactive: boolean }>();
   useEffect(() => {
-    if (!context) return;
+    if (!context) return undefined;
+    let isOver = false;
     const { self } = context;
     void scanDm17Inbox(context, { interactive });
-    void dm17FirstPageStored(self).then(() => setLooked({ self, interactive }));
+    void dm17FirstPageStored(self).then(() => !isOver && setLooked({ self, interactive }));
+    return () => {
+      isOver = true;
+    };
   }, [context, interactive, consent]);
   useEffect(() => (interactive ? readInbox() : undefined), [interactive]);
   return looked?.interactive === interactive ? looked.self : undefined;
