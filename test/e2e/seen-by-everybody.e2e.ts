@@ -42,7 +42,13 @@ const STATES: Readonly<Record<string, (page: Page) => Promise<Locator>>> = {
   'ways to other places': async (page) => {
     await page.keyboard.press('Escape');
     await page.keyboard.press('Escape');
-    await page.keyboard.press('Control+k');
+    const isOpen = async () => {
+      await page.keyboard.press('Control+k');
+      await page.waitForTimeout(1_000);
+      return page.getByRole('dialog').isVisible();
+    };
+    // Its code comes after the conversation's.
+    await expect.poll(isOpen, { interval: 500 }).toBe(true);
     await page.keyboard.type('an');
     return page.getByRole('option', { name: /antennas/ });
   },
