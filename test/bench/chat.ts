@@ -2,7 +2,9 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
+import type { Rumor } from '#src/core/contracts/events.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { toEventRecord } from '#src/core/store/event-layout.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { freePortBase } from '../e2e/free-port-base.ts';
@@ -131,9 +133,34 @@ export async function fillHistory(page: Page, count: number, oldest?: string, ch
   );
 }
 
+/** As if the device had read them of the community. */
+export async function storeRumors(page: Page, rumors: readonly Rumor[]): Promise<void> {
+  await page.evaluate(
+    async (records) => {
+      const names = (await indexedDB.databases()).flatMap(({ name }) => name ?? []);
+      const name = names.find((each) => /^ostrel:t:t2:[0-9a-f]{64}$/.test(each)) ?? '';
+      const database = await new Promise<IDBDatabase>((resolve, reject) => {
+        const opening = indexedDB.open(name);
+        opening.onsuccess = () => resolve(opening.result);
+        opening.onerror = () => reject(opening.error ?? new Error('no database'));
+      });
+      const transaction = database.transaction('events', 'readwrite', { durability: 'relaxed' });
+      for (const record of records) transaction.objectStore('events').put(record);
+      await new Promise((resolve) => (transaction.oncomplete = resolve));
+      database.close();
+    },
+    rumors.map((rumor) => toEventRecord(rumor)),
+  );
+}
+
 /** Opens a channel right after a reload in another one. From the press to a full screen, in milliseconds. */
-export async function openFromStore(page: Page, link: RegExp, list: string): Promise<number> {
-  await page.getByRole('link', { name: /^noticeboard/ }).click();
+export async function openFromStore(
+  page: Page,
+  link: RegExp,
+  list: string,
+  elsewhere = /^noticeboard/,
+): Promise<number> {
+  await page.getByRole('link', { name: elsewhere }).click();
   await page.reload();
   const way = page.getByRole('link', { name: link });
   await way.waitFor();
