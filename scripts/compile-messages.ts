@@ -1,5 +1,5 @@
 // Compiles the texts of the interface when the program is built, so that the page parses none of them and needs no
-// parser for English.
+// parser.
 import { fileURLToPath } from 'node:url';
 import {
   isDateElement,
@@ -10,9 +10,10 @@ import {
 } from '@formatjs/icu-messageformat-parser';
 import { parseSync, type Plugin } from 'vite';
 import { HAS_SYNTAX } from '../src/i18n/message-syntax.ts';
+import { constantText, type TextNode } from './message-list.ts';
 
 const PARSER = '@formatjs/icu-messageformat-parser';
-const LATE_PARSER = fileURLToPath(new URL('../src/i18n/message-parser.ts', import.meta.url));
+const NO_PARSER = 'virtual:no-parser';
 const FORMATTER = fileURLToPath(new URL('../src/i18n/format-message.ts', import.meta.url));
 
 export function compileMessages(): Plugin {
@@ -23,8 +24,11 @@ export function compileMessages(): Plugin {
     enforce: 'pre',
     resolveId: {
       filter: { id: /^@formatjs\/icu-messageformat-parser$/ },
-      // The import in LATE_PARSER gets the real thing.
-      handler: (id, importer) => (id === PARSER && importer === FORMATTER ? LATE_PARSER : undefined),
+      handler: (id, importer) => (id === PARSER && importer === FORMATTER ? NO_PARSER : undefined),
+    },
+    load: {
+      filter: { id: /^virtual:no-parser$/ },
+      handler: () => 'export const parse = (text) => { throw new Error(`A text that was not compiled: ${text}`); };',
     },
     transform: {
       filter: { id: /\/src\/.*\.tsx?$/, code: 'defaultMessage' },
@@ -57,7 +61,7 @@ export function compileTexts(code: string, file: string): string {
   visit(parseSync(file, code).program, places);
   let compiled = code;
   for (const { text, type, start, end } of places.toSorted((a, b) => b.start - a.start)) {
-    const parsed = JSON.stringify(shorten(parse(text, { captureLocation: false })));
+    const parsed = JSON.stringify(compileText(text));
     const value = type === 'JSXAttribute' ? `{${parsed}}` : parsed;
     compiled = compiled.slice(0, start) + value + compiled.slice(end);
   }
@@ -65,9 +69,9 @@ export function compileTexts(code: string, file: string): string {
 }
 
 /** Plain text stands as a string, alone where the formatter need not look for anything in it. */
-function shorten(nodes: readonly MessageFormatElement[]): unknown {
+export function compileText(text: string): unknown {
   const short = JSON.parse(
-    JSON.stringify(nodes, (_, value: MessageFormatElement | null) => {
+    JSON.stringify(parse(text, { captureLocation: false }), (_, value: MessageFormatElement | null) => {
       if (value && [isNumberElement, isDateElement, isTimeElement].some((hasForm) => hasForm(value)))
         throw new Error('A text gets its numbers and dates as text: only plain placeholders are worded');
       return value?.type === 0 ? value.value : value;
@@ -87,25 +91,4 @@ function visit(node: unknown, places: Place[]): void {
     if (text !== undefined) places.push({ ...(value as Node), type: type ?? '', text });
     else for (const child of Object.values(node)) visit(child, places);
   }
-}
-
-/** Of the nodes that a text without variables is made of. */
-interface TextNode {
-  readonly type: string;
-  readonly value?: unknown;
-  readonly expression?: TextNode;
-  readonly expressions?: readonly TextNode[];
-  readonly quasis?: readonly { readonly value: { readonly cooked: string } }[];
-  readonly operator?: string;
-  readonly left?: TextNode;
-  readonly right?: TextNode;
-}
-
-function constantText(node: TextNode | undefined): string | undefined {
-  if (node?.type === 'Literal') return typeof node.value === 'string' ? node.value : undefined;
-  if (node?.type === 'JSXExpressionContainer') return constantText(node.expression);
-  if (node?.type === 'TemplateLiteral') return node.expressions?.length ? undefined : node.quasis?.[0]?.value.cooked;
-  if (node?.type !== 'BinaryExpression' || node.operator !== '+') return undefined;
-  const [start, end] = [constantText(node.left), constantText(node.right)];
-  return start === undefined || end === undefined ? undefined : start + end;
 }

@@ -21,7 +21,24 @@
       document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }));
     }
   };
+  /** What the first screens say, unless that is English: src/i18n/locale-choice.ts asks the same. */
+  const fetchTexts = () => {
+    let chosen = null;
+    try {
+      chosen = localStorage.getItem('ostrel:locale');
+    } catch {
+      // The browser's languages decide.
+    }
+    for (const tag of chosen ? [chosen] : navigator.languages) {
+      const language = tag.split('-')[0].toLowerCase();
+      const [href] = document.querySelector(`meta[name="texts-${language}"]`)?.content.split(' ') ?? [];
+      const link = { rel: 'preload', as: 'fetch', crossOrigin: 'anonymous', href };
+      if (href) document.head.append(Object.assign(document.createElement('link'), link));
+      if (href || language === 'en') return;
+    }
+  };
   void Promise.resolve(window.lastScreen).then(() => {
+    fetchTexts();
     fetchFiles('start');
     if (isSignedIn()) fetchFiles('reading');
   });

@@ -173,10 +173,11 @@
   const calmDown = () => {
     const system = prefers('(prefers-reduced-motion: reduce)');
     const all = system || read('ostrel:reduce-effects') === '1';
-    const isReduced = (part) => all && read(`ostrel:reduce-${part}`) !== '0';
+    const isReduced = (part) => all && read(`ostrel:${part}`) !== '0';
     const root = document.documentElement;
-    if (system || isReduced('motion')) root.setAttribute('data-reduce-motion', '');
-    if (isReduced('blur')) root.setAttribute('data-reduce-blur', '');
+    if (system || isReduced('reduce-motion')) root.setAttribute('data-reduce-motion', '');
+    if (isReduced('reduce-blur')) root.setAttribute('data-reduce-blur', '');
+    if (isReduced('hide-flair')) root.setAttribute('data-hide-flair', '');
   };
 
   paint(readConfig());

@@ -1,6 +1,6 @@
 // Every time that the interface shows; ages in words have a file of their own. Ages are measured by the relays' clock, so
 // a device whose clock is wrong still shows them right. Components pass `now` when an age must stay current: without it
-// the compiler keeps the first result.
+// the compiler keeps the first result. It would also keep that of another language, so they say 'use no memo'.
 import { currentLocale, translate } from '#src/i18n/translate.ts';
 import { deviceMs, nowSeconds } from './clock.ts';
 

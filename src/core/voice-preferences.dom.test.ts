@@ -5,13 +5,10 @@ import {
   micConstraints,
   preferredCameraId,
   preferredMicId,
-  preferredVoiceServerOrigin,
   setPreferredDevice,
-  setPreferredVoiceServer,
   setUserVolume,
   subscribeDeviceChoice,
   userVolume,
-  voiceServersWithPreference,
 } from './voice-preferences.ts';
 
 beforeEach(() => localStorage.clear());
@@ -66,17 +63,4 @@ test('volumes stay between 0 and 2, and the normal one leaves no trace', () => {
   expect([userVolume('ana'), userVolume('bob'), userVolume('toString')]).toEqual([2, 1, 1]);
   setUserVolume('ana', 1);
   expect(localStorage.getItem('ostrel:voice:userVolumes')).toBe('{}');
-});
-
-test.each([
-  ['voice.example/', 'https://voice.example'],
-  ['WSS://Voice.example:8443/path?x', 'https://voice.example:8443'],
-  ['ws://voice.example', undefined],
-  ['https://user@voice.example', undefined],
-  ['not a host', undefined],
-  ['', undefined],
-])('the voice server typed as %j is %j', (typed, origin) => {
-  setPreferredVoiceServer(typed);
-  expect(preferredVoiceServerOrigin()).toBe(origin);
-  expect(voiceServersWithPreference(['https://given.example'])).toEqual([origin ?? 'https://given.example']);
 });

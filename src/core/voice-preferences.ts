@@ -11,13 +11,11 @@ import type { Release } from './contracts/release.ts';
 import { Listeners } from './listeners.ts';
 import { readLocal, readLocalObject, writeLocal } from './local-storage.ts';
 import {
-  PREFERRED_VOICE_SERVER_KEY,
   SCREEN_SHARE_VOLUMES_KEY,
   USER_VOLUMES_KEY,
   VOICE_DEVICE_KEYS,
   VOICE_PROCESSING_KEY,
 } from './names/storage-keys.ts';
-import { parseUrl } from './urls/parse-url.ts';
 
 type DeviceKind = MediaDeviceKind;
 
@@ -93,8 +91,16 @@ export function saveVoiceProcessing(settings: VoiceProcessingSettings): void {
   writeLocal(VOICE_PROCESSING_KEY, JSON.stringify(settings));
 }
 
+export interface MicConstraints {
+  readonly deviceId?: string;
+  readonly noiseSuppression: boolean;
+  readonly echoCancellation: boolean;
+  readonly autoGainControl: boolean;
+  readonly channelCount: number;
+}
+
 /** What to ask the browser's microphone for. */
-export function micConstraints(settings = loadVoiceProcessing(), micId = preferredMicId()): MediaTrackConstraints {
+export function micConstraints(settings = loadVoiceProcessing(), micId = preferredMicId()): MicConstraints {
   const { noiseSuppression, echoCancellation, autoGainControl } = settings;
   return {
     ...(micId ? { deviceId: micId } : {}),
@@ -102,7 +108,7 @@ export function micConstraints(settings = loadVoiceProcessing(), micId = preferr
     echoCancellation,
     autoGainControl,
     channelCount: 1,
-  };
+  } satisfies MediaTrackConstraints;
 }
 
 /** How loud a participant plays here: 0 to 2, 1 is as sent. */
@@ -131,30 +137,3 @@ function storeVolume(key: string, participantId: string, volume: number): void {
 
 const clampVolume = (volume: unknown): number =>
   typeof volume === 'number' && Number.isFinite(volume) ? Math.min(2, Math.max(0, volume)) : 1;
-
-/** The voice server as the person typed it; empty when none was chosen. */
-export const getPreferredVoiceServer = (): string => readLocal(PREFERRED_VOICE_SERVER_KEY)?.trim() ?? '';
-
-export function setPreferredVoiceServer(text: string): void {
-  writeLocal(PREFERRED_VOICE_SERVER_KEY, text.trim().replace(/\/+$/, '') || null);
-}
-
-/** The chosen voice server as an https origin; nothing when what was typed can't be one. */
-export function preferredVoiceServerOrigin(): string | undefined {
-  const typed = getPreferredVoiceServer();
-  const address = typed.replace(/^ws(s?):\/\//i, 'http$1://');
-  return typed ? normalizeBrokerUrl(/^https?:\/\//i.test(address) ? address : `https://${address}`) : undefined;
-}
-
-/** A voice broker's https origin; nothing for any other address, and for one that brings a login along. */
-export function normalizeBrokerUrl(text: string): string | undefined {
-  const url = parseUrl(text);
-  if (!url || url.protocol !== 'https:' || url.username || url.password) return undefined;
-  return `https://${url.host}`;
-}
-
-/** The voice servers to ask: the person's choice alone, or the given ones. */
-export function voiceServersWithPreference(servers: readonly string[]): string[] {
-  const preferred = preferredVoiceServerOrigin();
-  return preferred ? [preferred] : [...servers];
-}

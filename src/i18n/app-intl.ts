@@ -20,6 +20,8 @@ export interface AppIntl {
   readonly locale: string;
   readonly formatMessage: FormatMessage;
   readonly formatNumber: (this: void, value: number, options?: Intl.NumberFormatOptions) => string;
+  /** "A, B, C", as the language writes it. */
+  readonly formatList: (this: void, items: readonly string[]) => string;
 }
 
 /** With a catalog, messages that it lacks are worded and pluralised in English. */
@@ -50,5 +52,6 @@ function createIntl(locale: string, sourceLocale: string, messages: MessageCatal
     locale,
     formatMessage: format as FormatMessage,
     formatNumber: (value, options) => new Intl.NumberFormat(locale, options).format(value),
+    formatList: (items) => new Intl.ListFormat(locale, { type: 'conjunction', style: 'narrow' }).format(items),
   };
 }

@@ -1,18 +1,55 @@
-import { expect, test, vi } from 'vitest';
-import { loadCatalog, notificationMessages, type MessageCatalog } from './catalogs.ts';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { MessageCatalog } from './catalogs.ts';
 
-const japanese = vi.hoisted(() => vi.fn<() => Promise<MessageCatalog>>());
-vi.mock('./catalog-files.ts', () => ({ CATALOG_FILES: { './catalogs/ja.json': japanese } }));
+const files = vi.hoisted(() => vi.fn<(address: string) => Promise<MessageCatalog>>());
+vi.mock('./catalog-files.ts', () => ({
+  catalogAddresses: (language: string) => (language === 'ja' ? ['first', 'others'] : []),
+  fetchTexts: files,
+}));
 
-test('loads a catalog once, again after a failure, and hands out its notification texts', async () => {
-  japanese.mockRejectedValueOnce(new Error('offline'));
-  await expect(loadCatalog('ja')).rejects.toThrow('offline');
+const FIRST = { 'common.yes': 'はい', 'notification.call': '着信' };
+const OTHERS = { 'settings.title': '設定' };
+
+beforeEach(() => {
+  vi.resetModules();
+  files.mockReset().mockImplementation((address) => Promise.resolve(address === 'first' ? FIRST : OTHERS));
+});
+
+test('begins with the texts of the first screens, and the others join them in the same catalog', async () => {
+  const { getLoadedCatalog, loadCatalog, loadFirstTexts, notificationMessages } = await import('./catalogs.ts');
   expect(notificationMessages('ja-JP')).toBeUndefined();
-
-  const catalog = { 'common.yes': 'はい', 'notification.call': '着信' };
-  japanese.mockResolvedValue(catalog);
-  expect(await Promise.all([loadCatalog('ja'), loadCatalog('ja')])).toEqual([catalog, catalog]);
-  expect(japanese).toHaveBeenCalledTimes(2);
+  await loadFirstTexts('ja');
+  const catalog = getLoadedCatalog('ja');
+  expect(catalog).toEqual(FIRST);
   expect(notificationMessages('ja-JP')).toEqual({ locale: 'ja', messages: { 'notification.call': '着信' } });
+
+  expect(await Promise.all([loadCatalog('ja'), loadCatalog('ja')])).toEqual([catalog, catalog]);
+  expect(catalog).toEqual({ ...FIRST, ...OTHERS });
+  expect(files.mock.calls).toEqual([['first'], ['others']]);
   expect(await loadCatalog('en')).toBeUndefined();
+});
+
+test('what can’t be loaded is asked for again', async () => {
+  const { loadCatalog } = await import('./catalogs.ts');
+  files.mockRejectedValueOnce(new TypeError('offline'));
+  await expect(loadCatalog('ja')).rejects.toThrow('offline');
+  expect(await loadCatalog('ja')).toEqual({ ...FIRST, ...OTHERS });
+});
+
+test.each<[string, Error, boolean]>([
+  ['without a network a later part waits for its texts', new TypeError('Failed to fetch'), false],
+  ['where only its texts are missing, it comes in English', new Error('404'), true],
+])('%s', async (_, fault, comes) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { loadLaterTexts } = await import('./catalogs.ts');
+  const { setAppIntl } = await import('./translate.ts');
+  const { createAppIntl } = await import('./app-intl.ts');
+  await expect(loadLaterTexts()).resolves.toBeUndefined();
+  setAppIntl(createAppIntl('ja', {}));
+  files.mockRejectedValue(fault);
+  const outcome = loadLaterTexts().then(
+    () => true,
+    () => false,
+  );
+  expect(await outcome).toBe(comes);
 });

@@ -24,14 +24,13 @@ export type MessageNode =
   | { readonly type: 8; readonly value: string; readonly children: readonly MessageNode[] };
 type Options = Readonly<Record<string, { readonly value: readonly MessageNode[] }>>;
 
+/** As it is written, or as the build has compiled it. */
+export type MessageText = string | readonly MessageNode[];
+
 const parsed = new Map<string, readonly MessageNode[]>();
 
 /** One string, or the parts around what the values bring along. Fails when a value is missing. */
-export function formatMessage(
-  message: string | readonly MessageNode[],
-  locale: string,
-  values: MessageValues,
-): string | ReactNode[] {
+export function formatMessage(message: MessageText, locale: string, values: MessageValues): string | ReactNode[] {
   if (typeof message === 'string' && !HAS_SYNTAX.test(message)) return message;
   const parts = formatNodes(typeof message === 'string' ? parseOnce(message) : message, locale, values);
   return parts.every((part) => typeof part === 'string') ? parts.join('') : parts;

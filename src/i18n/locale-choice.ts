@@ -31,7 +31,7 @@ export function setStoredLocale(code: string | null): void {
 }
 
 /** Calls back when the choice or the browser's preference changes. */
-function subscribeLocale(listener: () => void): () => void {
+export function subscribeLocale(listener: () => void): () => void {
   changes.addEventListener('change', listener);
   window.addEventListener('languagechange', listener);
   return () => {

@@ -5,8 +5,11 @@ import { AppMessage } from './app-message.tsx';
 import type { MessageCatalog } from './catalogs.ts';
 import { currentLocale, translate } from './translate.ts';
 
-const files = vi.hoisted((): Record<string, () => Promise<MessageCatalog>> => ({}));
-vi.mock('./catalog-files.ts', () => ({ CATALOG_FILES: files }));
+const load = vi.hoisted(() => vi.fn<(language: string) => Promise<MessageCatalog>>());
+vi.mock('./catalog-files.ts', () => ({
+  catalogAddresses: (language: string) => (['de', 'fr', 'ru'].includes(language) ? [language] : []),
+  fetchTexts: load,
+}));
 
 const MEMBERS = { id: 'test.members', defaultMessage: '{count, plural, one {# member} other {# members}}' };
 const RUSSIAN = { 'test.members': '{count, plural, one {# участник} few {# участника} other {# участников}}' };
@@ -19,11 +22,9 @@ beforeEach(() => {
   vi.resetModules();
   localStorage.clear();
   pending.clear();
-  for (const code of ['ru', 'de', 'fr']) {
-    files[`./catalogs/${code}.json`] = vi.fn<() => Promise<MessageCatalog>>(
-      () => new Promise((arrive, fail) => pending.set(code, { arrive, fail })),
-    );
-  }
+  load
+    .mockReset()
+    .mockImplementation((language) => new Promise((arrive, fail) => pending.set(language, { arrive, fail })));
   host = document.createElement('div');
   root = createRoot(host);
 });
@@ -43,7 +44,7 @@ async function start(storedLocale: string | null) {
       </LocaleProvider>,
     ),
   );
-  return { choose: (code: string | null) => act(() => setStoredLocale(code)), texts };
+  return { choose: (code: string | null) => act(async () => setStoredLocale(code)), texts };
 }
 const arrive = (code: string, messages: MessageCatalog) =>
   act(async () => {
@@ -55,39 +56,48 @@ const fail = (code: string) => act(async () => pending.get(code)?.fail(new Error
 test('keeps the old language until the new one has arrived, for components and for translate', async () => {
   const { choose, texts } = await start('en');
   expect(host.textContent).toBe('3 members');
-  choose('ru');
+  await choose('ru');
   expect(host.textContent).toBe('3 members');
   await arrive('ru', RUSSIAN);
   expect(host.textContent).toBe('3 участника');
   expect(document.documentElement.lang).toBe('ru');
   expect(texts.translate(MEMBERS, { count: 1 })).toBe('1 участник');
-  choose('en');
+  await choose('en');
   expect(host.textContent).toBe('3 members');
-  choose('ru'); // loaded before: no second request, no delay
+  await choose('ru');
   expect(host.textContent).toBe('3 участника');
-  expect(files['./catalogs/ru.json']).toHaveBeenCalledOnce();
+  expect(load).toHaveBeenCalledOnce();
 });
 
 test('a language that is no longer wanted when it arrives is not shown', async () => {
   const { choose } = await start('en');
-  choose('ru');
-  choose('de');
+  await choose('ru');
+  await choose('de');
   await arrive('ru', RUSSIAN);
   expect(host.textContent).toBe('3 members');
   await arrive('de', { 'test.members': '{count} Mitglieder' });
   expect(host.textContent).toBe('3 Mitglieder');
 });
 
-test('a catalog that fails gives English and is asked for again only after a change', async () => {
-  const { choose } = await start('de');
-  expect(host.textContent).toBe('');
+test('a language that can’t be had leaves the one before it, and comes with the network', async () => {
+  const { choose } = await start('en');
+  await choose('ru');
+  await arrive('ru', RUSSIAN);
+  await choose('de');
   await fail('de');
+  expect(host.textContent).toBe('3 участника');
+  expect(document.documentElement.lang).toBe('ru');
+
+  await act(async () => void window.dispatchEvent(new Event('online')));
+  await arrive('de', { 'test.members': '{count} Mitglieder' });
+  expect(host.textContent).toBe('3 Mitglieder');
+});
+
+test('speaks English until the language that it shall start in has come', async () => {
+  await start('de');
   expect(host.textContent).toBe('3 members');
-  expect(document.documentElement.lang).toBe('en');
-  expect(files['./catalogs/de.json']).toHaveBeenCalledOnce();
-  choose('en');
-  choose('de');
-  expect(files['./catalogs/de.json']).toHaveBeenCalledTimes(2);
+  await arrive('de', { 'test.members': '{count} Mitglieder' });
+  expect(host.textContent).toBe('3 Mitglieder');
 });
 
 test('follows the browser while nothing valid is chosen; texts without a translation stay English', async () => {
@@ -95,7 +105,7 @@ test('follows the browser while nothing valid is chosen; texts without a transla
   await start('klingon');
   expect(host.textContent).toBe('3 members');
   languages.mockReturnValue(['fr-CA']);
-  act(() => void window.dispatchEvent(new Event('languagechange')));
+  await act(async () => void window.dispatchEvent(new Event('languagechange')));
   await arrive('fr', {});
   expect(host.textContent).toBe('3 members');
   expect(document.documentElement.lang).toBe('fr');

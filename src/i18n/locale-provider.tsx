@@ -6,51 +6,63 @@ import { setAppIntl } from './translate.ts';
 import { IntlContext } from './use-app-intl.ts';
 
 interface ShownLanguage {
-  /** The language asked for. Where it can't be had, `locale` is English instead. */
-  readonly requested: string;
-  readonly locale: string;
-  readonly messages?: MessageCatalog;
+  readonly language: string;
+  readonly messages?: MessageCatalog | undefined;
 }
 
 /** Gives the interface its language. A new one replaces the old one only when its texts are there. */
 export function LocaleProvider({ children }: { readonly children: ReactNode }) {
-  const language = useEffectiveLocale();
-  const [shown, setShown] = useState(() => shownAtOnce(language));
-  const current = shown?.requested === language;
-  const ready = current ? undefined : shownAtOnce(language);
-  if (ready) setShown(ready);
+  const chosen = useEffectiveLocale();
+  const wanted = hasCatalog(chosen) ? chosen : 'en';
+  const [shown, setShown] = useState(() => languageAtStart(wanted));
+  const { language } = shown;
 
   useEffect(() => {
-    if (current) return;
-    let wanted = true;
-    const show = (next: ShownLanguage) => {
-      if (wanted) setShown(next);
-    };
-    loadCatalog(language).then(
-      (messages) => show({ requested: language, locale: language, messages }),
-      () => show(inEnglish(language)),
-    );
-    return () => {
-      wanted = false;
-    };
-  }, [current, language]);
+    document.documentElement.lang = language;
+    if (wanted === language) return undefined;
+    const end = new AbortController();
+    void bringCatalog(wanted, end.signal).then((messages) => {
+      if (!end.signal.aborted) setShown({ language: wanted, messages });
+    });
+    return () => end.abort();
+  }, [language, wanted]);
 
-  const locale = shown?.locale;
-  useEffect(() => {
-    if (locale) document.documentElement.lang = locale;
-  }, [locale]);
-
-  const intl = useMemo(() => shown && createAppIntl(shown.locale, shown.messages), [shown]);
-  if (!intl) return null;
+  const intl = useMemo(() => createAppIntl(shown.language, shown.messages), [shown]);
   // While drawing, not in an effect: children that call `translate` draw right after this line.
   setAppIntl(intl);
   return <IntlContext value={intl}>{children}</IntlContext>;
 }
 
-const inEnglish = (requested: string): ShownLanguage => ({ requested, locale: 'en' });
-
-function shownAtOnce(language: string): ShownLanguage | undefined {
-  if (!hasCatalog(language)) return inEnglish(language);
+/** What has not come with the program comes later; until then the interface speaks English. */
+function languageAtStart(language: string): ShownLanguage {
   const messages = getLoadedCatalog(language);
-  return messages && { requested: language, locale: language, messages };
+  return messages ? { language, messages } : { language: 'en' };
 }
+
+/** Not every network that is back says so. */
+const NEXT_TRY_MS = 10_000;
+
+/** Tries until it has them, or until nobody wants them any more. */
+async function bringCatalog(language: string, signal: AbortSignal): Promise<MessageCatalog | undefined> {
+  while (!signal.aborted) {
+    try {
+      return await loadCatalog(language);
+    } catch {
+      await networkMayBeBack(signal);
+    }
+  }
+  return undefined;
+}
+
+const networkMayBeBack = (signal: AbortSignal) =>
+  new Promise<void>((resolve) => {
+    const waited = new AbortController();
+    const goOn = () => {
+      clearTimeout(timer);
+      waited.abort();
+      resolve();
+    };
+    const timer = setTimeout(goOn, NEXT_TRY_MS);
+    window.addEventListener('online', goOn, { signal: waited.signal });
+    signal.addEventListener('abort', goOn, { signal: waited.signal });
+  });

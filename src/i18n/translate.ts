@@ -11,6 +11,9 @@ let appIntl: AppIntl | undefined;
 export const translate = (message: MessageDescriptor, values?: TextValues): string =>
   getAppIntl().formatMessage(message, values);
 
+/** Names and the like as one text, outside components. */
+export const formatList = (items: readonly string[]): string => getAppIntl().formatList(items);
+
 /** For the locale provider, which keeps this module in step with the interface. */
 export function setAppIntl(intl: AppIntl): void {
   appIntl = intl;

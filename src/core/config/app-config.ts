@@ -1,5 +1,5 @@
 // The settings of one account. They live on the device; some travel to the account's other devices.
-import { getPreferredVoiceServer } from '../voice-preferences.ts';
+import { getPreferredVoiceServer } from '../voice/preferred-server.ts';
 import {
   DEFAULT_APP_RELAYS,
   DEFAULT_BROADCAST_RELAYS,

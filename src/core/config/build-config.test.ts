@@ -76,6 +76,11 @@ test('a deployment that names relays uses only these', async () => {
   expect(lists.DEFAULT_RELAYS).toHaveLength(4);
 });
 
+test('a deployment that names relays may name an index of repositories too', async () => {
+  const lists = await load({ RELAYS: 'own.example', GIT_INDEX_RELAY: 'git.example' }, relays);
+  expect(lists.GIT_INDEX_RELAY).toBe('wss://git.example');
+});
+
 test('a deployment that names none uses the coded relays, in their own order for each purpose', async () => {
   const lists = await load({ RELAYS: '' }, relays);
   const [first, second, third, fourth] = lists.DEFAULT_RELAYS;

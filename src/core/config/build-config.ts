@@ -12,6 +12,7 @@ export type BuildConfigKey =
   | 'APP_ID'
   | 'PUBLIC_WEB_ORIGIN'
   | 'RELAYS'
+  | 'GIT_INDEX_RELAY'
   | 'TAVRINE_AV_SERVERS'
   | 'RELEASE_APP_ID'
   | 'RELEASE_AUTHORS'
@@ -20,6 +21,7 @@ export type BuildConfigKey =
   | 'DEFAULT_AUTO_GAIN_CONTROL'
   | 'DEFAULT_RNNOISE'
   | 'SANDBOX_DOMAIN'
+  | 'RELAY_GROUPS'
   | 'LINK_PREVIEW_ENDPOINT'
   | 'BRIDGE_PORTAL_URL'
   | 'NOSTR_PUSH2_PUBKEY'
@@ -35,7 +37,11 @@ export type BuildConfigKey =
   | 'KLIPY_API_KEY'
   | 'KLIPY_ORIGIN'
   | 'GIFVERSE_ORIGIN'
+  | 'GAMES'
+  | 'YOUTUBE_PLAYER'
   | 'BITCOIN_EXPLORERS'
+  | 'DONATION_BITCOIN'
+  | 'DONATION_MONERO'
   | 'LOCAL_HOSTS';
 
 const RELEASE_APP = 'org.ostrel.app';
@@ -103,6 +109,9 @@ export const DEFAULT_NOISE_SUPPRESSION = parseBuildFlag(getBuildConfig('DEFAULT_
 export const DEFAULT_ECHO_CANCELLATION = parseBuildFlag(getBuildConfig('DEFAULT_ECHO_CANCELLATION'), true);
 export const DEFAULT_AUTO_GAIN_CONTROL = parseBuildFlag(getBuildConfig('DEFAULT_AUTO_GAIN_CONTROL'), false);
 export const DEFAULT_RNNOISE = parseBuildFlag(getBuildConfig('DEFAULT_RNNOISE'), true);
+
+/** Whether the pages of relay groups and workspace servers can be reached. */
+export const HAS_GROUP_PAGES = parseBuildFlag(getBuildConfig('RELAY_GROUPS'), false);
 
 export const SANDBOX_DOMAIN = getBuildConfig('SANDBOX_DOMAIN') || deployment.MINI_APP_DOMAIN;
 

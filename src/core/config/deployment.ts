@@ -4,6 +4,8 @@
 export const PUBLIC_SITE = 'https://ostrel.example';
 export const SUPPORT_ADDRESS = 'support@ostrel.example';
 export const SOURCE_REPOSITORY = 'https://git.ostrel.example/ostrel';
+/** An article on how to run a deployment of one's own. */
+export const SELF_HOSTING_ARTICLE = 'https://articles.example/host-your-own-ostrel';
 
 /** The encrypted community that the app opens, its main chat channel, and the address of its application form. */
 export const COMMUNITY_ID = 'eebdb1c6e3df117083da66a92d39ca9b9713c9f7ab38d6c492ea50a5df820025';
@@ -40,6 +42,14 @@ export const RELEASE_EXTRA_RELAYS = [
 ];
 export const RELEASE_AUTHOR = '4003603427826233cf5f7df79703f95daf7b23247852c3a6c30b50d9ba4a9c3a';
 export const PACKAGE_HOST = 'packages.ostrel.example';
+/** From which systems install the program themselves: commands that add the repository, and the one that installs. */
+export const LINUX_REPOSITORIES: readonly {
+  readonly label: string;
+  readonly setup: readonly string[];
+  readonly install: string;
+}[] = [];
+/** Pages of the program in stores of apps, with the address of their picture. */
+export const ANDROID_STORES: readonly { readonly url: string; readonly icon: string; readonly label: string }[] = [];
 
 export const BLOCKLIST_AUTHOR = '5d3000eadef979b92c7d848b5d36dfac4455b68b80c73cbd7a20850650f8fa57';
 /** Their follows make the directory's default selection; the order is fixed. */

@@ -25,7 +25,8 @@ export const DEFAULT_DM_RELAYS = named ? [] : normalizeRelayList(DIRECT_MESSAGE_
 /** Asked for profiles and relay lists of accounts that are new here. */
 export const PROFILE_LOOKUP_RELAYS = named ? [] : normalizeRelayList(PROFILE_RELAYS);
 /** Knows git repositories; the empty text when there is none. */
-export const GIT_INDEX_RELAY: RelayUrl | '' = named ? '' : (normalizeRelayUrl(GIT_INDEX) ?? '');
+export const GIT_INDEX_RELAY: RelayUrl | '' =
+  normalizeRelayUrl(getBuildConfig('GIT_INDEX_RELAY') ?? (named ? '' : GIT_INDEX)) ?? '';
 
 export const isGitIndexRelay = (relay: string): boolean =>
   GIT_INDEX_RELAY !== '' && normalizeRelayUrl(relay) === GIT_INDEX_RELAY;

@@ -12,8 +12,11 @@ const DEFAULTS: Pick<AppContextValue, 'getConfig' | 'subscribe'> = {
 export const useSetting = <Name extends keyof AppConfig>(name: Name): AppConfig[Name] =>
   useFromSettings((config) => config[name]);
 
-/** Several at once, always the same ones. The answer stays the same object until one of them changes. */
-export function useSettings<Name extends keyof AppConfig>(...names: readonly Name[]): Pick<AppConfig, Name> {
+/**
+ * Several at once, always the same ones. The answer stays the same object until one of them changes. They are a list, since
+ * React's compiler leaves a component alone that spreads something over the arguments of a hook.
+ */
+export function useSettings<Name extends keyof AppConfig>(names: readonly Name[]): Pick<AppConfig, Name> {
   const [pick] = useState(() => steadyPick(names));
   return useFromSettings(pick);
 }

@@ -131,6 +131,12 @@ export interface HevcScreenShareStatus {
   readonly frameRate?: number;
   readonly bitrate?: number;
   readonly pipelineStage?: string;
+  readonly framesReceived?: number;
+  /** Those that came faster than the encoder took them. */
+  readonly framesDropped?: number;
+  readonly inputFrameRate?: number;
+  /** Bits per second. */
+  readonly encodedBitrate?: number;
 }
 
 export interface LinuxShareAudioSources {

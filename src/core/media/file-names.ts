@@ -1,3 +1,4 @@
+import { currentLocale } from '#src/i18n/translate.ts';
 import { parseUrl } from '../urls/parse-url.ts';
 import { mimeExtension } from './file-types.ts';
 
@@ -34,7 +35,13 @@ export function formatByteSize(bytes: number | undefined): string {
     value /= 1024;
     unit++;
   }
-  return `${unit > 0 && value < 10 ? value.toFixed(1) : Math.round(value)} ${UNITS[unit]}`;
+  const digits = unit > 0 && value < 10 ? 1 : 0;
+  const number = value.toLocaleString(currentLocale(), {
+    minimumFractionDigits: digits,
+    maximumFractionDigits: digits,
+    useGrouping: false,
+  });
+  return `${number} ${UNITS[unit]}`;
 }
 
 function decode(segment: string): string {

@@ -35,12 +35,14 @@ export function useMediaSources(
   return bypass ? { sources: candidates } : mediaSourcesFor(candidates, policy);
 }
 
-export function useSourceFallback(sources: readonly string[]): SourceWalk {
+/** `isSigned`: whether the reader's signature goes along. Until that was known, the server has refused. */
+export function useSourceFallback(sources: readonly string[], isSigned = false): SourceWalk {
   const servers = useBlossomServers();
   const [first] = sources;
-  const [stored, setWalk] = useState({ first, errors: 0, attempt: 0 });
+  const [stored, setWalk] = useState({ first, isSigned, errors: 0, attempt: 0 });
   // Another first address is another piece of media, whose walk begins anew.
-  const walk = stored.first === first ? stored : { ...stored, first, errors: 0 };
+  const isSame = stored.first === first && stored.isSigned === isSigned;
+  const walk = isSame ? stored : { ...stored, first, isSigned, errors: 0 };
   const src = sources[Math.min(walk.errors, sources.length - 1)];
   return {
     src,

@@ -48,6 +48,8 @@ export const KV_CHANGES_CHANNEL = 'ostrel-kv-changes';
 /** Cached responses of media, by the hash of their bytes. */
 export const MEDIA_CACHE_NAME = 'ostrel-media-v1';
 export const FORMER_MEDIA_CACHE_NAME = 'sarvik-media-v1';
+/** Files that other programs have shared with this one, until a composer has them. */
+export const SHARE_INBOX_CACHE = 'ostrel-share-inbox';
 
 /** The tenants that hold what this device has opened of a community. */
 export const COMMUNITY_TENANT_PREFIX = 't2:';

@@ -191,11 +191,22 @@ export const formerDmOpenedWraps = (pubkey: string) => `dm17-seen:${pubkey}`;
 /** The private conversations that the devices of an account know together, by account. */
 export const DM_INDEX_PREFIX = 'dm-conversations-merged:';
 
+/** The channels of communities that this account has only looked at. */
+export const controlPeekKey = (communityId: string) => `discover:control-peek:${communityId}`;
+
 /** What was written but not sent, by composer. */
 export const DRAFT_PREFIX = 'draft:';
 /** What relays say about themselves, by their address. */
 export const RELAY_INFO_PREFIX = 'relay-info:';
 /** What each account has marked and unmarked among GIFs. */
 export const FAVORITE_GIFS_PREFIX = 'favorite-gifs-merged:';
+/** What on-chain zaps have paid, by transaction, payer and recipient. */
+export const ONCHAIN_ZAPS_PREFIX = 'onchain-zaps:';
 /** Into which conversations an account has written lately. */
 export const SHARE_SENT_PREFIX = 'share-sent:';
+/** What Discover shows before any relay has answered. */
+export const DISCOVER_DIRECTORY_KEY = 'discover:seed:directory';
+/** Whom a curator's list names, or several together. */
+export const discoverCuratedKey = (curators: string) => `discover:seed:pack:${curators}`;
+/** Whom those follow whom an account follows. */
+export const discoverNetworkKey = (pubkey: string) => `discover:network:${pubkey}`;

@@ -43,5 +43,9 @@ export const draftTabLock = (tab: string) => `ostrel:draft-tab:${tab}`;
 export const notificationSoundLock = (eventId: string) => `ostrel:notification-sound:${eventId}`;
 /** Held while an account's notes of payments are read and written. */
 export const paymentNotesLock = (pubkey: string) => `ostrel:payment-notes:${pubkey}`;
+/** Held by the tab that spends coins of an account. */
+export const coinsLock = (pubkey: string) => `ostrel:coins:${pubkey}`;
 /** Held by the tab that makes a payment or asks what has become of it. */
 export const paymentLock = (id: string) => `ostrel:payment:${id}`;
+/** Held by the tab that makes a recording or hands it over. */
+export const recordingLock = (id: string) => `ostrel:recording:${id}`;

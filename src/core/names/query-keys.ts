@@ -12,6 +12,9 @@ export const communityListKey = (pubkey: string) => [...COMMUNITY_LISTS_KEY, pub
 /** What the device has of a community's guestbook. */
 export const guestbookQueryKey = (communityId: string | null) => ['tavrine', 'guestbook', communityId] as const;
 
+/** The themes that people have shared. */
+export const DISCOVER_THEMES_KEY = ['discover', 'themes'] as const;
+
 /** The emoji of an account's own. */
 export const CUSTOM_EMOJIS_KEY = ['custom-emojis'] as const;
 /** The reactions that an account wants at hand. */

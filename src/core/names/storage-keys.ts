@@ -68,7 +68,18 @@ export const VOICE_DEVICE_KEYS = {
 export const VOICE_PROCESSING_KEY = 'ostrel:voice:processing';
 export const USER_VOLUMES_KEY = 'ostrel:voice:userVolumes';
 export const SCREEN_SHARE_VOLUMES_KEY = 'ostrel:voice:screenShareVolumes';
+export const SCREEN_SHARE_QUALITY_KEY = 'ostrel:voice:screenShareQuality';
 export const PREFERRED_VOICE_SERVER_KEY = 'ostrel:voice:preferredServer';
+export const RECORDING_SETTINGS_KEY = 'ostrel:voice:recording';
+/** Set for as long as the person lets nobody record their voice. */
+export const NO_RECORD_KEY = 'ostrel:voice:noRecord';
+export const PUSH_TO_TALK_KEY = 'ostrel:push-to-talk';
+export const CALL_STAGE_HEIGHT_KEY = 'ostrel:call-stage:docked-height';
+/** Where the small window of a call stands, beside the lists of a wide window and on narrow ones. */
+export const FLOATING_CALL_KEYS = {
+  desktop: { position: 'ostrel:floating-call:pos', width: 'ostrel:floating-call:width' },
+  mobile: { position: 'ostrel:mobile-call-preview:pos', width: 'ostrel:mobile-call-preview:width' },
+} as const;
 
 /** The size of the interface's text in percent. */
 export const FONT_SCALE_KEY = 'ostrel:font-scale';
@@ -133,9 +144,15 @@ export const CHAT_SNAPSHOT_INDEX_KEY = 'ostrel:snap:index';
 export const removedMessagesKey = (pubkey: string) => `ostrel:removed-messages:${pubkey}`;
 /** Messages that a person has hidden from their own view. */
 export const hiddenMessagesKey = (pubkey: string) => `ostrel:hidden-messages:${pubkey}`;
-/** Which sections of member lists are folded. */
 /** Who was there when the page went, for the next one in the same tab. */
 export const PRESENCE_KEPT_KEY = 'ostrel:presence';
+/** What somebody looks at on the page about the community's life. */
+export const PULSE_KEYS = {
+  period: 'ostrel:pulse:period',
+  metric: 'ostrel:pulse:metric',
+  compare: 'ostrel:pulse:compare',
+} as const;
+/** Which sections of member lists are folded. */
 export const MEMBER_SECTIONS_COLLAPSED_KEY = 'ostrel:memberSectionsCollapsed';
 /** Whether the community's channel column is folded to its icons: "true" or "false", for the whole device. */
 export const SIDEBAR_COLLAPSED_KEY = 'ostrel:sidebar-collapsed';
@@ -162,8 +179,21 @@ export const KLIPY_CUSTOMER_KEY = 'ostrel:klipy-customer-id';
 export const legacyControlDismissedKey = (communityId: string) => `ostrel:legacy-control-dismissed:${communityId}`;
 /** The applications that an account has sent from this device. */
 export const sentApplicationsKey = (pubkey: string): string => `ostrel:apply-sent:${pubkey}`;
+/** Somebody who is new in a community was asked there what they are interested in. */
+export const newcomerAskedKey = (pubkey: string, communityId: string): string =>
+  `ostrel:onboarding:${pubkey}:${communityId}`;
 /** The first message of a dialog, from when it was sent until the dialog names it. */
 export const dialogAnchorKey = (communityId: string, pubkey: string, dialogId: string): string =>
   `ostrel:dialog-pending-anchor:${communityId}:${pubkey}:${dialogId}`;
 /** Which dialogs are folded, or not coloured, in the channels that hold their messages. */
 export const DIALOG_BANDS_KEY = 'ostrel:dialog-bands';
+/** Of a tab: the direct calls that it has placed. */
+export const OWN_DM_CALLS_KEY = 'ostrel:dm-call-own-ids';
+/** The version of the program that ran here last. */
+export const APP_VERSION_KEY = 'ostrel:app-version';
+/** In the tab's own storage: the phone has been asked for the link that started the program. */
+export const LAUNCH_LINK_TAKEN_KEY = 'ostrel:launch-link-taken';
+/** A secret of this device, by which it names the origins of mini-apps. */
+export const SANDBOX_SEED_KEY = 'ostrel:sandbox-seed';
+/** In which conversations an account has agreed that the others see what it does in mini-apps. */
+export const appChatsKey = (pubkey: string): string => `ostrel:app-chats:${pubkey}`;

@@ -1,4 +1,5 @@
 // Scopes that the store announces when their content has changed, and topics of the background sync.
+import type { RelayUrl } from '../contracts/ids.ts';
 
 /** A channel's rows changed. */
 export const channelScope = (channelId: string) => `t2:${channelId}`;
@@ -32,12 +33,18 @@ export const channelRekeysScope = (communityId: string) => `t2chrekey:${communit
 export const parkedScope = (streamPubkey: string) => `t2park:${streamPubkey}`;
 /** A group on a relay has got something new. */
 export const groupScope = (groupId: string) => `nip29:${groupId}`;
+/** Something has happened in a git repository, named by its coordinate. */
+export const gitScope = (coordinate: string) => `git:${coordinate}`;
+/** It has got another issue or patch. */
+export const gitRootsScope = (coordinate: string) => `gitroot:${coordinate}`;
 /** Some private conversation has changed. */
 export const DM_SCOPE = 'dm';
 /** One of them has, named by its participants. */
 export const dmThreadScope = (conversation: string) => `dm-thread:${conversation}`;
 /** A community on the live subscription. */
 export const wireKeyForCommunity = (communityId: string) => `t2:${communityId}`;
+/** The groups of a relay on it. */
+export const wireKeyForNip29Relay = (relay: RelayUrl) => `nip29:${relay}`;
 export const INVITE_WRAP_SCOPE = 't2inv:wrap';
 
 /** Each tab opens these wraps itself, so news of them stays in the tab. */
@@ -48,6 +55,8 @@ export const CHANNEL_SYNC_PREFIX = 't2:';
 export const CHANNEL_HISTORY_PREFIX = 't2hist:';
 export const channelSyncTopic = (channelId: string) => `${CHANNEL_SYNC_PREFIX}${channelId}`;
 export const channelHistoryTopic = (channelId: string) => `${CHANNEL_HISTORY_PREFIX}${channelId}`;
+/** Reads on in the history of one channel after the other. */
+export const OLDER_HISTORY_TOPIC = 't2older';
 
 /** The topic that fetches the older private messages of an account. */
 export const DM_HISTORY_PREFIX = 'dm17hist:';

@@ -1,7 +1,8 @@
 // Push on iOS: what the shell's notification extension needs to know, and which page a tapped notification opens.
 import { isIos } from '../config/platform.ts';
+import type { Release } from '../contracts/release.ts';
 import { isInAppPath } from './in-app-path.ts';
-import { isNativePluginAvailable, nativePlugin } from './native-plugin.ts';
+import { isNativePluginAvailable, nativePlugin, onNativeEvent } from './native-plugin.ts';
 
 const IOS_PUSH_PLUGIN = 'SarvikPush';
 
@@ -49,6 +50,12 @@ export async function takePendingIosOpen(): Promise<string | null> {
   const { path } = await push.takePendingOpen();
   return isInAppPath(path) ? path : null;
 }
+
+/** The same for notifications that are tapped while it runs. */
+export const onIosPushOpened = (open: (path: string) => void): Release =>
+  isIos()
+    ? onNativeEvent<{ path?: unknown }>(IOS_PUSH_PLUGIN, 'pushOpened', ({ path }) => isInAppPath(path) && open(path))
+    : () => {};
 
 async function tell(action: () => Promise<void>): Promise<void> {
   // The shell keeps what it had; the next call brings it up to date.

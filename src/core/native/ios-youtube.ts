@@ -4,9 +4,12 @@ import { isNativePluginAvailable, nativePlugin } from './native-plugin.ts';
 
 const PLUGIN = 'SarvikYouTube';
 
+/** A video, a playlist, or a video of one. */
 export interface YouTubeRequest {
-  readonly videoId: string;
+  readonly videoId?: string | undefined;
+  readonly playlistId?: string | undefined;
   readonly startSeconds?: number | undefined;
+  readonly autoplay?: boolean | undefined;
 }
 
 const player = nativePlugin<{ open(request: YouTubeRequest): Promise<void> }>(PLUGIN);

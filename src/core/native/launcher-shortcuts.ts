@@ -2,12 +2,20 @@
 import { isAndroid } from '../config/platform.ts';
 import { nativePlugin } from './native-plugin.ts';
 
-const SHARE_TARGET_PLUGIN = 'ShareTarget';
+export const SHARE_TARGET_PLUGIN = 'ShareTarget';
 
 const DEFAULT_MAX_SHORTCUTS = 8;
 
+export interface LauncherShortcut {
+  /** The path that it opens. */
+  readonly id: string;
+  readonly label: string;
+  readonly iconUrl?: string | undefined;
+}
+
 const shareTarget = nativePlugin<{
   getMaxShortcuts(): Promise<{ max: number }>;
+  publishShortcuts(options: { shortcuts: readonly LauncherShortcut[] }): Promise<void>;
   clearShortcuts(): Promise<void>;
 }>(SHARE_TARGET_PLUGIN);
 
@@ -19,6 +27,10 @@ export async function getMaxLauncherShortcuts(): Promise<number> {
     return DEFAULT_MAX_SHORTCUTS;
   }
 }
+
+/** They take the place of those before. Fails when the shell does. */
+export const publishLauncherShortcuts = (shortcuts: readonly LauncherShortcut[]): Promise<void> =>
+  shareTarget.publishShortcuts({ shortcuts });
 
 export async function clearLauncherShortcuts(): Promise<void> {
   if (isAndroid()) await shareTarget.clearShortcuts().catch(() => {}); // The next sign-in replaces them.

@@ -48,7 +48,6 @@ export function setNativeCallPeer(peer?: string): void {
   if (ringsNatively()) service.setCallPeer({ peer: peer ?? '' }).catch(() => {}); // At worst it rings once too often.
 }
 
-/** @later calls */
 export function dismissNativeCallRing(callId: string): void {
   if (ringsNatively()) service.dismissCallRing({ callId }).catch(() => {}); // The ring ends by itself.
 }

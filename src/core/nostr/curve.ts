@@ -2,6 +2,12 @@
 import { schnorr } from '@noble/curves/secp256k1.js';
 import { bytesToHex } from '@noble/hashes/utils.js';
 
+/**
+ * Before its first public key the package prepares thousands of points, which a phone takes half a second for. A page
+ * computes few keys, and this table is a fifth as large.
+ */
+export const prepareFewKeys = (): void => void schnorr.Point.BASE.precompute(5);
+
 export const isSecretKey = (bytes: Uint8Array): boolean =>
   bytes.length === 32 && schnorr.Point.Fn.isValidNot0(BigInt(`0x${bytesToHex(bytes)}`));
 

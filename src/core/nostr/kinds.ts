@@ -11,9 +11,17 @@ export const POLL_KIND = 1068;
 export const COMMENT_KIND = 1111;
 export const TIMER_NOTICE_KIND = 1740;
 export const ONCHAIN_ZAP_KIND = 8333;
+export const ZAP_REQUEST_KIND = 9734;
 export const ZAP_RECEIPT_KIND = 9735;
 export const TYPING_KIND = 23311;
+/** Proves to a web server who asks (NIP-98). */
+export const HTTP_AUTH_KIND = 27235;
 export const CALENDAR_DATE_KIND = 31922;
 export const CALENDAR_TIME_KIND = 31923;
 export const CALENDAR_RSVP_KIND = 31925;
 export const INVITE_BUNDLE_KIND = 33301;
+/** How a relay describes one of its groups (NIP-29). */
+export const GROUP_METADATA_KIND = 39000;
+
+/** Relays pass such events on, and neither they nor devices keep them (NIP-01). */
+export const isEphemeralKind = (kind: number): boolean => kind >= 20_000 && kind < 30_000;

@@ -4,7 +4,7 @@ import { readBech32, wordsToBytes } from './bech32.ts';
 import type { AddressCoordinate } from './nip19.ts';
 
 export type NostrId =
-  | { readonly kind: 'profile'; readonly pubkey: Pubkey }
+  | { readonly kind: 'profile'; readonly pubkey: Pubkey; readonly relays?: readonly string[] }
   | {
       readonly kind: 'event';
       readonly eventId: EventId;
@@ -26,7 +26,7 @@ export function parseNostrId(text: string): NostrId | undefined {
   const relays = fields.filter(({ type }) => type === 1).map(({ value }) => utf8.decode(value));
   const [special, author, kind] = [0, 2, 3].map((type) => fields.find((field) => field.type === type)?.value);
   if (!special) return undefined;
-  if (prefix === 'nprofile') return profile(special);
+  if (prefix === 'nprofile') return profile(special, relays);
   if (prefix === 'nevent') return event(special, relays, author);
   const pubkey = author && parsePubkey(bytesToHex(author));
   if (!pubkey || kind?.length !== 4) return undefined;
@@ -47,9 +47,9 @@ function readFields(bytes: Uint8Array): { readonly type: number; readonly value:
   return fields;
 }
 
-function profile(key: Uint8Array): NostrId | undefined {
+function profile(key: Uint8Array, relays?: readonly string[]): NostrId | undefined {
   const pubkey = parsePubkey(bytesToHex(key));
-  return pubkey && { kind: 'profile', pubkey };
+  return pubkey && { kind: 'profile', pubkey, relays };
 }
 
 function event(id: Uint8Array, relays?: readonly string[], author?: Uint8Array): NostrId | undefined {

@@ -1,7 +1,7 @@
 // Event kinds of velk workspace servers: relays with team chat, forums, huddles and workflows.
 
 /** A moderator's deletion (NIP-29). */
-export const VELK_DELETE_EVENT_KIND = 9005;
+const VELK_DELETE_EVENT_KIND = 9005;
 export const VELK_MESSAGE_KIND = 40002;
 /** The content is the new text of the message in the "e" tag. */
 export const VELK_EDIT_KIND = 40003;

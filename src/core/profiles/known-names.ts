@@ -3,8 +3,8 @@ import { useEffect } from 'react';
 import { mapInSlices } from '../relay/in-slices.ts';
 import { useEventStore } from '../store/use-event-store.tsx';
 import { type AuthorProfile, AUTHORS_KEY, parseAuthorEvent } from './author-profile.ts';
-import { setTellApart } from './distinct-name.ts';
-import { hasNotedName, noteAuthorName, tellApart } from './namesakes.ts';
+import { noteNamesakes, setTellApart } from './distinct-name.ts';
+import { hasNotedName, learnAuthorName, noteAuthorName, tellApart } from './namesakes.ts';
 
 const MAX_PROFILES = 5_000;
 
@@ -18,20 +18,20 @@ export function KnownNames(): null {
   useEffect(() => {
     const noteAll = async () => {
       const profiles = await (await store).query([{ kinds: [0], limit: MAX_PROFILES }]);
-      await mapInSlices(profiles, (event) => {
-        if (!hasNotedName(event.pubkey)) noteAuthorName(event.pubkey, parseAuthorEvent(event));
-      });
+      const areShared = await mapInSlices(
+        profiles,
+        (event) => !hasNotedName(event.pubkey) && learnAuthorName(event.pubkey, parseAuthorEvent(event)),
+      );
+      if (areShared.includes(true)) noteNamesakes();
     };
-    const stopTelling = setTellApart(tellApart);
-    const note = ([, pubkey]: readonly unknown[], profile: AuthorProfile | undefined) =>
-      profile?.event && noteAuthorName(pubkey as string, profile);
-    for (const [key, profile] of queryClient.getQueriesData<AuthorProfile>({ queryKey: AUTHORS_KEY })) {
-      note(key, profile);
+    for (const [[, pubkey], profile] of queryClient.getQueriesData<AuthorProfile>({ queryKey: AUTHORS_KEY })) {
+      if (profile?.event) learnAuthorName(pubkey as string, profile);
     }
+    const stopTelling = setTellApart(tellApart);
     const stopListening = queryClient.getQueryCache().subscribe(({ type, query }) => {
-      if (type === 'updated' && query.queryKey[0] === AUTHORS_KEY[0]) {
-        note(query.queryKey, query.state.data as AuthorProfile | undefined);
-      }
+      if (type !== 'updated' || query.queryKey[0] !== AUTHORS_KEY[0]) return;
+      const profile = query.state.data as AuthorProfile | undefined;
+      if (profile?.event) noteAuthorName(query.queryKey[1] as string, profile);
     });
     noteAll().catch(() => {}); // Those on the page are still told apart.
     return () => {

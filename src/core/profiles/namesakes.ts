@@ -17,16 +17,21 @@ const looks = new BoundedMap<string, string>(5_000);
 const nicknameLooks = new WeakMap<ReadonlyMap<string, string>, ReadonlyMap<string, readonly string[]>>();
 
 /** What somebody is called by a profile that the device has. */
-export function noteAuthorName(pubkey: string, { metadata }: Pick<AuthorProfile, 'metadata'>): void {
+export function noteAuthorName(pubkey: string, profile: Pick<AuthorProfile, 'metadata'>): void {
+  if (learnAuthorName(pubkey, profile)) noteNamesakes();
+}
+
+/** The same for one of many: whoever shows a name has to hear of it if this returns true, and once is enough. */
+export function learnAuthorName(pubkey: string, { metadata }: Pick<AuthorProfile, 'metadata'>): boolean {
   const look = lookOf(visibleName(metadata?.name ?? '') || visibleName(metadata?.display_name ?? ''));
   const before = names.get(pubkey) ?? '';
-  if (before === look) return;
+  if (before === look) return false;
   if (names.size === 0) registerExitReset('namesakes', forgetNames);
   names.set(pubkey, look);
   people.get(before)?.delete(pubkey);
   const namesakes = people.get(look) ?? new Set();
   if (look) people.set(look, namesakes.add(pubkey));
-  if (namesakes.size > 1 || people.get(before)?.size) noteNamesakes();
+  return namesakes.size > 1 || (people.get(before)?.size ?? 0) > 0;
 }
 
 export const hasNotedName = (pubkey: string): boolean => names.has(pubkey);

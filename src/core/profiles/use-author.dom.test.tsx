@@ -136,4 +136,11 @@ describe('a status', () => {
     await render(<Screen />);
     await until(() => expect(status?.status?.content).toBe('Reading'));
   });
+
+  test('that has run out on an open page goes', async () => {
+    const atLunch = { content: 'At lunch', expiration: 1, event: event({ kind: 30_315 }) };
+    queryClient.setQueryData(['user-status', 'general', ana], { status: atLunch });
+    await render(<Screen />);
+    await until(() => expect(status).toEqual({}));
+  });
 });

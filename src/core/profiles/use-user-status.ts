@@ -7,8 +7,9 @@ import { useNostrPublish } from '../publish/use-nostr-publish.ts';
 import { newerFirst } from '../relay/newest-editions.ts';
 import { useNostr } from '../relay/nostr-provider.tsx';
 import { useEventStore } from '../store/use-event-store.tsx';
+import { useWakeAt } from '../use-wake-at.ts';
 import { useLocalStoreSeed } from './use-local-store-seed.ts';
-import { parseUserStatus, USER_STATUS_KIND, type UserStatus } from './user-status.ts';
+import { isStatusExpired, parseUserStatus, USER_STATUS_KIND, type UserStatus } from './user-status.ts';
 
 const userStatusQueryKey = (type: string, pubkey = '') => ['user-status', type, pubkey] as const;
 
@@ -27,7 +28,7 @@ export function useUserStatus(pubkey: string | undefined, type = GENERAL) {
   const filter: NostrFilter = { kinds: [USER_STATUS_KIND], authors: pubkey ? [pubkey] : [], '#d': [type] };
 
   useLocalStoreSeed({ queryKey: pubkey ? queryKey : undefined, filter, toData: parseUserStatus, getEvent: eventOf });
-  return useQuery<StatusData>({
+  const query = useQuery<StatusData>({
     queryKey,
     queryFn: async ({ signal }) => {
       const [found] = await nostr.query([{ ...filter, limit: 1 }], { signal });
@@ -46,6 +47,13 @@ export function useUserStatus(pubkey: string | undefined, type = GENERAL) {
     refetchOnWindowFocus: false,
     retry: 1,
   });
+
+  // Pages stay open for longer than most of them hold.
+  const { status } = query.data ?? {};
+  useWakeAt(status?.expiration && status.expiration * 1_000, () => {
+    if (status && isStatusExpired(status)) queryClient.setQueryData<StatusData>(queryKey, {});
+  });
+  return query;
 }
 
 export interface StatusChange {

@@ -1,6 +1,9 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { setActivePubkey } from '../config/active-account.ts';
 import type { NostrEvent } from '../contracts/events.ts';
+import type { Pubkey } from '../contracts/ids.ts';
+import type { RelayPool } from '../contracts/relay.ts';
 import { outboxKey } from '../names/kv-prefixes.ts';
 import { getLocalDb } from '../store/local-db.ts';
 import { isDue } from './outbox-record.ts';
@@ -12,6 +15,7 @@ import {
   markOutboxAttemptFailed,
   signedCopyForRetry,
 } from './outbox.ts';
+import { sendOutbox, sendOutboxNow } from './send-outbox.ts';
 
 const { kv } = getLocalDb();
 const [A, B, C] = ['wss://a.example', 'wss://b.example', 'wss://c.example'];
@@ -165,6 +169,26 @@ test('foreign values under the prefix are neither sent nor deleted', async () =>
   await enqueueOutbox(event({ sig: '' }));
   expect(await listOutbox()).toEqual([]);
   expect(await kv.get(outboxKey('x'))).toEqual(unsigned);
+});
+
+test('what an account has written in a group waits until it is back', async () => {
+  const [ana, ben] = ['a'.repeat(64), 'b'.repeat(64)] as [Pubkey, Pubkey];
+  const inGroup = { kind: 9, tags: [['h', 'g']] };
+  await enqueueOutbox(event({ ...inGroup, id: 'hers', pubkey: ana }), A);
+  await enqueueOutbox(event({ ...inGroup, id: 'his', pubkey: ben }), A);
+  await enqueueOutbox(event({ id: 'list', pubkey: ana }), B);
+  const sent: string[] = [];
+  const relay = { event: async ({ id }: NostrEvent) => void sent.push(id) };
+  const pool = { relay: () => relay } as unknown as RelayPool;
+  const send = () => sendOutbox(pool, 1_000, new AbortController().signal);
+  setActivePubkey(ben);
+  await send();
+  await sendOutboxNow(pool, 1_000);
+  expect(sent).toEqual(['his', 'list']);
+  setActivePubkey(ana);
+  await send();
+  expect(sent).toEqual(['his', 'list', 'hers']);
+  setActivePubkey(null);
 });
 
 test('a message without its signature is sent again from the outbox, or not at all', async () => {

@@ -1,8 +1,10 @@
 import type { RelayPool } from '../contracts/relay.ts';
 import { deviceMs, sleep } from '../clock.ts';
+import { getActivePubkey } from '../config/active-account.ts';
 import { deliveryLock } from '../names/locks.ts';
+import { isRelayScopedEvent } from '../store/event-store.ts';
 import { deliverEvent } from './deliver-event.ts';
-import { isDue } from './outbox-record.ts';
+import { isDue, type OutboxRecord } from './outbox-record.ts';
 import { listOutbox, markOutboxAttemptFailed, readOutboxRecord } from './outbox.ts';
 import { ifTabLockIsFree, withTabLock } from './tab-locks.ts';
 
@@ -27,7 +29,7 @@ export async function sendOutboxNow(nostr: RelayPool, timeoutMs: number): Promis
 async function retry(nostr: RelayPool, id: string, nowMs: number, timeoutMs: number): Promise<void> {
   // Another tab may have sent it since the records were listed.
   const record = await readOutboxRecord(id);
-  if (!record || !isDue(record, nowMs)) return;
+  if (!record || !isDue(record, nowMs) || isOfOtherAccount(record)) return;
   try {
     const { accepted, rejected } = await deliverEvent(nostr, record.event, record, timeoutMs);
     if (rejected.length === 0) return;
@@ -38,3 +40,7 @@ async function retry(nostr: RelayPool, id: string, nowMs: number, timeoutMs: num
     await markOutboxAttemptFailed(id, error);
   }
 }
+
+/** The relay of a group takes it only from its author, and would learn that two accounts are one person's. */
+const isOfOtherAccount = ({ event }: OutboxRecord): boolean =>
+  isRelayScopedEvent(event) && event.pubkey !== getActivePubkey();

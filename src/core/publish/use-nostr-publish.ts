@@ -24,7 +24,7 @@ export function useNostrPublish() {
   });
 }
 
-/** Sends a signed event again, unchanged, to one relay or to those of the account's choice. @later workspaces */
+/** Sends a signed event again, unchanged, to one relay or to those of the account's choice. */
 export function useRepublish() {
   const { nostr } = useNostr();
   const { user } = useContext(CurrentUserContext);

@@ -15,15 +15,13 @@ import { newerFirst } from './newest-editions.ts';
 import type { Lookup } from './plan-lookup.ts';
 import { GIFT_WRAP_KINDS } from './relay-frames.ts';
 import { replaceableLookupKey } from './replaceable-lookup.ts';
+import { queryTimeoutMs } from './several-relays.ts';
 import { SharedSubscription } from './shared-subscription.ts';
 
 const loadPlans = lazyModule('following', () => import('./plan-lookup.ts'));
 
 const BATCH_KEY_LIMIT = 50;
 const REPLACEABLE_EOSE_GRACE_MS = 1_000;
-const COALESCED_QUERY_TIMEOUT_MS = 30_000;
-/** For a request that may have to wait before it leaves. */
-const LATER_QUERY_TIMEOUT_MS = 60_000;
 
 export class CachingQueryLayer implements RelayPool {
   readonly #pool: RelayPool;
@@ -161,8 +159,7 @@ export class CachingQueryLayer implements RelayPool {
       let query = this.#inflightQueries.get(key);
       if (!query) {
         logRelayReq(relays, filters, scope);
-        const timeoutMs = options.turn === 'later' ? LATER_QUERY_TIMEOUT_MS : COALESCED_QUERY_TIMEOUT_MS;
-        query = client[mode](filters, { ...options, signal: AbortSignal.timeout(timeoutMs) });
+        query = client[mode](filters, { ...options, signal: AbortSignal.timeout(queryTimeoutMs(options.turn)) });
         this.#inflightQueries.set(key, query);
         query
           .then((events) => this.cacheEvents(events, relay))

@@ -1,4 +1,4 @@
-import type { RelayClient, RelayPool, RequestTurn } from '../contracts/relay.ts';
+import type { RelayClient, RelayPool, RequestOptions, RequestTurn } from '../contracts/relay.ts';
 import type { ReadingPool } from './relay-set-query.ts';
 
 type Relays = Pick<RelayPool, 'relay'>;
@@ -23,9 +23,13 @@ export function patientPool(pool: Relays & Partial<ReadingPool>, turn: PatientTu
   return patient;
 }
 
-export const patientRelay = (relay: RelayClient, turn: PatientTurn = 'later'): RelayClient => ({
-  query: (filters, options) => relay.query(filters, { ...options, turn }),
-  queryStrict: (filters, options) => relay.queryStrict(filters, { ...options, turn }),
-  req: (filters, options) => relay.req(filters, { ...options, turn }),
+export const patientRelay = (relay: RelayClient, turn: PatientTurn = 'later'): RelayClient =>
+  relayWith(relay, { turn });
+
+/** The same relay, with this said of each request. */
+export const relayWith = (relay: RelayClient, more: RequestOptions): RelayClient => ({
+  query: (filters, options) => relay.query(filters, { ...options, ...more }),
+  queryStrict: (filters, options) => relay.queryStrict(filters, { ...options, ...more }),
+  req: (filters, options) => relay.req(filters, { ...options, ...more }),
   event: (event, options) => relay.event(event, options),
 });

@@ -6,9 +6,11 @@ import { wasAskedFor } from './filter-limit.ts';
 import { MessageQueue } from './message-queue.ts';
 import { newestEditions } from './newest-editions.ts';
 import { BoundedSet } from '../bounded-set.ts';
+import { isEphemeralKind } from '../nostr/kinds.ts';
 import { lazyModule } from '../waves.ts';
 import type { RelayFrame } from './relay-frames.ts';
 import { RelayLink, type OpenSocket } from './relay-link.ts';
+import { relayRejectionText } from './relay-rejection-text.ts';
 import { collectUntilEose } from './relay-set-query.ts';
 import { RequestTurns, type TurnRequest } from './request-turns.ts';
 import { isSizeRefusal, noteSizeRefusal } from './size-refusal.ts';
@@ -295,7 +297,7 @@ export class RelayConnection implements RelayClient {
       this.#sendEvent(sent);
       // Once for each event: it goes out again on the next socket, and a slow relay has to get the time to answer there.
       setTimeout(() => {
-        if (this.#events.has(event.id) || isPassing(event)) this.#replaceDeadSocket(sent);
+        if (this.#events.has(event.id) || isEphemeralKind(event.kind)) this.#replaceDeadSocket(sent);
       }, DEAD_MS + 50);
     } else {
       this.#link.connect();
@@ -308,7 +310,7 @@ export class RelayConnection implements RelayClient {
     sent.loginsBefore = this.#session.accepted;
     sent.sentMs = steadyMs();
     this.#link.send(['EVENT', sent.event]);
-    if (!isPassing(sent.event)) return;
+    if (!isEphemeralKind(sent.event.kind)) return;
     setTimeout(() => {
       if (this.#events.get(sent.event.id) === sent && sent.refusal === undefined) this.#acceptEvent(sent);
     }, PASSING_MS);
@@ -323,7 +325,7 @@ export class RelayConnection implements RelayClient {
     this.#events.delete(sent.event.id);
     if (isSizeRefusal(reason)) noteSizeRefusal(this.url, charsOf(['EVENT', sent.event]));
     // Callers read the relay's own words.
-    sent.reject(new Error(reason || 'The relay refused the event'));
+    sent.reject(new Error(reason || relayRejectionText(undefined)));
   }
 
   async #sendRequest(request: OpenRequest): Promise<void> {
@@ -545,6 +547,3 @@ export class RelayConnection implements RelayClient {
 }
 
 const charsOf = (frame: readonly unknown[]): number => JSON.stringify(frame).length;
-
-/** Relays pass such events on and keep nothing (NIP-01). */
-const isPassing = ({ kind }: NostrEvent): boolean => kind >= 20_000 && kind < 30_000;

@@ -128,14 +128,17 @@ export class RelayLogins {
 
   /**
    * A relay that wants a login before it hands out wraps answers earlier requests as if there were none. So a request
-   * for the wraps of a stream, or for those sent to the account, waits for the login that opens them; never long.
+   * for the wraps of a stream, or for those sent to the account, waits for the login that opens them; never long. So does
+   * one for groups, since relays leave out those that are hidden from strangers.
    */
   holdRequest(connection: RelayConnection, filters: readonly NostrFilter[]): Promise<void> | undefined {
     const wrapFilters = filters.filter(({ kinds }) => kinds?.some((kind) => GIFT_WRAP_KINDS.has(kind)));
-    if (wrapFilters.length === 0) return undefined;
+    const isForGroups = filters.some(asksForGroups);
+    if (wrapFilters.length === 0 && !isForGroups) return undefined;
     const streams = new Set(wrapFilters.flatMap((filter) => filter.authors ?? []));
     const account = this.#account()?.pubkey;
-    const isForAccount = account !== undefined && wrapFilters.some((filter) => filter['#p']?.includes(account));
+    const isForAccount =
+      account !== undefined && (isForGroups || wrapFilters.some((filter) => filter['#p']?.includes(account)));
     const isAwaited = () => {
       if (connection.challenge === undefined && connection.openForMs >= CHALLENGE_WAIT_MS) return false;
       if (isForAccount && (connection.challenge === undefined || connection.isLoggingIn)) return true;
@@ -144,6 +147,11 @@ export class RelayLogins {
     return isAwaited() ? waitWhile(isAwaited, LOGIN_WAIT_MS) : undefined;
   }
 }
+
+/** For what belongs to a group, or for what relays and admins say about groups (NIP-29). */
+const asksForGroups = ({ kinds = [], ...filter }: NostrFilter): boolean =>
+  filter['#h'] !== undefined ||
+  kinds.some((kind) => (kind >= 9_000 && kind <= 9_022) || (kind >= 39_000 && kind <= 39_005));
 
 async function waitWhile(condition: () => boolean, timeoutMs: number): Promise<void> {
   const endMs = steadyMs() + timeoutMs;

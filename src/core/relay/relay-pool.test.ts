@@ -130,6 +130,11 @@ describe('encrypted streams', () => {
     expect(idsOf(await pool.relay(relays[0].url).query(request))).toEqual([sent.id]);
   });
 
+  test('and one for groups, of which strangers see fewer', async () => {
+    await pool.relay(relays[0].url).query([{ kinds: [39_000] }]);
+    expect(relays[0].received.map(([type]) => type).slice(0, 2)).toEqual(['AUTH', 'REQ']);
+  });
+
   test('a relay that takes logins without a word is waited for once', async () => {
     relays[0].script({ takesSilently: ({ kind }) => kind === LOGIN_KIND });
     const later = generateSecretKey();

@@ -10,3 +10,8 @@ export function relayRejectionText(error: unknown): string {
   if (!message) return translate(REJECTED);
   return message.length > MAX_CHARS ? `${message.slice(0, MAX_CHARS - 3)}…` : message;
 }
+
+/** Whether the relay has said nothing against it. It may have it all the same. */
+export const isSilence = (error: unknown): boolean =>
+  error instanceof Error &&
+  (['TimeoutError', 'AbortError'].includes(error.name) || /can't be reached$|was closed$/.test(error.message));

@@ -22,6 +22,8 @@ export interface MultiRelayQueryResult {
 export interface RelaySetQueryOptions extends Pick<RequestOptions, 'timeoutMs' | 'turn'> {
   /** How long the others may take once the first relay is done. Without it, as long as the signal allows. */
   readonly graceMs?: number;
+  /** False keeps the answer out of the device's event store. */
+  readonly cache?: boolean;
 }
 
 /** One request to each relay until it has sent all it has. Without relays the pool is asked, and nobody has answered. */
@@ -59,7 +61,7 @@ export const queryRelaySetEvents = async (...query: Parameters<typeof queryRelay
 export async function collectUntilEose(
   relay: Pick<RelayClient, 'req'>,
   filters: readonly NostrFilter[],
-  options: RequestOptions = {},
+  options: RequestOptions & Pick<RelaySetQueryOptions, 'cache'> = {},
 ): Promise<NostrEvent[]> {
   const limit = totalLimit(filters);
   if (limit === 0) return [];

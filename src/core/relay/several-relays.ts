@@ -1,18 +1,20 @@
 // Several relays that act as one. None of them can hold up, empty or end what the others give.
 import { sleep } from '../clock.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
-import type { RelayClient, RelayMessage, RequestOptions } from '../contracts/relay.ts';
+import type { RelayClient, RelayMessage, RequestOptions, RequestTurn } from '../contracts/relay.ts';
 import { totalLimit } from './filter-limit.ts';
 import { MessageQueue } from './message-queue.ts';
 import { newestEditions } from './newest-editions.ts';
 import { BoundedSet } from '../bounded-set.ts';
 
 const EOSE_TIMEOUT_MS = 300;
-const QUERY_TIMEOUT_MS = 30_000;
 const RETRY_MS = 30_000;
 const MAX_HANDED_ON = 10_000;
 /** Readers of a merged stream get one name for the requests behind it. */
 const MERGED_ID = 'merged';
+
+/** How long a query may go on. What nobody waits for can leave half a minute late. */
+export const queryTimeoutMs = (turn: RequestTurn | undefined): number => (turn ? 60_000 : 30_000);
 
 /** What the relays hold, newest first. Fails when no relay has answered to the end, unless half an answer will do. */
 export async function queryRelays(
@@ -28,7 +30,7 @@ export async function queryRelays(
   // Only of ids is it certain that no relay has a better answer.
   const complete = filters.every(({ ids }) => ids) ? limit : Infinity;
   const done = new AbortController();
-  const stop = AbortSignal.any([done.signal, AbortSignal.timeout(QUERY_TIMEOUT_MS), ...(signal ? [signal] : [])]);
+  const stop = AbortSignal.any([done.signal, AbortSignal.timeout(queryTimeoutMs(turn)), ...(signal ? [signal] : [])]);
 
   const answers = relays.map(async (relay) => {
     for await (const message of relay.req(filters, { signal: stop, turn })) {

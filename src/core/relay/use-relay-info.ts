@@ -1,6 +1,7 @@
-import { queryOptions, useQuery, useQueryClient } from '@tanstack/react-query';
+import { type QueryClient, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { fetchRelayInfo, parseRelayInfo, relayInfoHttpUrl, relayInfos } from './relay-info.ts';
+import { sleep } from '../clock.ts';
+import { fetchRelayInfo, parseRelayInfo, type RelayInfo, relayInfoHttpUrl, relayInfos } from './relay-info.ts';
 
 /** The `RelayInfo` of a relay. */
 const relayInfoKey = (relayUrl: string) => ['relay-info', relayUrl] as const;
@@ -8,6 +9,7 @@ const relayInfoKey = (relayUrl: string) => ['relay-info', relayUrl] as const;
 const HOUR_MS = 3_600_000;
 const FRESH_MS = 12 * HOUR_MS;
 const KEPT_MS = 24 * HOUR_MS;
+const SOON_MS = 2_000;
 
 const storedInfo = (relayUrl: string) => {
   const stored = relayInfos.get(relayUrl);
@@ -25,6 +27,13 @@ export const relayInfoQuery = (relayUrl = '') =>
     gcTime: KEPT_MS,
     retry: 1,
   });
+
+/** For whoever can go on without it: relays answer all the same. */
+export const relayInfoSoon = (client: QueryClient, relayUrl: string): Promise<RelayInfo | undefined> =>
+  Promise.race([
+    client.ensureQueryData(relayInfoQuery(relayUrl)).catch(() => undefined),
+    sleep(SOON_MS).then(() => undefined),
+  ]);
 
 export function useRelayInfo(relayUrl: string | undefined) {
   const client = useQueryClient();

@@ -1,9 +1,11 @@
 // Where screens and services store and read ordinary events. It finds each event's tenant and refuses
 // what may not be kept.
 import { isUserBlocked } from '../blocklist/blocklist.ts';
+import { getActivePubkey } from '../config/active-account.ts';
 import { normalizeRelayUrl } from '../config/relay-url.ts';
 import type { NostrEvent, NostrFilter, Rumor } from '../contracts/events.ts';
 import type { EventStore, RumorStore, SarvikDB } from '../contracts/store.ts';
+import { isEphemeralKind } from '../nostr/kinds.ts';
 import { toRumor } from './event-layout.ts';
 import { getLocalDb } from './local-db.ts';
 import { mergeAuthorLookups } from './merge-author-lookups.ts';
@@ -25,7 +27,7 @@ export function createEventStore(getDb: () => SarvikDB): EventStore {
   const storeOf = (relay: string | undefined): RumorStore | undefined => {
     if (relay === undefined) return main();
     const url = normalizeRelayUrl(relay);
-    return url && getDb().tenant(nip29TenantId(url));
+    return url && getDb().tenant(nip29TenantId(url, getActivePubkey()));
   };
 
   return {
@@ -52,9 +54,6 @@ export function createEventStore(getDb: () => SarvikDB): EventStore {
     },
   };
 }
-
-/** NIP-01: relays and devices don't keep these. */
-const isEphemeralKind = (kind: number) => kind >= 20_000 && kind < 30_000;
 
 /** NIP-29: metadata and membership of groups, and whatever names a group. */
 export const isRelayScopedEvent = ({ kind, tags }: Pick<Rumor, 'kind' | 'tags'>): boolean =>

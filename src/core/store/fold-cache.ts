@@ -15,16 +15,21 @@ const decoded = new Map<string, { readonly text: string; readonly value: unknown
 const loads = new Map<string, Promise<unknown>>();
 const missing = new Set<string>();
 const listeners = new Listeners<[key: string]>();
+/** What a worker has written out already. Values never change, and some are long. */
+const writtenOut = new WeakMap<object, string>();
 /** Counts what was forgotten on purpose, so that a read begun before doesn't bring it back. */
 let removals = 0;
 /** Stands in `texts` for what another tab has replaced. No value has this text. */
 const REPLACED = '';
 let stopWatching: Release | undefined;
 
+/** Spares whoever stores the value to write it out: `text` is what `encodeFolded` makes of it. */
+export const noteFoldedText = (value: object, text: string): void => void writtenOut.set(value, text);
+
 /** Stores a value and tells the listeners. It never fails: what is not stored comes back with the next write. */
-export async function writeFolded(key: string, value: unknown, json?: string): Promise<void> {
+export async function writeFolded(key: string, value: unknown): Promise<void> {
   watchOtherTabs();
-  const text = json ?? encodeFolded(value);
+  const text = writtenOut.get(value as object) ?? encodeFolded(value);
   if (texts.get(key) === text) return;
   texts.renew(key, text);
   const wasMissing = missing.delete(key);

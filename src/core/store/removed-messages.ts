@@ -11,6 +11,7 @@ const MAX_REMOVED = 5000;
 /** Of one account at a time, oldest first. */
 let known: { readonly viewer: Pubkey; readonly ids: ReadonlySet<string> } | undefined;
 const changes = new Listeners();
+let stopWatching: Release | undefined;
 
 export const removedMessageIds = (viewer: Pubkey | undefined): ReadonlySet<string> =>
   viewer ? removedBy(viewer) : new Set();
@@ -32,14 +33,18 @@ export function markRemovedMessage(viewer: Pubkey, rumorId: EventId): void {
 
 /** Also hears of other tabs. */
 export function subscribeRemovedMessages(listener: () => void): Release {
-  const readAgain = () => {
-    known = undefined;
-    listener();
-  };
-  const releases = [changes.subscribe(listener), watchOtherTabsLocal(removedMessagesKey(''), readAgain)];
+  // Many listen. The list is read again once for all of them.
+  if (changes.size === 0) stopWatching = watchOtherTabsLocal(removedMessagesKey(''), readAgain);
+  const stop = changes.subscribe(listener);
   return () => {
-    for (const release of releases) release();
+    stop();
+    if (changes.size === 0) stopWatching?.();
   };
+}
+
+function readAgain(): void {
+  known = undefined;
+  changes.notify();
 }
 
 export function forgetRemovedMessages(): void {

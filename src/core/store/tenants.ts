@@ -1,12 +1,13 @@
 // Tenants are event stores of their own inside the device database.
 import type { NostrFilter } from '../contracts/events.ts';
-import type { RelayUrl } from '../contracts/ids.ts';
+import type { Pubkey, RelayUrl } from '../contracts/ids.ts';
 import type { DbUsage, RumorStore, SarvikDB } from '../contracts/store.ts';
 
 export const STORE_TENANTS = { main: 'main', t2Park: 't2park', serviceQueue: 'svc' } as const;
 
-/** Events that mean something only on their relay (NIP-29). */
-export const nip29TenantId = (relay: RelayUrl) => `nip29:${relay}`;
+/** Events that mean something only on their relay (NIP-29). Each account is shown others of them. */
+export const nip29TenantId = (relay: RelayUrl, account: Pubkey | null) =>
+  account ? `nip29:${account} ${relay}` : `nip29:${relay}`;
 
 /** For measurements: all communities share one label, and so do all relays. */
 export function tenantLabel(id: string): string {

@@ -1,7 +1,7 @@
 // Threads and builds of git repositories are read from their beginning once, then only what is new. For each relay a
 // record says which of them it has sent completely, and until when.
 import type { NostrFilter } from '../contracts/events.ts';
-import { GIT_CI_KINDS, GIT_COMMENT_KIND, GIT_STATUS_KINDS } from './git-kinds.ts';
+import { GIT_CI_KINDS, GIT_COMMENT_KIND, GIT_STATUS_KINDS } from '../nostr/git-kinds.ts';
 import type { BootRecord } from './types.ts';
 
 /** Records are rewritten only when a time has moved this much. */
@@ -40,7 +40,7 @@ export const withoutAhead = (record: BootRecord | undefined, nowSecs: number): B
   Object.fromEntries(Object.entries(record).filter(([secs]) => Number(secs) <= nowSecs + CLOCK_TOLERANCE_SECS));
 
 /** Since when each tag key needs no reading from the beginning, in unix seconds. */
-function readBootRecord(record: BootRecord | undefined): Map<string, number> {
+export function readBootRecord(record: BootRecord | undefined): Map<string, number> {
   const times = new Map<string, number>();
   for (const [text, keys] of Object.entries(record ?? {})) {
     const secs = Number(text);
@@ -51,8 +51,7 @@ function readBootRecord(record: BootRecord | undefined): Map<string, number> {
 }
 
 /** Whether both the comments and the states of a ticket have been read. */
-export function bootCovered(record: BootRecord | undefined, eventId: string): boolean {
-  const times = readBootRecord(record);
+export function bootCovered(times: ReadonlyMap<string, number>, eventId: string): boolean {
   const id = eventId.slice(0, ID_CHARS);
   return times.has(`c:${id}`) && times.has(`s:${id}`);
 }

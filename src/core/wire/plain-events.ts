@@ -5,7 +5,7 @@ import type { RelayUrl } from '../contracts/ids.ts';
 import type { EventStore } from '../contracts/store.ts';
 import { DM_SCOPE, groupScope } from '../names/wire-scopes.ts';
 import { isRelayScopedEvent } from '../store/event-store.ts';
-import { GIT_KINDS } from './git-kinds.ts';
+import { GIT_KINDS } from '../nostr/git-kinds.ts';
 
 const DM_KIND = 4;
 

@@ -4,23 +4,34 @@ import { VELK_CHANNEL_KINDS } from '../nostr/velk-kinds.ts';
 import type { WireInput } from './types.ts';
 import { collectByRelay } from './wire-spec.ts';
 
-const GROUP_KINDS = [9, 1068, 5];
+const GROUP_KINDS = [9, 1068, 5, 9005];
 
 export interface WireGroup {
   readonly id: string;
   readonly relay: string;
   /** The relay is a velk server. */
   readonly velk?: boolean;
+  /** Only what names this person is wanted. */
+  readonly onlyNaming?: Pubkey;
 }
 
 export function groupWireInputs(groups: readonly WireGroup[]): WireInput[] {
   const idsOf = (chosen: readonly WireGroup[]) =>
     collectByRelay(chosen.map(({ id, relay }) => ({ relays: [relay], values: id ? [id] : [] })));
   const velkRelays = idsOf(groups.filter(({ velk }) => velk));
-  return [...idsOf(groups)].map(([relay, ids]) => ({
-    relay,
-    filters: [{ '#h': ids, kinds: velkRelays.has(relay) ? VELK_CHANNEL_KINDS : GROUP_KINDS }],
-  }));
+  const people = [...new Set(groups.map(({ onlyNaming }) => onlyNaming))];
+  return people.flatMap((person) =>
+    [...idsOf(groups.filter(({ onlyNaming }) => onlyNaming === person))].map(([relay, ids]) => ({
+      relay,
+      filters: [
+        {
+          '#h': ids,
+          kinds: velkRelays.has(relay) ? VELK_CHANNEL_KINDS : GROUP_KINDS,
+          ...(person && { '#p': [person] }),
+        },
+      ],
+    })),
+  );
 }
 
 /** `peers` are those with whom the account has written before. */

@@ -20,7 +20,7 @@ import type { WireSource, WireSpec } from './types.ts';
 import { getWireSpec, onWireSpecChange } from './wire-inputs.ts';
 
 interface WireSetup {
-  readonly nostr: Pick<RelayPool, 'relay' | 'relays'>;
+  readonly nostr: Pick<RelayPool, 'relay' | 'relays' | 'asGuest'>;
   readonly eventStore: Promise<EventStore>;
 }
 
@@ -33,13 +33,16 @@ export function startWire({ nostr, eventStore }: WireSetup): Release {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const route = (events: readonly NostrEvent[], source: WireSource) => routeWireEvents(eventStore, events, source);
 
+  const guest = { relay: (url: string) => nostr.asGuest.relay(url), relays: nostr.relays };
+
   const stop = (relay: RelayUrl) => {
     subscriptions.get(relay)?.stop();
     subscriptions.delete(relay);
   };
 
   const applyPlan = () => {
-    const wanted = new Map(isIdle() ? [] : reachable(getWireSpec().subs).map(({ relay, filters }) => [relay, filters]));
+    const subs = isIdle() ? [] : reachable(getWireSpec().subs);
+    const wanted = new Map(subs.map(({ relay, filters }) => [relay, filters]));
     for (const relay of subscriptions.keys()) if (!wanted.has(relay)) stop(relay);
 
     const changed = [...subscriptions].filter(([relay, { sig }]) => JSON.stringify(wanted.get(relay)) !== sig);
@@ -53,9 +56,10 @@ export function startWire({ nostr, eventStore }: WireSetup): Release {
     }
     if (!changed.some(([relay]) => subscriptions.has(relay))) pending = undefined;
 
-    for (const [relay, filters] of wanted) {
+    for (const { relay, filters, asGuest } of subs) {
       if (subscriptions.has(relay)) continue;
-      subscriptions.set(relay, new RelaySubscription({ relay, filters, nostr, memory, route }));
+      const setup = { relay, filters, nostr: asGuest ? guest : nostr, memory, route };
+      subscriptions.set(relay, new RelaySubscription(setup));
     }
   };
 

@@ -7,12 +7,21 @@ import type { NotifyCandidate } from './notify-candidates.ts';
 export interface WireInput {
   readonly relay: string;
   readonly filters: readonly NostrFilter[];
+  /** Only strangers have named the relay, so it doesn't learn whose device this is. */
+  readonly asGuest?: boolean;
+}
+
+interface WireSubscription {
+  readonly relay: RelayUrl;
+  readonly filters: readonly NostrFilter[];
+  /** Nobody but guests asks for the relay. */
+  readonly asGuest?: true;
 }
 
 /** Everything that is subscribed to. Two plans with the same `sig` ask for the same. */
 export interface WireSpec {
   /** One a relay, in the order of their addresses. */
-  readonly subs: readonly { readonly relay: RelayUrl; readonly filters: readonly NostrFilter[] }[];
+  readonly subs: readonly WireSubscription[];
   readonly sig: string;
 }
 

@@ -1,7 +1,13 @@
 import { describe, expect, test } from 'vitest';
 import type { NostrFilter } from '../contracts/events.ts';
 import type { Pubkey } from '../contracts/ids.ts';
-import { bootCovered, bootRecordAfterRound, splitBootFilters, updateBootRecord } from './boot-record.ts';
+import {
+  bootCovered,
+  bootRecordAfterRound,
+  readBootRecord,
+  splitBootFilters,
+  updateBootRecord,
+} from './boot-record.ts';
 import { CatchUp } from './catch-up.ts';
 import { filtersWiden } from './plan-change.ts';
 import { dmWireInputs, groupWireInputs } from './room-inputs.ts';
@@ -19,11 +25,13 @@ test('a plan has one entry a relay, whatever the order of what is wanted', () =>
     { id: 'a', relay: 'WSS://One.example' },
     { id: 'c', relay: 'wss://two.example', velk: true },
     { id: 'd', relay: 'not a relay' },
+    { id: 'quiet', relay: 'wss://three.example', onlyNaming: me },
   ];
   const dms = dmWireInputs(me, ['wss://two.example'], ['c', 'b', 'c']);
   const spec = compileWireSpec([...groupWireInputs(groups), ...dms]);
   expect(spec.subs).toMatchObject([
-    { relay: 'wss://one.example', filters: [{ '#h': ['a', 'b'], kinds: [9, 1068, 5] }] },
+    { relay: 'wss://one.example', filters: [{ '#h': ['a', 'b'], kinds: [9, 1068, 5, 9005] }] },
+    { relay: 'wss://three.example', filters: [{ '#h': ['quiet'], '#p': [me] }] },
     {
       relay: 'wss://two.example',
       filters: [{ '#h': ['c'] }, { authors: [me] }, { authors: ['b', 'c'] }, { '#p': [me] }],
@@ -79,7 +87,8 @@ describe('threads are read from their beginning once', () => {
       { ...comments, '#E': [known], since: NOW - 5060 },
       { kinds: [1] },
     ]);
-    expect([bootCovered(record, known), bootCovered(record, unknown)]).toEqual([true, false]);
+    const times = readBootRecord(record);
+    expect([bootCovered(times, known), bootCovered(times, unknown)]).toEqual([true, false]);
   });
 
   test.each([

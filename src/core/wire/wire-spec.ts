@@ -6,12 +6,15 @@ import type { WireInput, WireSpec } from './types.ts';
 /** Joins what the features want from each relay. What is no relay address is left out. */
 export function compileWireSpec(inputs: Iterable<WireInput>): WireSpec {
   const byRelay = new Map<RelayUrl, NostrFilter[]>();
-  for (const { relay, filters } of inputs) {
+  const chosen = new Set<RelayUrl>();
+  for (const { relay, filters, asGuest = false } of inputs) {
     const url = normalizeRelayUrl(relay);
-    if (url && filters.length > 0) byRelay.set(url, [...(byRelay.get(url) ?? []), ...filters]);
+    if (!url || filters.length === 0) continue;
+    byRelay.set(url, [...(byRelay.get(url) ?? []), ...filters]);
+    if (!asGuest) chosen.add(url);
   }
   const subs = [...byRelay]
-    .map(([relay, filters]) => ({ relay, filters }))
+    .map(([relay, filters]) => ({ relay, filters, ...(!chosen.has(relay) && { asGuest: true as const }) }))
     .toSorted((a, b) => (a.relay < b.relay ? -1 : 1));
   return { subs, sig: JSON.stringify(subs) };
 }

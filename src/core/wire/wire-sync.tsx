@@ -12,7 +12,7 @@ import { startWire } from './start-wire.ts';
 export function WireSync(): null {
   const { nostr } = useNostr();
   const eventStore = useEventStore();
-  const relaySettings = useSettings(...RELAY_SETTINGS);
+  const relaySettings = useSettings(RELAY_SETTINGS);
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
   const isSettled = useBootSettled();
   useEffect(

@@ -16,7 +16,7 @@ const MESSAGES = messageDescriptorMap({
 });
 
 /** Browsers read a download from its object URL for as long as they like. */
-const RELEASE_MS = 300_000;
+export const DOWNLOAD_READ_MS = 300_000;
 
 export type DownloadResult =
   | { readonly status: 'downloaded'; readonly location: string | undefined }
@@ -37,7 +37,13 @@ export async function saveBytesToDevice(
     await writePhoneFile('DOCUMENTS', sanitizeFileName(name), bytes);
     return translate(MESSAGES.iosLocation);
   }
-  const url = URL.createObjectURL(new Blob([bytes], { type: 'application/octet-stream' }));
+  downloadBytes(name, bytes);
+  return undefined;
+}
+
+/** Browsers keep to themselves what becomes of it. */
+export function downloadBytes(name: string, content: BlobPart): void {
+  const url = URL.createObjectURL(new Blob([content], { type: 'application/octet-stream' }));
   const link = document.createElement('a');
   link.href = url;
   link.download = name;
@@ -45,8 +51,7 @@ export async function saveBytesToDevice(
   document.body.append(link);
   link.click();
   link.remove();
-  setTimeout(() => URL.revokeObjectURL(url), RELEASE_MS);
-  return undefined;
+  setTimeout(() => URL.revokeObjectURL(url), DOWNLOAD_READ_MS);
 }
 
 /**

@@ -37,10 +37,14 @@ export async function openEncryptedImage(
 }
 
 /** Pictures lose place and camera first; other files go as they are. */
-export async function uploadEncryptedImage(picked: File, { upload }: MediaUploads): Promise<EncryptedImageRef> {
+export async function uploadEncryptedImage(
+  picked: File,
+  { upload }: MediaUploads,
+  name = 'image.enc',
+): Promise<EncryptedImageRef> {
   const plain = picked.type.startsWith('image/') ? (await prepareImageForUpload(picked)).file : picked;
   const { file, hash, encryption } = await sealFile(plain, true);
-  const [first] = await upload(new File([file], 'image.enc', { type: file.type }), { hash, mustStayAsItIs: true });
+  const [first] = await upload(new File([file], name, { type: file.type }), { hash, mustStayAsItIs: true });
   const { key = '', nonce = '', ox = '' } = encryption ?? {};
   return { url: first?.[1] ?? '', key, nonce, hash: ox };
 }

@@ -51,7 +51,6 @@ export async function encryptedImageThumbnail(
   }
 }
 
-/** @later calls */
 export async function thumbnailFromUrl(url: string | undefined): Promise<string | undefined> {
   if (!url) return undefined;
   try {

@@ -9,6 +9,7 @@ import { useMediaSources } from '#src/core/media/use-source-fallback.ts';
 import { pickEncryptionParams } from '#src/core/profiles/imeta.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { lazyPart, wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
@@ -16,6 +17,7 @@ import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { PlainImage } from '../pictures/still-aware-image.tsx';
 import { downloadLocationText, saveBytesToDevice } from '../device/save-to-device.ts';
 import { TaskButton } from '../device/task-button.tsx';
+import { useMessagePress } from '../menu/use-message-press.ts';
 import { useMediaWithFallback } from '../sources/use-media-with-fallback.ts';
 import { fetchFile, type StoredFile } from './fetch-file.ts';
 import { fileTypeLabel, FileTypeIcon } from './file-types.tsx';
@@ -60,6 +62,7 @@ export function FileAttachmentCard(props: FileAttachmentCardProps) {
   const file: StoredFile = { sources, servers, encryption };
   const [status, setStatus] = useState<'idle' | 'loading' | 'failed'>('idle');
   const format = compact ? undefined : modelExtensionOf(mime, props.name || url);
+  const press = useMessagePress();
 
   const save = async () => {
     if (status === 'loading') return;
@@ -76,7 +79,7 @@ export function FileAttachmentCard(props: FileAttachmentCardProps) {
     }
   };
   const { formatMessage } = useAppIntl();
-  if (format) return <ModelTile {...props} name={name} format={format} file={file} onSave={save} />;
+  if (format) return <ModelTile {...props} name={name} format={format} file={file} press={press} onSave={save} />;
 
   const details = [
     props.kind ?? fileTypeLabel(name, mime),
@@ -86,35 +89,52 @@ export function FileAttachmentCard(props: FileAttachmentCardProps) {
   return (
     <button
       type="button"
+      {...press}
       aria-busy={status === 'loading'}
-      className="my-1 flex w-88 max-w-full items-center gap-3 rounded-lg border border-line bg-wash p-2 pe-3 text-start whitespace-normal hover:bg-wash-2"
+      className={cn(FILE_CARD_CLASS, 'hover:bg-wash-2')}
       onClick={(event) => {
         event.stopPropagation();
         void save();
       }}
     >
-      <span className="grid size-10 flex-none place-items-center rounded-md bg-wash-2 text-muted-foreground">
-        {props.icon ?? <FileTypeIcon mime={mime} />}
-      </span>
-      <span className="grid min-w-0 flex-1">
-        <span className="truncate text-ui font-medium">{props.title ?? name}</span>
-        <span className="truncate text-xs text-muted-foreground">
-          {status === 'failed' ? formatMessage(MESSAGES.retry) : details.filter(Boolean).join(' · ')}
-        </span>
-      </span>
+      <FileCardFace
+        icon={props.icon ?? <FileTypeIcon mime={mime} />}
+        title={props.title ?? name}
+        details={status === 'failed' ? formatMessage(MESSAGES.retry) : details.filter(Boolean).join(' · ')}
+      />
       {status === 'loading' ? <Spinner className="size-5" /> : <Download aria-hidden className="size-5" />}
     </button>
   );
 }
 
+export const FILE_CARD_CLASS =
+  'my-1 flex w-88 max-w-full items-center gap-3 rounded-lg border border-line bg-wash p-2 pe-3 text-start whitespace-normal';
+
+interface FileCardFaceProps {
+  readonly icon: ReactNode;
+  readonly title: string;
+  readonly details: string;
+}
+
+export const FileCardFace = ({ details, icon, title }: FileCardFaceProps) => (
+  <>
+    <span className="grid size-10 flex-none place-items-center rounded-md bg-wash-2 text-muted-foreground">{icon}</span>
+    <span className="grid min-w-0 flex-1">
+      <span className="truncate text-ui font-medium">{title}</span>
+      <span className="truncate text-xs text-muted-foreground">{details}</span>
+    </span>
+  </>
+);
+
 interface ModelTileProps extends FileAttachmentCardProps {
   readonly name: string;
   readonly format: string;
   readonly file: StoredFile;
+  readonly press: ReturnType<typeof useMessagePress>;
   readonly onSave: () => Promise<void>;
 }
 
-function ModelTile({ name, format, size, thumbnail, file, onSave }: ModelTileProps) {
+function ModelTile({ name, format, size, thumbnail, file, press, onSave }: ModelTileProps) {
   const { formatMessage } = useAppIntl();
   const [isOpen, setIsOpen] = useState(false);
   const loading = (
@@ -147,6 +167,7 @@ function ModelTile({ name, format, size, thumbnail, file, onSave }: ModelTilePro
           aria-label={formatMessage(MESSAGES.view3dName, { name })}
           className="absolute inset-0 grid place-items-center -outline-offset-2"
           {...wayTo(ModelViewer)}
+          {...press}
           onClick={() => setIsOpen(true)}
         >
           <ModelPicture url={thumbnail} file={file} />

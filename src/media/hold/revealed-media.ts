@@ -13,16 +13,12 @@ export function revealMedia(key: string): void {
   if (revealed.has(key)) return;
   if (revealed.size === 0) registerExitReset('revealed media', clearRevealedMedia);
   revealed.add(key);
-  notify();
+  changes.notify();
 }
 
 export const subscribeMediaReveals = (listener: () => void): Release => changes.subscribe(listener);
 
 export function clearRevealedMedia(): void {
   revealed.clear();
-  notify();
-}
-
-function notify(): void {
   changes.notify();
 }

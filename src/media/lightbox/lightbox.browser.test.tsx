@@ -6,6 +6,7 @@ import { render } from 'vitest-browser-react';
 import { rememberAttachmentBlob } from '#src/core/media/attachment-urls.ts';
 import { paintPicture } from '#src/core/media/painted-picture.fixture.ts';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
+import { Dialog, DialogContent, DialogTitle } from '#src/shell/ui/overlays/dialog.tsx';
 import { Lightbox } from './lightbox.tsx';
 
 const PICTURE = await paintPicture(400, 300);
@@ -108,4 +109,33 @@ test('a right click on the picture offers to save it', async () => {
   await userEvent.keyboard('{Escape}');
   await expect.element(screen.getByRole('menuitem', { name: 'Save image' })).not.toBeInTheDocument();
   await expect.element(viewer).toBeVisible();
+});
+
+test('a picture of a dialog opens above it', async () => {
+  const stay = () => {};
+  function PictureDialog() {
+    const [isShown, setIsShown] = useState(false);
+    return (
+      <>
+        <Dialog open>
+          <DialogContent aria-describedby={undefined}>
+            <DialogTitle>About it</DialogTitle>
+            <button type="button" onClick={() => setIsShown(true)}>
+              show
+            </button>
+          </DialogContent>
+        </Dialog>
+        {isShown && <Lightbox media={media} currentIndex={1} onClose={stay} onNext={stay} onPrev={stay} />}
+      </>
+    );
+  }
+  const screen = await render(
+    <AppProvider storageKey="lightbox-test">
+      <PictureDialog />
+    </AppProvider>,
+  );
+  await screen.getByRole('button', { name: 'show' }).click();
+  const viewer = screen.getByRole('dialog', { name: 'Pictures' });
+  await expect.element(viewer).toBeVisible();
+  expect(viewer.element().contains(document.elementFromPoint(innerWidth / 2, innerHeight / 2))).toBe(true);
 });

@@ -6,7 +6,7 @@ import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
+import { useBackClosableState } from '#src/shell/gestures/back-stack.ts';
 import { useCover } from '#src/shell/gestures/covers.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
@@ -62,14 +62,7 @@ export function Lightbox({ media, currentIndex, onClose, onNext, onPrev, classNa
     event.preventDefault();
     if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
   };
-  useAndroidBack(
-    () => {
-      onClose();
-      return true;
-    },
-    true,
-    'overlay',
-  );
+  useBackClosableState({ open: true, onOpenChange: () => onClose() });
   const item = media[currentIndex];
   const isCovered = item?.spoiler === true && !revealed.includes(item.url);
   const onKeyDown = ({ key, target }: KeyboardEvent) => {
@@ -84,7 +77,7 @@ export function Lightbox({ media, currentIndex, onClose, onNext, onPrev, classNa
           {...{ [LIGHTBOX_CONTENT]: '' }}
           aria-describedby={undefined}
           className={cn(
-            'fixed inset-0 z-200 animate-[ostrel-fade_200ms] touch-none overflow-hidden in-data-zoomed:touch-manipulation bg-[rgb(0_0_0/calc(0.9*var(--fade,1)))] text-white outline-none backdrop-blur-sm',
+            'fixed inset-0 z-250 animate-[ostrel-fade_200ms] touch-none overflow-hidden in-data-zoomed:touch-manipulation bg-[rgb(0_0_0/calc(0.9*var(--fade,1)))] text-white outline-none backdrop-blur-sm',
             className,
           )}
           {...swipe}

@@ -48,5 +48,11 @@ export function PlainImage({ isOpened, isWanted, onTooLarge, ...props }: ImageEl
 }
 
 export const ImageElement = ({ alt = '', ...props }: ComponentProps<'img'>) => (
-  <img alt={alt} decoding="async" {...props} />
+  // Some browsers draw a bright frame where a picture has no address yet.
+  <img
+    alt={alt}
+    decoding="async"
+    {...props}
+    style={props.src ? props.style : { ...props.style, visibility: 'hidden' }}
+  />
 );

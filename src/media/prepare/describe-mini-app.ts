@@ -1,10 +1,8 @@
 // Mini-apps are archives that a chat opens in itself. What they are called stands inside them.
-import { sha256 } from '@noble/hashes/sha2.js';
-import { concatBytes, randomBytes, utf8ToBytes } from '@noble/hashes/utils.js';
-import { base32nopad } from '@scure/base';
 import { unzip } from 'fflate';
 import { parse } from 'smol-toml';
 import { WEBXDC_MIME } from '#src/core/media/file-types.ts';
+import { webxdcRealtimeTopic } from '#src/core/realtime-topic.ts';
 
 const MANIFEST = 'manifest.toml';
 /** An archive can be made to burst. */
@@ -12,14 +10,10 @@ const MAX_MANIFEST_BYTES = 65_536;
 
 /** Entries of the file's media tag. */
 export async function describeMiniApp(file: File, pubkey: string): Promise<Readonly<Record<string, string>>> {
-  const topic = realtimeTopic(file.name, pubkey);
+  const topic = webxdcRealtimeTopic(file.name, pubkey);
   const name = await readMiniAppName(file);
   return { m: WEBXDC_MIME, 'webxdc-topic': topic, webxdc: topic, ...(name && { summary: name }) };
 }
-
-/** Where those who play meet. Every time an app is sent it gets another one. */
-const realtimeTopic = (app: string, pubkey: string): string =>
-  base32nopad.encode(sha256(concatBytes(utf8ToBytes(`webxdc-realtime-v1:${app}:${pubkey}:`), randomBytes(16))));
 
 /** Nothing when the archive doesn't say, or is none. */
 async function readMiniAppName(file: File): Promise<string | undefined> {

@@ -49,7 +49,7 @@ export function useMediaWithFallback({ url, fallbacks, encryption, mime }: Media
   const [retriedUrl, setRetriedUrl] = useState<string>();
   // Some servers let no page read their pictures. Whoever asks again gets them through the proxy of this deployment.
   const proxied = retriedUrl === url && !bypass ? sources.map((each) => proxyMediaUrl(each, DEFAULT_MEDIA_PROXY)) : [];
-  const walk = useSourceFallback(isEncrypted ? sources.slice(0, 1) : [...new Set([...sources, ...proxied])]);
+  const walk = useSourceFallback(isEncrypted ? sources.slice(0, 1) : [...new Set([...sources, ...proxied])], bypass);
   const [consentedUrl, setConsentedUrl] = useState<string>();
   const [large, setLarge] = useState<{ readonly url: string; readonly dimensions: string }>();
 

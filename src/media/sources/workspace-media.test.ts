@@ -51,8 +51,10 @@ test('a signature that the server no longer takes is replaced once, for all file
   expect([downloads(), sign.mock.calls.length]).toEqual([7, 2]);
 });
 
-test('nobody else sees them after the account has left', async () => {
-  await load();
+test('they stay until nobody shows them, and nobody else sees them after the account has left', async () => {
+  const file = await load();
+  startWorkspaceMedia(signer)();
+  expect(await load()).toBe(file);
   stop();
   expect(isVelkMediaUrl(FILE)).toBe(false);
   await expect(load()).rejects.toThrow();

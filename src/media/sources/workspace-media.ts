@@ -33,8 +33,27 @@ function isVelkMediaUrl(address: string): boolean {
   return url !== undefined && hosts.has(url.host) && MEDIA_PATH.test(url.pathname);
 }
 
-/** As long as this account is signed in, its files on workspace servers can be seen. */
+interface Service {
+  readonly signer: Signer;
+  readonly stop: Release;
+  users: number;
+}
+
+let running: Service | undefined;
+
+/** Until the release, this account's files on workspace servers can be seen. All who start it share them. */
 export function startWorkspaceMedia(signer: Signer): Release {
+  const service = running?.signer === signer ? running : { signer, stop: serveFiles(signer), users: 0 };
+  running = service;
+  service.users++;
+  return () => {
+    if (--service.users > 0) return;
+    service.stop();
+    if (running === service) running = undefined;
+  };
+}
+
+function serveFiles(signer: Signer): Release {
   const files = createSignedFiles(signer);
   const unregister = registerVelkMedia({
     isVelkMediaUrl,

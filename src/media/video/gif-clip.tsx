@@ -3,6 +3,7 @@ import { useEffect, useState, type PointerEvent } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useStillMedia } from '#src/shell/gestures/reduced-effects.ts';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { useMessagePress } from '../menu/use-message-press.ts';
 import { BlurhashCanvas } from '../pictures/blurhash-canvas.tsx';
 import { SpoilerCover } from '../pictures/spoiler-cover.tsx';
 import { togglePlaying } from '../playback/steer-media.ts';
@@ -22,6 +23,7 @@ export function GifClip({ src: url, dim, blurhash, mime, encryption, fallbacks, 
   const [isRevealed, setIsRevealed] = useState(false);
   const [isStopped, setIsStopped] = useState(false);
   const isPlaying = useIsPlaying(video);
+  const press = useMessagePress();
   const isCovered = spoiler === true && !isRevealed;
   useEffect(() => {
     if (isStill) video?.pause();
@@ -49,6 +51,7 @@ export function GifClip({ src: url, dim, blurhash, mime, encryption, fallbacks, 
           type="button"
           aria-label={alt || formatMessage(isPlaying ? VIDEO_MESSAGES.pause : VIDEO_MESSAGES.play)}
           className="absolute inset-0 -outline-offset-2"
+          {...press}
           onPointerEnter={byMouse((clip) => void clip.play().catch(() => {}))}
           onPointerLeave={byMouse((clip) => clip.pause())}
           onClick={(event) => {

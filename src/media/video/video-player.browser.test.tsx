@@ -5,6 +5,7 @@ import { render } from 'vitest-browser-react';
 import { rememberAttachmentBlob } from '#src/core/media/attachment-urls.ts';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
 import { Lightbox } from '../lightbox/lightbox.tsx';
+import { ChatImageMenuContext } from '../menu/chat-image-menu.ts';
 import { recordFilm } from './film.fixture.ts';
 import { VideoPlayer, type VideoPlayerProps } from './video-player.tsx';
 
@@ -66,6 +67,29 @@ test('a clip without sound stops when somebody wants that, and goes on', async (
   expect(clip.paused).toBe(true);
   await screen.getByRole('button', { name: 'Play' }).click();
   await vi.waitFor(() => expect(clip.paused).toBe(false));
+});
+
+test('a finger that stays on a clip opens the menu of its message, and the clip goes on', async () => {
+  const openSheet = vi.fn<() => void>();
+  const { container } = await render(
+    <AppProvider storageKey="clip-test">
+      <ChatImageMenuContext value={{ isTouch: true, openSheet, stage: () => {} }}>
+        <VideoPlayer gif src={FILM} />
+      </ChatImageMenuContext>
+    </AppProvider>,
+  );
+  await vi.waitFor(() => expect(container.querySelector('video')?.paused).toBe(false));
+  const touch = (type: string) =>
+    container
+      .querySelector('video')
+      ?.dispatchEvent(
+        new PointerEvent(type, { bubbles: true, cancelable: true, detail: 1, pointerId: 7, pointerType: 'touch' }),
+      );
+  touch('pointerdown');
+  await vi.waitFor(() => expect(openSheet).toHaveBeenCalledOnce());
+  touch('pointerup');
+  touch('click');
+  expect(container.querySelector('video')?.paused).toBe(false);
 });
 
 test('nothing below a film moves when it tells how large it is, or that it is not there', async () => {

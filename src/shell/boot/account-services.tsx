@@ -13,6 +13,7 @@ import { COMMUNITY_ROOM_PREFIX, tavrineChannelReadKey } from '#src/core/names/ro
 import { OutboxRetry } from '#src/core/publish/use-outbox-retry.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
+import { useIsPageCovered } from '#src/core/sync/page-cover.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { WireSync } from '#src/core/wire/wire-sync.tsx';
 import { watchUnsureHosts } from '#src/chat/render/text/markdown/icann-domain.ts';
@@ -85,10 +86,12 @@ function SilentExit() {
   return null;
 }
 
-/** What people can do with the conversation comes as soon as it stands. */
+/** What people can do with the conversation comes as soon as it stands. At a first sign-in that is later than the rest. */
 function PageWave() {
   const isSettled = useBootSettled();
-  useEffect(() => (isSettled ? loadPageWave() : undefined), [isSettled]);
+  const isCovered = useIsPageCovered();
+  const isStanding = isSettled && !isCovered;
+  useEffect(() => (isStanding ? loadPageWave() : undefined), [isStanding]);
   return null;
 }
 

@@ -53,7 +53,7 @@ export function AppRoot() {
 const KNOWN_AUTHORS = useKnownAuthor;
 
 function AccountRelays({ children }: { readonly children: ReactNode }) {
-  const relaySettings = useSettings(...RELAY_SETTINGS, 'searchRelays');
+  const relaySettings = useSettings([...RELAY_SETTINGS, 'searchRelays']);
   const account = useRelayAccount();
   const groupServers = useCachedGroupListServers(account?.pubkey);
   return (

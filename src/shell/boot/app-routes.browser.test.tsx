@@ -1,6 +1,6 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { cleanup, render } from 'vitest-browser-react';
 import { newLogin } from '#src/accounts/login/login-record.ts';
@@ -10,12 +10,14 @@ import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import { CONFIGURED_COMMUNITY_ID, MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
 import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
 import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
 import { BrowserRouter, useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { clearPendingSignupInvitation, getPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
 import '#src/styles/styles.css';
 import { AppRoutes } from './app-routes.tsx';
+import { OpenRouteListener } from './open-route-listener.tsx';
 
 const ALICE = 'a'.repeat(64) as Pubkey;
 const HOME = `/c/${CONFIGURED_COMMUNITY_ID}`;
@@ -103,6 +105,22 @@ describe('somebody signed out', () => {
     },
   );
 
+  test('what a phone is to open waits for the login, also when the program runs already', async () => {
+    const shell = installPhoneShell('ios', { App: { getLaunchUrl: () => ({ url: 'ostrel://open/notifications' }) } });
+    onTestFinished(shell.remove);
+    const screen = await open('/', { children: <OpenRouteListener /> });
+    const landing = screen.getByRole('button', { name: 'Sign in' });
+    await expect.element(landing).toBeVisible();
+    await signIn(true);
+    await expect.poll(address).toBe('/notifications');
+
+    await signIn(false);
+    await expect.element(landing).toBeVisible();
+    shell.emit('App', 'appUrlOpen', { url: 'ostrel://open/invites' });
+    await signIn(true);
+    await expect.poll(address).toBe('/invites');
+  });
+
   test('an invitation leads to the sign-up', async () => {
     await open('/join?relay=relay.example&name=Ana');
     await expect.poll(getPendingSignupInvitation).toEqual({ relays: ['wss://relay.example'], name: 'Ana' });
@@ -133,9 +151,9 @@ test('a profile opens over the page that was there, and Back closes it', async (
 });
 
 test('the settings take the focus from the page beneath, and give it back when nothing above them wants Escape', async () => {
-  const screen = await open('/discover', { children: <Opener /> });
-  const page = await screen.getByRole('main').findElement();
-  const link = screen.getByRole('link', { name: 'Go to the start' }).element() as HTMLElement;
+  const screen = await open('/mesh', { children: <Opener /> });
+  const page = await screen.getByRole('complementary').findElement();
+  const link = screen.getByRole('button', { name: 'nearby mesh' }).element() as HTMLElement;
   link.focus();
   openOver('/settings#theme');
   const settings = screen.getByRole('dialog', { name: 'Settings' });
@@ -150,5 +168,5 @@ test('the settings take the focus from the page beneath, and give it back when n
   menu.remove();
   await userEvent.keyboard('{Escape}');
   await expect.element(settings).not.toBeInTheDocument();
-  expect([address(), page.isConnected, document.activeElement]).toEqual(['/discover', true, link]);
+  expect([address(), page.isConnected, document.activeElement]).toEqual(['/mesh', true, link]);
 });

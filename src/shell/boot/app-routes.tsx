@@ -1,4 +1,5 @@
 import { Suspense, useEffect, useState, type ReactNode } from 'react';
+import { HAS_GROUP_PAGES } from '#src/core/config/build-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { toHexPubkey } from '#src/core/nostr/nip19.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
@@ -74,7 +75,7 @@ const PAGE_OF: Readonly<Record<PageAddress['kind'], ReactNode>> = {
   join: <JoinRoute />,
   invite: <InviteRoute />,
   gift: <PAGES.GiftPage />,
-  share: <PAGES.SharePage />,
+  share: signedIn(<PAGES.SharePage />),
   user: <UserRoute />,
   changelog: <PAGES.ChangelogPage />,
   downloads: <PAGES.DownloadsPage />,
@@ -84,9 +85,9 @@ const PAGE_OF: Readonly<Record<PageAddress['kind'], ReactNode>> = {
   remoteloginsuccess: <PAGES.RemoteLoginSuccessPage />,
   kit: KitPage ? <KitPage /> : <UserRoute />,
   'former-dms': <DmsRedirect />,
+  nip29: HAS_GROUP_PAGES ? <PAGES.GroupsPage /> : <ToStart />,
   // Of other builds, for features that this one does not offer.
   welcome: <ToStart />,
-  nip29: <ToStart />,
   create: <ToStart />,
   'discord-import': <ToStart />,
 };

@@ -44,6 +44,9 @@ export function describeElement(element: Element): ElementPicture | undefined {
     // No field: nobody would take what is written into it.
     return { tag: 'div', attributes: withStyle(`${size};color:${color}`), children: [value || placeholder] };
   }
+  // The list that the page lies over on phones has as many elements as the page.
+  const isCovered = element.hasAttribute('inert') && getComputedStyle(element).visibility === 'hidden';
+  if (isCovered) return { tag, attributes, children: [] };
   if (CLOSED.has(tagName)) return { tag: 'div', attributes: withStyle(size), children: [] };
 
   const children: (ElementPicture | string)[] = [];

@@ -111,19 +111,27 @@ test.each(Object.entries(THEME_PRESETS))('its colours are those of the program: 
   expect(Object.fromEntries(shown)).toEqual(palette);
 });
 
-test.each<[string, Device, boolean, boolean]>([
-  ['nobody', {}, false, false],
-  ['the system', { wishes: 'reduced-motion' }, true, true],
+test.each<[string, Device, boolean, boolean, boolean]>([
+  ['nobody', {}, false, false, false],
+  ['the system', { wishes: 'reduced-motion' }, true, true, true],
   [
     'the system, against the person',
     { wishes: 'reduced-motion', stored: { 'ostrel:reduce-motion': '0', 'ostrel:reduce-blur': '0' } },
     true,
     false,
+    true,
   ],
-  ['the person', { stored: { 'ostrel:reduce-effects': '1', 'ostrel:reduce-motion': '0' } }, false, true],
-])('reduced effects, wanted by %s', async (_, device, motion, blur) => {
+  [
+    'the person',
+    { stored: { 'ostrel:reduce-effects': '1', 'ostrel:reduce-motion': '0', 'ostrel:hide-flair': '0' } },
+    false,
+    true,
+    false,
+  ],
+])('reduced effects, wanted by %s', async (_, device, ...reduced) => {
   const { documentElement: root } = await openPage(device);
-  expect([root.hasAttribute('data-reduce-motion'), root.hasAttribute('data-reduce-blur')]).toEqual([motion, blur]);
+  const attributes = ['data-reduce-motion', 'data-reduce-blur', 'data-hide-flair'];
+  expect(attributes.map((name) => root.hasAttribute(name))).toEqual(reduced);
 });
 
 test.each([

@@ -15,7 +15,6 @@ import { ErrorScreen } from '#src/shell/ui/parts/error-boundary.tsx';
 import KitPage, { KitSection } from '#src/shell/ui/kit-page.tsx';
 import { NotFound } from '#src/shell/ui/status/not-found.tsx';
 import { PaneResizeHandle } from '#src/shell/ui/panes/pane-resize-handle.tsx';
-import { ComingPage } from '#src/shell/layout/coming-page.tsx';
 import { LandingScreen } from './landing-screen.tsx';
 
 const FAILURE = new TypeError('The list of channels is no list');
@@ -41,9 +40,6 @@ export const KitWithPages = () => (
       </Window>
       <Window title="An address that leads nowhere">
         <NotFound />
-      </Window>
-      <Window title="A page to come">
-        <ComingPage />
       </Window>
       <Window title="A simple page">
         <DetailPage title="Changes in this version" icon={<Rss aria-hidden />}>

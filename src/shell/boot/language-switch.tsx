@@ -1,3 +1,4 @@
+import { offeredLanguages } from '#src/i18n/catalogs.ts';
 import { setStoredLocale, useEffectiveLocale } from '#src/i18n/locale-choice.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 
@@ -9,9 +10,11 @@ const CODES = ['ru', 'en'];
 export function LanguageSwitch() {
   const { formatMessage } = useAppIntl();
   const current = useEffectiveLocale();
+  const codes = CODES.filter((code) => offeredLanguages().some((language) => language.code === code));
+  if (codes.length < 2) return null;
   return (
     <div role="group" aria-label={formatMessage(LABEL)} className="flex">
-      {CODES.map((code) => (
+      {codes.map((code) => (
         <button
           key={code}
           type="button"

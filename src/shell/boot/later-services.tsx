@@ -3,6 +3,10 @@ import { Suspense, useSyncExternalStore, type ComponentType } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { SettingsServices } from '#src/accounts/settings/settings-services.tsx';
 import { ReadStateSync } from '#src/accounts/read-marks/read-state-sync.tsx';
+import { HAS_GROUP_PAGES } from '#src/core/config/build-config.ts';
+import { isAndroid } from '#src/core/config/platform.ts';
+import { getDesktopShell } from '#src/core/desktop/desktop-shell.ts';
+import { hasMeshRadio } from '#src/core/native/bluetooth-mesh.ts';
 import { KnownNames } from '#src/core/profiles/known-names.ts';
 import { TabKeyPastMessages } from '#src/chat/timeline/message/row/tab-key.ts';
 import { WorkspaceMedia } from '#src/media/sources/workspace-media-service.tsx';
@@ -11,6 +15,7 @@ import { FavoriteGifsSync } from '#src/personal/gifs/favorite-gifs-sync.tsx';
 import { GuestbookJoinRetry } from '#src/community/admin/guestbook/guestbook-join-retry.ts';
 import { CommunityDutiesHost } from '#src/community/admin/keys/community-duties-host.tsx';
 import { CommunityPresenceBeacon } from '#src/community/admin/presence/community-presence-beacon.tsx';
+import { FollowedGitActivity } from '#src/community/features/git/following/followed-git-activity.ts';
 import { ControlPlaneSweep } from '#src/community/sync/control/control-plane-sweep.tsx';
 import { FollowDeviceCopy } from '#src/community/sync/list/follow-device-copy.ts';
 import { hasExpiredPendingJoins, subscribePendingJoins } from '#src/community/sync/list/pending-joins.ts';
@@ -35,6 +40,10 @@ import { DbMigrationGate } from '#src/onboarding/firstrun/migrations/db-migratio
 import { PaymentChecks } from '#src/wallet/payments/payment-checks.ts';
 import { GraphicsCardCheck } from '#src/shell/gestures/graphics-card.ts';
 import { HeldMenus } from '#src/shell/gestures/held-menus.ts';
+import { UnsavedRecordings } from '#src/calls/recorder/unsaved-recordings.ts';
+import { DesktopUpdateToast } from '#src/shell/updates/desktop-update-toast.tsx';
+import { VersionCheck } from '#src/shell/updates/version-check.tsx';
+import { InviteBundlesAhead } from '#src/discover/cards/invite-bundles-ahead.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { FrequentReactions } from './frequent-reactions.tsx';
 import { ServiceList } from './service-list.tsx';
@@ -44,12 +53,27 @@ const PendingJoinRetry = lazyPart(
   async () => (await import('#src/community/admin/join/use-pending-join-retry.ts')).PendingJoinRetry,
 );
 
+const ScreenSharePicker = lazyPart(
+  'elsewhere',
+  async () => (await import('#src/shell/screenshare/screen-share-picker.tsx')).ScreenSharePicker,
+);
+
+const FollowedGroups = lazyPart(
+  'elsewhere',
+  async () => (await import('#src/groups/following/followed-groups.ts')).FollowedGroups,
+);
+
+const MeshProvider = lazyPart('elsewhere', async () => (await import('#src/apps/mesh/mesh-provider.ts')).MeshProvider);
+
+const AndroidServices = lazyPart('elsewhere', async () => (await import('./android-services.tsx')).AndroidServices);
+
 /** With relays, read positions and the mute list. */
 const SERVICES: readonly ComponentType[] = [
   DbMigrationGate, // What older builds have left is brought up to date first.
   GraphicsCardCheck,
   HeldMenus,
   TabKeyPastMessages,
+  FollowedGitActivity, // Of the repositories of channels.
   HistoryWalk, // Whoever scrolls back finds it here already.
   MessageTextsAhead, // And whoever searches, its words.
   KnownNames,
@@ -63,10 +87,14 @@ const SERVICES: readonly ComponentType[] = [
   JoinRetry,
   GuestbookJoinRetry,
   PrivateMessages,
+  RelayGroups,
+  PeopleNearby,
   BlockedAuthors,
   DissolvedCommunities,
   LearnSignerRelays,
   PaymentChecks,
+  UnsavedRecordings, // Of calls that the page was closed in.
+  InviteBundlesAhead, // Of the communities that Discover shows first.
   DesktopUnreadBadge,
   AndroidReadMarkerDrain,
   ReadMarkerDismissal,
@@ -75,15 +103,22 @@ const SERVICES: readonly ComponentType[] = [
 const PUSH_SERVICES: readonly ComponentType[] = [
   ControlPlaneSweep, // What the live subscription may have missed of communities.
   CommunityPresenceBeacon,
+  ScreenSources, // Among which the desktop shell lets people choose what to share.
   PushNotifications, // What the device is woken for while the program is closed.
   NativeNotificationService, // The same on Android.
   FirstQuestions,
   KeyBackupService,
   CommunityDutiesHost, // New keys are taken up, and handed to those who lack them.
   UnfinishedBans,
+  OnAndroid,
 ];
 /** With the address and the way to change it. */
-const ROUTER_SERVICES: readonly ComponentType[] = [NotificationPresenter, RoomsOnScreen];
+const ROUTER_SERVICES: readonly ComponentType[] = [
+  NotificationPresenter,
+  RoomsOnScreen,
+  VersionCheck,
+  DesktopUpdateToast,
+];
 
 export const LaterServices = () => <ServiceList services={SERVICES} />;
 export const LaterPushServices = () => <ServiceList services={PUSH_SERVICES} />;
@@ -94,6 +129,46 @@ function PrivateMessages() {
     <StartedConversationsProvider>
       <DmServices />
     </StartedConversationsProvider>
+  );
+}
+
+function RelayGroups() {
+  return (
+    HAS_GROUP_PAGES && (
+      <Suspense>
+        <FollowedGroups />
+      </Suspense>
+    )
+  );
+}
+
+function PeopleNearby() {
+  return (
+    hasMeshRadio() && (
+      <Suspense>
+        <MeshProvider />
+      </Suspense>
+    )
+  );
+}
+
+function OnAndroid() {
+  return (
+    isAndroid() && (
+      <Suspense>
+        <AndroidServices />
+      </Suspense>
+    )
+  );
+}
+
+function ScreenSources() {
+  return (
+    getDesktopShell()?.onPickScreenSource && (
+      <Suspense>
+        <ScreenSharePicker />
+      </Suspense>
+    )
   );
 }
 

@@ -1,4 +1,4 @@
-// Pages that something outside the program asks for: a link that the desktop shell got, a tap on a notification.
+// Pages that something outside the program asks for: a link that a shell got, a tap on a notification, a share.
 import { useEffect } from 'react';
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -7,6 +7,7 @@ import { onDesktopDeepLink } from '#src/core/desktop/desktop-window.ts';
 import { isInAppPath } from '#src/core/native/in-app-path.ts';
 import { markDeepLinkConsumed } from '#src/shell/routes/deep-link-moment.ts';
 import { useNavigate } from '#src/shell/routes/router.tsx';
+import { watchPhoneRequests } from './phone-requests.ts';
 
 type OpenPath = (path: string) => void;
 
@@ -20,7 +21,7 @@ export function OpenRouteListener() {
       void navigate(path);
     };
     if (isDesktopShell()) return onDesktopDeepLink((path) => isInAppPath(path) && open(path));
-    return isNativePlatform() ? undefined : onNotificationTap(open);
+    return isNativePlatform() ? watchPhoneRequests(open) : onNotificationTap(open);
   }, [navigate]);
   return null;
 }

@@ -6,6 +6,7 @@ import { startAttachmentUrls } from '#src/core/media/attachment-urls.ts';
 import { startMediaCache } from '#src/core/media/media-cache.ts';
 import { startMediaPauseOnHide } from '#src/core/media/media-pause.ts';
 import { startProfiles } from '#src/core/profiles/profile-sync.ts';
+import { prepareFewKeys } from '#src/core/nostr/curve.ts';
 import { initVerifiedIdLog } from '#src/core/relay/verify-events.ts';
 import { watchRelayClock } from '#src/core/relay/relay-clock.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
@@ -28,6 +29,7 @@ import {
   watchKeyboardShift,
   watchPhoneFocus,
 } from './page-services.ts';
+import { askPhoneEarly } from './phone-requests.ts';
 import { startServiceWorker } from './service-worker.ts';
 import { watchBack } from './watch-back.ts';
 
@@ -35,6 +37,8 @@ type StartService = () => Release | void;
 
 /** Started in this order, before anything is drawn. */
 const SERVICES: readonly StartService[] = [
+  askPhoneEarly,
+  prepareFewKeys,
   keepInputMethodKeys,
   healMissingModules,
   watchRelayClock,

@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useState, type ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
-import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
+import { HAS_GROUP_PAGES, isConfiguredCommunity } from '#src/core/config/build-config.ts';
 import type { RouteState } from '#src/shell/routes/overlays.ts';
 import { Navigate, useLocation, usePageId } from '#src/shell/routes/router.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
@@ -68,7 +68,15 @@ const isAddress = (text: string): boolean => text.toLowerCase().startsWith('nadd
 export function InviteRoute() {
   // Whoever accepts comes into the chat next.
   useEffect(() => void PAGES.InvitePage.whenLoaded().then(() => PAGES.TavrinePage.preload()), []);
-  return isAddress(usePageId()) ? <PAGES.InvitePage /> : <ToStart />;
+  const { search } = useLocation();
+  if (isAddress(usePageId())) return <PAGES.InvitePage />;
+  // Invites to workspaces say which server has made them.
+  if (!HAS_GROUP_PAGES || !new URLSearchParams(search).get('r')) return <ToStart />;
+  return (
+    <RequireSignIn>
+      <PAGES.WorkspaceInvitePage />
+    </RequireSignIn>
+  );
 }
 
 /** A path of one word names a person, or something that was published. */

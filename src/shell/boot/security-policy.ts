@@ -12,9 +12,13 @@ const EMBEDDED_PLAYERS = [
 ];
 const LOOPBACK = ['http://localhost:*', 'http://127.0.0.1:*', 'ws://localhost:*', 'ws://127.0.0.1:*'];
 
+/**
+ * What may stand in a frame. `public/boot/frames.js` adds the mini-apps, and makes it hold. Not this site: a mini-app would
+ * open the program in its place, at an address that makes it call others.
+ */
+export const FRAME_POLICY = `frame-src ${EMBEDDED_PLAYERS.join(' ')}`;
+
 export interface SecurityPolicyOptions {
-  /** Each mini-app runs on a subdomain of it. */
-  readonly miniAppDomain: string;
   /** For the network on the developer's own machine, which has no certificates. */
   readonly allowLoopback?: boolean;
 }
@@ -24,7 +28,7 @@ export const securityHeader = (options: SecurityPolicyOptions): string =>
   `${securityPolicy(options)}; frame-ancestors 'self'`;
 
 /** As it stands in the page. */
-export function securityPolicy({ miniAppDomain, allowLoopback = false }: SecurityPolicyOptions): string {
+export function securityPolicy({ allowLoopback = false }: SecurityPolicyOptions): string {
   const local = allowLoopback ? LOOPBACK : [];
   const directives: Readonly<Record<string, readonly string[]>> = {
     'default-src': ["'none'"],
@@ -32,7 +36,8 @@ export function securityPolicy({ miniAppDomain, allowLoopback = false }: Securit
     'worker-src': ["'self'", 'blob:'],
     'child-src': ["'self'", 'blob:'],
     'style-src': ["'self'", "'unsafe-inline'"],
-    'frame-src': ["'self'", ...EMBEDDED_PLAYERS, `https://*.${miniAppDomain}`],
+    // The page itself narrows this down.
+    'frame-src': ['https:', ...(allowLoopback ? ['http://*.localhost:*'] : [])],
     'object-src': ["'none'"],
     'font-src': ["'self'", 'https:', 'data:', ...local],
     'base-uri': ["'self'"],

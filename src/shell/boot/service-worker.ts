@@ -7,6 +7,7 @@ import { SHELL_CACHE_PREFIX } from '#src/core/names/databases.ts';
 import { runningBuildLock } from '#src/core/names/locks.ts';
 import { holdTabLock } from '#src/core/publish/tab-locks.ts';
 import { onBootSettled } from '#src/core/sync/boot-settled.ts';
+import { getEffectiveLocale, subscribeLocale } from '#src/i18n/locale-choice.ts';
 
 const CLEAR_BADGE = { type: 'sarvik-clear-badge' };
 /** Browsers look for a new worker when a page opens, but some pages stay open for weeks. */
@@ -20,11 +21,13 @@ export function startServiceWorker(): Release {
     return () => {};
   }
   const build = document.querySelector('meta[name="build"]')?.getAttribute('content') ?? '';
+  const registerBuild = () => {
+    register(build).catch((error: unknown) => console.warn('[sw] registration failed:', error));
+  };
   const releases: Release[] = [
     // The first visit loads everything a second time, so the conversation goes first.
-    onBootSettled(() => {
-      register(build).catch((error: unknown) => console.warn('[sw] registration failed:', error));
-    }),
+    onBootSettled(registerBuild),
+    subscribeLocale(registerBuild),
     every(UPDATE_CHECK_MS, () => void checkForUpdate()),
     watchBadge(),
   ];
@@ -35,8 +38,9 @@ export function startServiceWorker(): Release {
 }
 
 async function register(build: string): Promise<void> {
-  const address = build ? `/sw.js?v=${encodeURIComponent(build)}` : '/sw.js';
-  await navigator.serviceWorker.register(address, { scope: '/', updateViaCache: 'none' });
+  // The worker keeps the texts of one language.
+  const facts = new URLSearchParams({ ...(build && { v: build }), language: getEffectiveLocale() });
+  await navigator.serviceWorker.register(`/sw.js?${facts}`, { scope: '/', updateViaCache: 'none' });
   await checkForUpdate();
 }
 

@@ -6,7 +6,7 @@ import { perfMark } from '#src/core/debug/performance-timeline.ts';
 import { registerDesktopDeepLinkHost, signalDesktopWebReady } from '#src/core/desktop/desktop-window.ts';
 import { loadShellDatabase } from '#src/core/store/local-db.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
-import { loadCatalog } from '#src/i18n/catalogs.ts';
+import { loadFirstTexts } from '#src/i18n/catalogs.ts';
 import { getEffectiveLocale } from '#src/i18n/locale-choice.ts';
 import { finishOwedWipe } from '#src/onboarding/logout/owed-wipe.ts';
 import { preloadSwipePane } from '#src/shell/gestures/swipe-rail-pane.tsx';
@@ -18,9 +18,12 @@ import { MainLayout } from './app-routes.tsx';
 import { renameLegacyDatabases } from './former-databases.ts';
 import { SignedOutScreen } from './home-redirect.tsx';
 import { PAGES } from '#src/shell/layout/pages.ts';
+import { tellPhoneReady } from './phone-requests.ts';
 import { startDatabaseServices, startProgramServices } from './program-services.ts';
 import { CommunityEntry } from './route-guards.tsx';
 
+/** Then the interface speaks English until the texts of its language are here. */
+const MAX_TEXTS_MS = 5_000;
 /** The splash stays for so long; then the page begins with what it has. */
 const MAX_SPLASH_MS = 400;
 /** The conversation as it was left can be read meanwhile, and a half-drawn page would be less. */
@@ -34,8 +37,8 @@ export async function startProgram(): Promise<void> {
   startProgramServices();
   const databasesMoved = renameLegacyDatabases();
   const isReady = hasStoredLogin() ? prepareSignedIn(databasesMoved) : SignedOutScreen.whenLoaded();
-  // Without the texts of its language the interface would be empty; should they not come, it speaks English.
-  await Promise.allSettled([databasesMoved, loadCatalog(getEffectiveLocale())]);
+  const haveTexts = Promise.race([loadFirstTexts(getEffectiveLocale()), sleep(MAX_TEXTS_MS)]);
+  await Promise.allSettled([databasesMoved, haveTexts]);
   startDatabaseServices();
   // One picture with everything in it comes sooner than several that each add a little.
   await Promise.race([isReady, sleep(MAX_SPLASH_MS)]);
@@ -72,6 +75,7 @@ function startApp(): void {
     </ErrorBoundary>,
   );
   signalDesktopWebReady();
+  tellPhoneReady();
   const site = parseUrl(PUBLIC_WEB_ORIGIN);
   if (site) registerDesktopDeepLinkHost(site.hostname);
   perfMark('mounted');

@@ -1,5 +1,5 @@
 // A calmer, lighter program on this device: less motion, still pictures, no blur, no decoration.
-// The boot script `public/theme.js` sets the two attributes of the page for the first frame.
+// The boot script `public/theme.js` sets the attributes of the page for the first frame.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
@@ -52,13 +52,11 @@ export const setReduceEffectPart = (part: EffectPart, included: boolean): void =
 
 /** For canvases, scrolling and timers; styles follow the attributes of the page. */
 export const isReducedMotion = (): boolean => getReducedEffects().motion;
-/** @later downloads */
 export const scrollBehaviorForMotion = (): ScrollBehavior => (isReducedMotion() ? 'auto' : 'smooth');
 
 export const useReducedEffects = (): ReducedEffects =>
   useSyncExternalStore(subscribeReducedEffects, getReducedEffects, getReducedEffects);
 export const useReducedMotion = (): boolean => useReducedEffects().motion;
-/** @later membership */
 export const useHideFlair = (): boolean => useReducedEffects().flair;
 export const useStillMediaPreference = (): boolean => useReducedEffects().media;
 export function useStillMedia(): boolean {
@@ -73,9 +71,10 @@ export const mayBeAnimatedImage = (url: string | undefined): boolean =>
 /** Keeps the attributes of the page in step, from which the styles take their orders. */
 export function watchReducedEffects(): Release {
   const apply = () => {
-    const { motion, blur } = getReducedEffects();
+    const { blur, flair, motion } = getReducedEffects();
     document.documentElement.toggleAttribute('data-reduce-motion', motion);
     document.documentElement.toggleAttribute('data-reduce-blur', blur);
+    document.documentElement.toggleAttribute('data-hide-flair', flair);
   };
   apply();
   return subscribeReducedEffects(apply);

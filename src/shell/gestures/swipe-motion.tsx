@@ -32,6 +32,8 @@ interface SwipeMotionProps extends Required<Omit<SwipeRailPaneProps, 'underlay' 
   /** What the person did last, until the page has followed. */
   readonly own: boolean | undefined;
   readonly setOwn: (own: boolean | undefined) => void;
+  /** A finger begins to move the page aside. */
+  readonly onUncover: () => void;
 }
 
 /** Moves the layers for as long as one lies over the other. */
@@ -89,6 +91,7 @@ export function SwipeMotion(props: SwipeMotionProps): null {
     if (committed) change(false, ms);
     else place(target, ms);
   });
+  const uncover = useEffectEvent(props.onUncover);
   const mayReveal = useEffectEvent(() => !revealed);
   const mayCover = useEffectEvent(() => revealed && canClose);
 
@@ -100,7 +103,10 @@ export function SwipeMotion(props: SwipeMotionProps): null {
     const reveal = watchSwipe(pane, {
       direction: 'open',
       isEnabled: () => mayReveal(),
-      onDragMove: (distance) => place((x = distance), 0),
+      onDragMove: (distance) => {
+        uncover();
+        place((x = distance), 0);
+      },
       onRelease: (velocity, committed) => onOpenRelease(x, velocity, committed),
       onCancel: () => settle(DEFAULT_SETTLE_MS),
     });

@@ -86,8 +86,11 @@ beforeAll(async () => {
 
 test('the page follows the finger, uncovers the list past a quarter of the way, and comes back the same way', async () => {
   const { left, screen, width } = await show();
+  const list = screen.getByText('list', { exact: true });
+  expect(list.query()).toBeNull(); // It comes later than the page, unless it is asked for.
   await drag([60, 400], [130, 405]);
   expect(left()).toBe(70);
+  await expect.element(list).toBeVisible();
   await touch('touchEnd');
   await expect.poll(left).toBe(0);
 

@@ -2,6 +2,7 @@ import { Suspense, useLayoutEffect, useRef, useState, type ReactNode } from 'rea
 import { cn } from '../ui/cn.ts';
 import { lazyPart } from '../ui/parts/lazy-part.tsx';
 import { OptionalPart } from '../ui/parts/optional-part.tsx';
+import { useIsPageComplete } from '../ui/parts/page-wave.ts';
 import { PaneCoveredContext } from './pane-covered.ts';
 import { isSwipeRailLayout, useSwipeRailLayout } from './use-swipe-rail-layout.ts';
 
@@ -47,6 +48,10 @@ export function SwipeRailPane({ underlay, children, open, canClose = true, ...ev
   const isRevealed = own ?? open;
   const isAside = swipes && isRevealed;
   const isBelow = swipes && !isRevealed;
+  // People read first: a list that is covered comes with the rest of the page, or with the finger that uncovers it.
+  const isPageComplete = useIsPageComplete();
+  const [hasList, setHasList] = useState(false);
+  if (!hasList && (!isBelow || isPageComplete)) setHasList(true);
   return (
     <div className="contents swipes:relative swipes:block swipes:min-w-0 swipes:flex-1 swipes:overflow-hidden">
       <div
@@ -60,7 +65,7 @@ export function SwipeRailPane({ underlay, children, open, canClose = true, ...ev
           'data-entering:visible!',
         )}
       >
-        {underlay}
+        {hasList && underlay}
       </div>
       <div
         ref={pane}
@@ -76,7 +81,10 @@ export function SwipeRailPane({ underlay, children, open, canClose = true, ...ev
       {swipes && (
         <OptionalPart>
           <Suspense>
-            <SwipeMotion {...{ below, pane, isOpening, open, own, setOwn, canClose, ...events }} />
+            <SwipeMotion
+              {...{ below, pane, isOpening, open, own, setOwn, canClose, ...events }}
+              onUncover={() => setHasList(true)}
+            />
           </Suspense>
         </OptionalPart>
       )}

@@ -1,6 +1,6 @@
 // The page of a community with all its panes. Each is loaded when it is opened; a feature adds its pane here.
 import { getBootActivePubkey } from '#src/core/config/active-account.ts';
-import { isConfiguredCommunity, MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { HAS_GROUP_PAGES, isConfiguredCommunity, MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { parseChannelId, parseCommunityId } from '#src/core/contracts/ids.ts';
 import { MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
@@ -10,32 +10,44 @@ import { ChatComposer } from '#src/chat/conversation/conversation-composer.tsx';
 import { TavrinePage } from '#src/community/page/tavrine-page.tsx';
 import type { PageParts } from '#src/community/view/panes/page-parts.ts';
 import { prepareChannel } from '#src/community/view/prepare-channel.ts';
+import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { ChannelCallsProvider } from './channel-calls-provider.tsx';
 import { InvitesMark, MessagesMark } from './place-marks.tsx';
-import { isPageBuilt, PAGES } from './pages.ts';
+import { PAGES } from './pages.ts';
 import { QUERY_CLIENT } from './query-client.ts';
-
-const ComingPane = lazyPart('elsewhere', async () => (await import('./coming-page.tsx')).ComingPane);
+import { ServersButton } from './servers-part.ts';
 
 const MODERATION_PANE = lazyPart(
   'elsewhere',
   async () => (await import('#src/community/page/moderation/moderation-pane.tsx')).ModerationPane,
 );
 
+const NewcomerPrompt = lazyPart(
+  'page',
+  async () => (await import('#src/community/settings/areas/newcomers/newcomer-prompt.tsx')).NewcomerPrompt,
+);
+
 const PANES: PageParts['panes'] = {
+  profile: lazyPart(
+    'elsewhere',
+    async () => (await import('#src/community/settings/areas/member-areas-pane.tsx')).MemberAreasPane,
+  ),
   all: PAGES.FeedPane,
+  pulse: lazyPart('elsewhere', async () => (await import('#src/community/features/pulse/pulse-pane.tsx')).PulsePane),
   mentions: lazyPart(
     'elsewhere',
     async () => (await import('#src/community/page/feed/mentions-pane.tsx')).MentionsPane,
   ),
   threads: lazyPart('elsewhere', async () => (await import('#src/community/page/feed/threads-pane.tsx')).ThreadsPane),
-  topics: lazyPart(
-    'elsewhere',
-    async () => (await import('#src/community/features/topics/topics-pane.tsx')).TopicsPane,
-  ),
+  topics: PAGES.TopicsPane,
   dialogs: lazyPart(
     'elsewhere',
     async () => (await import('#src/community/features/dialogs/dialogs-pane.tsx')).DialogsPane,
+  ),
+  projects: lazyPart(
+    'elsewhere',
+    async () => (await import('#src/community/features/git/projects/projects-pane.tsx')).ProjectsPane,
   ),
   applications: MODERATION_PANE,
   members: MODERATION_PANE,
@@ -63,24 +75,45 @@ const CHANNELS: PageParts['channels'] = {
       async () => (await import('#src/community/page/forum/forum-channel.tsx')).ForumChannel,
     ),
   },
-  buttons: {},
+  buttons: {
+    voice: lazyPart('page', async () => (await import('#src/calls/people/channels/voice-button.tsx')).VoiceButton),
+  },
+  rowMark: lazyPart(
+    'page',
+    async () => (await import('#src/calls/people/channels/channel-call-mark.tsx')).ChannelCallMark,
+  ),
+  belowRow: lazyPart(
+    'page',
+    async () => (await import('#src/calls/people/channels/channel-call-people.tsx')).ChannelCallPeople,
+  ),
 };
 
 const MARK = 'absolute top-1 right-1 ring-2 ring-chrome';
 
 export const CommunityPage = () => (
-  <TavrinePage
-    panes={PANES}
-    channels={CHANNELS}
-    missingPane={<ComingPane />}
-    places={{
-      notifications: isPageBuilt('NotificationsPage'),
-      messages: !useSetting('dmsDisabled'),
-      settings: isPageBuilt('SettingsPage'),
-    }}
-    messagesMark={<MessagesMark className={MARK} />}
-    notificationsMark={<InvitesMark className={MARK} />}
-  />
+  <ChannelCallsProvider>
+    <TavrinePage
+      panes={PANES}
+      channels={CHANNELS}
+      places={{
+        notifications: true,
+        messages: !useSetting('dmsDisabled'),
+        settings: true,
+      }}
+      messagesMark={<MessagesMark className={MARK} />}
+      notificationsMark={<InvitesMark className={MARK} />}
+      servers={
+        HAS_GROUP_PAGES && (
+          <LaterPart>
+            <ServersButton className="icon-btn touch:size-11" />
+          </LaterPart>
+        )
+      }
+    />
+    <LaterPart>
+      <NewcomerPrompt />
+    </LaterPart>
+  </ChannelCallsProvider>
 );
 
 /** Has what the device knows of the conversation at this address ready when the page is drawn. */

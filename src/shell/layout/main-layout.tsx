@@ -2,18 +2,20 @@
 
 // The frame of every page: the rail, the page, and what can lie over it.
 import { Suspense, useContext, type ReactNode } from 'react';
-import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
+import { CONFIGURED_COMMUNITY_ID, HAS_GROUP_PAGES } from '#src/core/config/build-config.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useFormerMembership } from '#src/community/sync/list/use-former-membership.ts';
 import { PlaceCardsContext, type PlaceCards } from '#src/chat/render/cards/place-cards.ts';
+import { AppsProvider } from '#src/apps/provider/apps-provider.tsx';
+import { DmCallProvider } from '#src/calls/direct/dm-call-provider.tsx';
+import { CallProvider } from '#src/calls/provider/call-provider.tsx';
 import { StatusDialog } from '#src/settings/profile/own/status-part.ts';
 import { drawDownscaledImage } from '#src/media/pictures/downscaled-image.tsx';
 import { drawEmojiText } from '#src/personal/emoji/render-custom-emojis.tsx';
-import { hasPage, PAGES } from './pages.ts';
+import { PAGES } from './pages.ts';
 import { RemoveFromDeviceContext, type RemoveFromDevice } from '#src/chat/timeline/message/menu/remove-from-device.ts';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
-import { HasPageContext } from '#src/shell/routes/built-pages.ts';
 import { ProfileOverlayContext, SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import { AccountAreaContext, type AccountAreaProps } from '#src/shell/ui/panes/account-area.tsx';
@@ -58,6 +60,11 @@ const removeFromDevice: RemoveFromDevice = async (...message) => {
 const PLACE_CARDS: PlaceCards = {
   Invite: lazyPart('page', async () => (await import('#src/community/page/cards/invite-card.tsx')).InviteCard),
   Route: lazyPart('page', async () => (await import('#src/dm/ui/link-card.tsx')).LinkCard),
+  ...(HAS_GROUP_PAGES && {
+    Route: lazyPart('elsewhere', async () => (await import('#src/groups/cards/group-link-card.tsx')).GroupLinkCard),
+    Group: lazyPart('elsewhere', async () => (await import('#src/groups/cards/group-invite-card.tsx')).GroupInviteCard),
+    Workspace: lazyPart('elsewhere', async () => (await import('./workspace-card.tsx')).WorkspaceCard),
+  }),
 };
 
 const QuickSwitcher = lazyPart('page', async () => (await import('./quick-switcher/quick-switcher.tsx')).QuickSwitcher);
@@ -65,15 +72,19 @@ const QuickSwitcher = lazyPart('page', async () => (await import('./quick-switch
 const LOADING = { id: 'mainLayout.loadingPage', defaultMessage: 'Loading page' };
 
 export const MainLayout = ({ children }: { readonly children: ReactNode }) => (
-  <HasPageContext value={hasPage}>
-    <RemoveFromDeviceContext value={removeFromDevice}>
-      <PeopleDrawing>
-        <PlaceCardsContext value={PLACE_CARDS}>
-          <Frame>{children}</Frame>
-        </PlaceCardsContext>
-      </PeopleDrawing>
-    </RemoveFromDeviceContext>
-  </HasPageContext>
+  <RemoveFromDeviceContext value={removeFromDevice}>
+    <PeopleDrawing>
+      <PlaceCardsContext value={PLACE_CARDS}>
+        <CallProvider>
+          <DmCallProvider>
+            <AppsProvider>
+              <Frame>{children}</Frame>
+            </AppsProvider>
+          </DmCallProvider>
+        </CallProvider>
+      </PlaceCardsContext>
+    </PeopleDrawing>
+  </RemoveFromDeviceContext>
 );
 
 /** People show with the emoji of their names, and their pictures load as small as they are drawn. */
@@ -93,7 +104,7 @@ function Frame({ children }: { readonly children: ReactNode }) {
   const isOutside = useFormerMembership(CONFIGURED_COMMUNITY_ID) !== undefined;
   const inCommunity = pathname.startsWith('/c/') && !isOutside;
   return (
-    <div className="flex h-dvh overflow-hidden">
+    <div className="flex h-full overflow-hidden">
       <ServerRail variant="shell" className={inCommunity ? 'sidebar:hidden' : undefined} />
       <div className="relative flex min-w-0 flex-1">
         <div className="contents" inert={settings.open || profile.pubkey !== undefined} onFocus={notePageFocus}>

@@ -1,8 +1,5 @@
-// Every page of the program under its name. Its code is loaded when it is first opened. A page that does not exist yet
-// is a `ComingPage`; who builds it puts a `lazyPart` there.
+// Every page of the program under its name. Its code is loaded when it is first opened.
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
-
-const ComingPage = lazyPart('elsewhere', async () => (await import('./coming-page.tsx')).ComingPage);
 
 export interface LoginDialogProps {
   readonly isOpen: boolean;
@@ -22,11 +19,21 @@ export const PAGES = {
     'elsewhere',
     async () => (await import('#src/community/page/feed/all-messages-pane.tsx')).AllMessagesPane,
   ),
-  TopicsPane: ComingPage,
-  HistoryAuditPage: ComingPage,
+  TopicsPane: lazyPart(
+    'elsewhere',
+    async () => (await import('#src/community/features/topics/topics-pane.tsx')).TopicsPane,
+  ),
+  HistoryAuditPage: lazyPart(
+    'elsewhere',
+    async () => (await import('#src/community/settings/history/audit/history-audit-page.tsx')).HistoryAuditPage,
+  ),
   DMsPage: lazyPart('elsewhere', async () => (await import('#src/dm/ui/dms-page.tsx')).DMsPage),
-  DiscoverPage: ComingPage,
+  DiscoverPage: lazyPart('elsewhere', async () => (await import('#src/discover/page/discover-page.tsx')).DiscoverPage),
   InvitePage: lazyPart('elsewhere', async () => (await import('#src/discover/join/invite-page.tsx')).InvitePage),
+  WorkspaceInvitePage: lazyPart(
+    'elsewhere',
+    async () => (await import('#src/discover/add/workspace-invite-page.tsx')).WorkspaceInvitePage,
+  ),
   InvitesPage: lazyPart('elsewhere', async () => (await import('#src/discover/join/invites-page.tsx')).InvitesPage),
   NotificationsPage: lazyPart(
     'elsewhere',
@@ -37,13 +44,20 @@ export const PAGES = {
     'elsewhere',
     async () => (await import('#src/settings/profile/view/profile-dialog.tsx')).ProfileDialog,
   ),
-  SharePage: ComingPage,
-  GiftPage: ComingPage,
-  MeshPage: ComingPage,
+  SharePage: lazyPart('elsewhere', async () => (await import('#src/discover/share/share-page.tsx')).SharePage),
+  GiftPage: lazyPart('elsewhere', async () => (await import('#src/settings/sovra/gift/gift-page.tsx')).GiftPage),
+  GroupsPage: lazyPart('elsewhere', async () => (await import('./groups-page.tsx')).GroupsPage),
+  MeshPage: lazyPart('elsewhere', async () => (await import('#src/apps/mesh/mesh-page.tsx')).MeshPage),
   UserPage: lazyPart('elsewhere', async () => (await import('#src/settings/profile/page/user-page.tsx')).UserPage),
   NaddrPage: lazyPart('elsewhere', async () => (await import('#src/settings/profile/page/naddr-page.tsx')).NaddrPage),
-  ChangelogPage: ComingPage,
-  DownloadsPage: ComingPage,
+  ChangelogPage: lazyPart(
+    'elsewhere',
+    async () => (await import('#src/apps/pages/changelog/changelog-page.tsx')).ChangelogPage,
+  ),
+  DownloadsPage: lazyPart(
+    'elsewhere',
+    async () => (await import('#src/apps/pages/downloads/downloads-page.tsx')).DownloadsPage,
+  ),
   PrivacyPolicyPage: lazyPart(
     'elsewhere',
     async () => (await import('#src/onboarding/pages/privacy-policy-page.tsx')).PrivacyPolicyPage,
@@ -71,23 +85,3 @@ export const PAGES = {
 };
 
 export type PageName = keyof typeof PAGES;
-
-/** The rail and the menus leave out what leads nowhere. */
-export function isPageBuilt(name: PageName): boolean {
-  return PAGES[name] !== ComingPage;
-}
-
-const PAGE_AT: Readonly<Record<string, PageName>> = {
-  '/changelog': 'ChangelogPage',
-  '/dm': 'DMsPage',
-  '/downloads': 'DownloadsPage',
-  '/privacy': 'PrivacyPolicyPage',
-  '/support': 'SupportPage',
-  '/terms': 'TermsPage',
-};
-
-/** What `HasPageContext` holds. */
-export function hasPage(address: string): boolean {
-  const name = PAGE_AT[address];
-  return !name || isPageBuilt(name);
-}

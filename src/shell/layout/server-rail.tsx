@@ -6,13 +6,14 @@ import { memo, useContext, type ComponentType } from 'react';
 import { createPortal } from 'react-dom';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
-import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
+import { CONFIGURED_COMMUNITY_ID, HAS_GROUP_PAGES } from '#src/core/config/build-config.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useFormerMembership } from '#src/community/sync/list/use-former-membership.ts';
 import { InvitesMark, MessagesMark } from './place-marks.tsx';
-import { isPageBuilt, PAGES, type PageName } from './pages.ts';
+import { PAGES, type PageName } from './pages.ts';
+import { ServersButton } from './servers-part.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
 import { HOME_ROUTE, MAIN_CHAT_ROUTE } from '#src/shell/routes/home-route.ts';
 import { RAIL_CHOICE } from '#src/shell/routes/rail-choice.ts';
@@ -26,6 +27,7 @@ import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
 import { type RailUnread, useRailUnread } from './use-rail-unread.ts';
 
 const UnreadTitle = lazyPart('page', async () => (await import('#src/shell/ui/panes/page-title.ts')).UnreadTitle);
+const PeopleOnRail = lazyPart('page', async () => (await import('#src/dm/ui/rail/people-on-rail.tsx')).PeopleOnRail);
 
 const MESSAGES = messageDescriptorMap({
   feed: { id: 'ostrel.feed', defaultMessage: 'Feed' },
@@ -109,8 +111,8 @@ const RailPlaces = memo(function RailPlaces({ onNavigate, className, isOutside, 
   const { formatMessage } = useAppIntl();
   const { pathname } = useLocation();
   const dmsDisabled = useSetting('dmsDisabled');
-  const isThere = ({ name, page }: RailItem) =>
-    isPageBuilt(page) && !(name === 'messages' && dmsDisabled) && !(isOutside && INSIDE.includes(name));
+  const isThere = ({ name }: RailItem) =>
+    !(name === 'messages' && dmsDisabled) && !(isOutside && INSIDE.includes(name));
   return (
     <nav
       aria-label="OSTREL"
@@ -140,7 +142,17 @@ const RailPlaces = memo(function RailPlaces({ onNavigate, className, isOutside, 
           )}
         </Link>
       ))}
-      {isPageBuilt('SettingsPage') && <SettingsButton onNavigate={onNavigate} />}
+      {HAS_GROUP_PAGES && (
+        <LaterPart>
+          <ServersButton onNavigate={onNavigate} className="rail-item cut" />
+        </LaterPart>
+      )}
+      {!dmsDisabled && (
+        <LaterPart>
+          <PeopleOnRail onNavigate={onNavigate} />
+        </LaterPart>
+      )}
+      <SettingsButton onNavigate={onNavigate} />
       <LaterPart>
         <UnreadTitle kind="channels" count={unread.feed ?? 0} />
       </LaterPart>

@@ -12,6 +12,8 @@ export interface RouteState {
   readonly homeSkipped?: readonly string[];
   /** Where "/" leads once somebody has signed in. */
   readonly wanted?: string;
+  /** The conversation whose message is being forwarded. */
+  readonly forwardFrom?: string;
 }
 
 export const routeStateOf = ({ state }: Pick<Location, 'state'>): RouteState => (state as RouteState | null) ?? {};

@@ -1,5 +1,6 @@
 // The address of the page: what it is, how to change it, and links that change it without loading the program again.
 import { createContext, use, useEffect, useLayoutEffect, useState, type ComponentProps, type ReactNode } from 'react';
+import type { Release } from '#src/core/contracts/release.ts';
 import { goThroughPages, onPageEntry } from './history-steps.ts';
 
 export interface Location {
@@ -67,7 +68,12 @@ export function BrowserRouter({ children }: { readonly children: ReactNode }) {
   });
   const [navigate] = useState(() => (to: string | number, options?: NavigateOptions) => {
     if (typeof to === 'number') goThroughPages(to);
-    else onPageEntry(() => setRouter(stateAfter(moveTo(ownAddress(to), options))));
+    else {
+      const go = () => onPageEntry(() => setRouter(stateAfter(moveTo(ownAddress(to), options))));
+      const { pathname, search, hash } = window.location;
+      if (options?.replace) go();
+      else followWay({ from: pathname + search + hash, to: ownAddress(to) }, go);
+    }
   });
   useLayoutEffect(() => {
     // A step that only closed something is no news of the address.
@@ -116,14 +122,36 @@ export function Navigate({ to, replace, state }: { readonly to: string } & Navig
   return null;
 }
 
+interface Way {
+  readonly from: string;
+  readonly to: string;
+}
+
+/** `go` leads to the address, now or a moment later. */
+type FollowWay = (way: Way, go: () => void) => void;
+
+const AT_ONCE: FollowWay = (_, go) => go();
+let followWay = AT_ONCE;
+
+/** Until released, `follow` takes people where links and buttons lead, and may show them something first. */
+export function takeOverWays(follow: FollowWay): Release {
+  followWay = follow;
+  return () => {
+    if (followWay === follow) followWay = AT_ONCE;
+  };
+}
+
 interface LinkProps extends Omit<ComponentProps<'a'>, 'href'> {
   readonly to: string;
   readonly state?: unknown;
+  /** Called together with the change of the address, and not for a link that is opened elsewhere. */
+  readonly onFollow?: (() => void) | undefined;
 }
 
-export function Link({ to, state, onClick, children, ...props }: LinkProps) {
+export function Link({ to, state, onClick, onFollow, children, ...props }: LinkProps) {
   const navigate = useNavigate();
   const { pathname, search, hash } = useLocation();
+  const from = pathname + search + hash;
   const address = ownAddress(to);
   return (
     <a
@@ -135,7 +163,10 @@ export function Link({ to, state, onClick, children, ...props }: LinkProps) {
         if (event.defaultPrevented || event.button !== 0 || opensElsewhere || (props.target ?? '_self') !== '_self')
           return;
         event.preventDefault();
-        void navigate(address, { state, replace: address === pathname + search + hash });
+        followWay({ from, to: address }, () => {
+          onFollow?.();
+          void navigate(address, { state, replace: address === from });
+        });
       }}
     >
       {children}

@@ -6,7 +6,7 @@ import { emitThemeEdit } from './theme-edits.ts';
 
 export function useTheme() {
   const { updateConfig } = useAppContext();
-  const { theme, customTheme } = useSettings('theme', 'customTheme');
+  const { theme, customTheme } = useSettings(['theme', 'customTheme']);
 
   const choose = (choice: ThemeChoice) => {
     paintTheme(choice);

@@ -13,6 +13,7 @@ import { Button } from './inputs/button.tsx';
 import { ChromeDialogContent, Dialog } from './overlays/dialog.tsx';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from './menus/dropdown-menu.tsx';
 import { notePageFocus } from './focus/focus-return.ts';
+import { keepFocusInList } from './focus/keep-focus-in-list.ts';
 import KitPage from './kit-page.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from './overlays/popover.tsx';
 import { TooltipProvider } from './overlays/shared-tooltip.tsx';
@@ -114,6 +115,34 @@ test('a dialog gives the focus back to the page where the card is gone whose men
   await expect.element(screen.getByRole('dialog', { name: 'Kick member?' })).toBeVisible();
   await userEvent.keyboard('{Escape}');
   await expect.element(person).toHaveFocus();
+});
+
+test('a menu whose choice takes its own row away leaves the focus beside it', async () => {
+  const Rows = () => {
+    const [rows, setRows] = useState(['Atlas', 'Harbour']);
+    return (
+      <ul ref={keepFocusInList}>
+        {rows.map((row) => (
+          <li key={row}>
+            <DropdownMenu>
+              <DropdownMenuTrigger>{row}</DropdownMenuTrigger>
+              <DropdownMenuContent>
+                <DropdownMenuItem onSelect={() => setRows(rows.filter((each) => each !== row))}>
+                  Remove
+                </DropdownMenuItem>
+              </DropdownMenuContent>
+            </DropdownMenu>
+          </li>
+        ))}
+      </ul>
+    );
+  };
+  const screen = await showKit(<Rows />);
+  screen.getByRole('button', { name: 'Atlas' }).element().focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(screen.getByRole('menuitem', { name: 'Remove' })).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(screen.getByRole('listitem')).toHaveFocus();
 });
 
 test('one press of Escape closes a dialog, also while a tooltip names its button', async () => {

@@ -12,14 +12,15 @@ export interface QRCodeProps {
   readonly level?: 'L' | 'M' | 'Q' | 'H';
   /** Black on white, unless given: every camera can read that. */
   readonly colors?: QrColors;
+  readonly alt?: string;
   readonly className?: string;
 }
 
-export function QRCode({ value, size = 256, level = 'M', colors, className }: QRCodeProps) {
+export function QRCode({ value, size = 256, level = 'M', colors, alt, className }: QRCodeProps) {
   const { formatMessage } = useAppIntl();
   const src = qrCodeUrl(value, size, level, colors);
   if (!src) return <div className={className} style={{ width: size, height: size }} />;
-  return <img src={src} alt={formatMessage(ALT)} width={size} height={size} className={className} />;
+  return <img src={src} alt={alt ?? formatMessage(ALT)} width={size} height={size} className={className} />;
 }
 
 function qrCodeUrl(

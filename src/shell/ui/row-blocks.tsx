@@ -1,4 +1,5 @@
 import { startTransition, useEffect, useRef, useState, type ReactNode } from 'react';
+import { chunksOf } from '#src/core/chunks-of.ts';
 
 const ROWS_IN_BLOCK = 10;
 /** Blocks lie in stretches, so that those far away cost nothing either. */
@@ -20,7 +21,7 @@ export interface RowBlocksProps<Item> {
 
 /** A list of thousands costs no more than one of fifty: its rows are there while the reader is near. */
 export function RowBlocks<Item>({ items, ...look }: RowBlocksProps<Item>) {
-  return inPieces(items, ROWS_IN_STRETCH).map((stretch, index) => (
+  return chunksOf(items, ROWS_IN_STRETCH).map((stretch, index) => (
     <Near key={index} as="div" {...heightOf(stretch, look)} nearPx={2 * NEAR_PX} isNearAtFirst={index === 0}>
       {() => <Blocks {...look} items={stretch} isFirst={index === 0} />}
     </Near>
@@ -28,7 +29,7 @@ export function RowBlocks<Item>({ items, ...look }: RowBlocksProps<Item>) {
 }
 
 const Blocks = <Item,>({ children, isFirst, items, ...look }: RowBlocksProps<Item> & { readonly isFirst: boolean }) =>
-  inPieces(items, ROWS_IN_BLOCK).map((block, index) => (
+  chunksOf(items, ROWS_IN_BLOCK).map((block, index) => (
     // By its place: in a new order the rows of a few blocks change, and thousands would move.
     <Near
       key={index}
@@ -40,9 +41,6 @@ const Blocks = <Item,>({ children, isFirst, items, ...look }: RowBlocksProps<Ite
       {() => block.map(children)}
     </Near>
   ));
-
-const inPieces = <Item,>(items: readonly Item[], size: number) =>
-  Array.from({ length: Math.ceil(items.length / size) }, (_, index) => items.slice(index * size, (index + 1) * size));
 
 const heightOf = (
   { length }: readonly unknown[],

@@ -32,7 +32,7 @@ export function useRun(fallback: string) {
   }, [isRunning]);
 
   /** Tells why it failed, or nothing. */
-  const run = async (action: () => Promise<void>): Promise<string | undefined> => {
+  const run = async (action: () => Promise<unknown>): Promise<string | undefined> => {
     setError(undefined);
     setRunning(true);
     try {

@@ -2,7 +2,7 @@ import { Hash, MessageCircle, Server, Settings } from 'lucide-react';
 import { type ReactNode, type RefObject, useContext, useEffect, useRef, useState } from 'react';
 import { usePinnedDms } from '#src/accounts/lists/follows/use-chosen-conversations.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { CONFIGURED_COMMUNITY_ID } from '#src/core/config/build-config.ts';
+import { CONFIGURED_COMMUNITY_ID, HAS_GROUP_PAGES } from '#src/core/config/build-config.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { formatShortAge } from '#src/core/time-format.ts';
@@ -37,6 +37,9 @@ import { useConversationLists } from '#src/dm/ui/list/use-conversation-lists.ts'
 import { ConversationAvatar } from '#src/dm/ui/people/conversation-avatar.tsx';
 import { useDmConversationName } from '#src/dm/ui/people/use-conversation-name.ts';
 import { useNamesAhead } from '#src/dm/ui/people/use-names-ahead.ts';
+import type { JoinedServer } from '#src/groups/following/joined-servers.ts';
+import { useJoinedServers } from '#src/groups/following/use-joined-servers.ts';
+import { planSections } from '#src/groups/server/plan-sections.ts';
 import {
   channelHit,
   type FoundMessages,
@@ -71,8 +74,10 @@ const SCOPES = messageDescriptorMap({
   messages: { id: 'quickSwitcher.scope.messages', defaultMessage: 'Messages' },
   dms: { id: 'quickSwitcher.scope.dms', defaultMessage: 'DMs' },
   channels: { id: 'quickSwitcher.scope.channels', defaultMessage: 'Channels' },
+  servers: { id: 'quickSwitcher.scope.servers', defaultMessage: 'Servers' },
 });
 type Tab = keyof typeof SCOPES;
+const SCOPES_OFFERED = { all: true, messages: true, channels: true, servers: HAS_GROUP_PAGES };
 
 const SEARCH_DELAY_MS = 150;
 const ROWS_AT_ONCE = 12;
@@ -90,6 +95,7 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
   const hasMessages = !useSetting('dmsDisabled');
   const community = useCommunity(CONFIGURED_COMMUNITY_ID);
   const channels = useCommunityChannels(community);
+  const { rooms, spaces } = listPlaces(community, channels, useJoinedServers());
   const { isLoading, known } = useConversationLists(undefined);
   const { reopen } = useClosedDms();
   const { isPinned } = usePinnedDms();
@@ -104,7 +110,7 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
   const showsChannels = tab === 'all' || tab === 'channels';
   const inChannels = tab === 'all' || tab === 'messages';
   const { hits, isSearching } = useMessageSearch(
-    tab === 'channels' ? '' : text,
+    tab === 'channels' || tab === 'servers' ? '' : text,
     community,
     inChannels ? channels : NO_CHANNELS,
     { self, conversations: showsPeople ? new Set<string>(conversations.map(({ key }) => key)) : NOBODY },
@@ -115,7 +121,8 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
     void navigate(path);
   };
   const nameOf = (id: string) => channels.find(({ idHex }) => idHex === id)?.name ?? '';
-  const tabs = (Object.keys(SCOPES) as Tab[]).filter((each) => hasMessages || each !== 'dms');
+  const isOffered = { ...SCOPES_OFFERED, dms: hasMessages };
+  const tabs = (Object.keys(SCOPES) as Tab[]).filter((each) => isOffered[each]);
   return (
     <CommandDialog open onOpenChange={(open) => !open && onClose()} title={formatMessage(MESSAGES.placeholder)}>
       <CommandInput value={text} onValueChange={setText} placeholder={formatMessage(MESSAGES.placeholder)} />
@@ -160,19 +167,13 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
             ))}
           </CommandGroup>
         )}
-        {showsChannels && community && channels.length > 0 && (
+        {showsChannels && rooms.length > 0 && (
           <CommandGroup heading={formatMessage(HEADINGS.channels)}>
-            {channels.map(({ idHex, name }) => (
-              <CommandItem
-                key={idHex}
-                value={`${name} ${community.name} ${idHex}`}
-                onSelect={() => go(buildRoutePath({ kind: 'tavrine', communityId: community.idHex, channelId: idHex }))}
-              >
+            {rooms.map(({ id, name, path, space }) => (
+              <CommandItem key={path} value={`${name} ${space} ${id}`} onSelect={() => go(path)}>
                 <Hash aria-hidden />
                 <span className="truncate">{name}</span>
-                <span className="ms-auto max-w-1/3 flex-none truncate text-xs text-muted-foreground">
-                  {community.name}
-                </span>
+                <span className="ms-auto max-w-1/3 flex-none truncate text-xs text-muted-foreground">{space}</span>
               </CommandItem>
             ))}
           </CommandGroup>
@@ -195,15 +196,14 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
             ))}
           </CommandGroup>
         )}
-        {tab === 'all' && community && (
+        {(tab === 'all' || tab === 'servers') && spaces.length > 0 && (
           <CommandGroup heading="OSTREL">
-            <CommandItem
-              value={`${community.name} t2:${community.idHex}`}
-              onSelect={() => go(buildRoutePath({ kind: 'tavrine', communityId: community.idHex }))}
-            >
-              <Server aria-hidden />
-              {community.name}
-            </CommandItem>
+            {spaces.map(({ id, name, path }) => (
+              <CommandItem key={path} value={`${name} ${id}`} onSelect={() => go(path)}>
+                <Server aria-hidden />
+                {name}
+              </CommandItem>
+            ))}
           </CommandGroup>
         )}
         {tab === 'all' && (
@@ -229,6 +229,46 @@ export function QuickSwitcherDialog({ onClose }: { readonly onClose: () => void 
       </CommandList>
     </CommandDialog>
   );
+}
+
+interface Place {
+  readonly id: string;
+  readonly name: string;
+  readonly path: string;
+}
+
+/** The community and the servers of the account, with their channels. */
+function listPlaces(
+  community: Community | undefined,
+  channels: readonly CommunityChannel[],
+  servers: readonly JoinedServer[],
+): { readonly rooms: readonly (Place & { readonly space: string })[]; readonly spaces: readonly Place[] } {
+  const inCommunity = community && ({ kind: 'tavrine', communityId: community.idHex } as const);
+  return {
+    spaces: [
+      ...(community && inCommunity
+        ? [{ id: `t2:${community.idHex}`, name: community.name, path: buildRoutePath(inCommunity) }]
+        : []),
+      ...servers.map(({ name, relay }) => ({
+        id: relay,
+        name,
+        path: buildRoutePath({ kind: 'nip29', relayUrl: relay }),
+      })),
+    ],
+    rooms: [
+      ...(community && inCommunity
+        ? channels.map(({ idHex: id, name }) => {
+            return { id, name, space: community.name, path: buildRoutePath({ ...inCommunity, channelId: id }) };
+          })
+        : []),
+      ...servers.flatMap(({ groups, name: space, relay }) => {
+        const { forums, streams } = planSections(groups, NOBODY);
+        return [...streams, ...forums].map(({ id, name }) => {
+          return { id, name, space, path: buildRoutePath({ kind: 'nip29', relayUrl: relay, groupId: id }) };
+        });
+      }),
+    ],
+  };
 }
 
 const pathTo = (conversation: DmConversationKey): string => buildRoutePath({ kind: 'dm', peer: conversation });

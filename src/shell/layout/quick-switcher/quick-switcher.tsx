@@ -6,6 +6,7 @@ import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { useChannelSteps } from './use-channel-steps.ts';
 
 const QuickSwitcherDialog = lazyPart(
   'page',
@@ -21,22 +22,16 @@ export function QuickSwitcher() {
   const channels = useCommunityChannels(useCommunity(communityId));
   const [isOpen, setOpen] = useState(false);
 
-  const step = (direction: 1 | -1): boolean => {
-    if (route?.kind !== 'tavrine' || channels.length === 0) return false;
-    const at = channels.findIndex(({ idHex }) => idHex === route.channelId);
-    const from = at < 0 && direction < 0 ? 0 : at;
-    const next = channels[(from + direction + channels.length) % channels.length];
-    if (next) void navigate(buildRoutePath({ kind: 'tavrine', communityId: route.communityId, channelId: next.idHex }));
-    return true;
-  };
+  useChannelSteps(
+    user && communityId ? channels.map(({ idHex }) => idHex) : [],
+    route?.kind === 'tavrine' ? route.channelId : undefined,
+    (channelId) => communityId && void navigate(buildRoutePath({ kind: 'tavrine', communityId, channelId })),
+  );
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     const { altKey, ctrlKey, key, metaKey, shiftKey } = event;
-    const isCommand = ctrlKey || metaKey;
-    if (isCommand && !altKey && !shiftKey && key.toLowerCase() === 'k') {
+    if ((ctrlKey || metaKey) && !altKey && !shiftKey && key.toLowerCase() === 'k') {
       event.preventDefault();
       setOpen((open) => !open);
-    } else if (altKey && !isCommand && !event.defaultPrevented && (key === 'ArrowUp' || key === 'ArrowDown')) {
-      if (step(key === 'ArrowDown' ? 1 : -1)) event.preventDefault();
     }
   });
   useEffect(() => {

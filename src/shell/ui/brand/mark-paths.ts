@@ -1,8 +1,6 @@
 // The product's mark in a box of 128 units: a hull, the chevron below it, and its wake.
 
-/** @later games */
 export const MARK_SAIL_PATH = 'M64 10 94 80 64 70 34 80Z';
-/** @later games */
 export const MARK_CHEVRON_PATH = 'M64 78 84 85V93L64 86 44 93V85Z';
 /** Rounded bars, each shorter than the one above. */
 export const MARK_WAKE_PATHS = [

@@ -1,5 +1,5 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react';
-import { DateLib, DayPicker, type DayPickerProps, type MonthCaptionProps, useDayPicker } from 'react-day-picker';
+import { DayPicker, type DayPickerProps, type MonthCaptionProps, useDayPicker } from 'react-day-picker';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { IconButton } from '../inputs/icon-button.tsx';
@@ -41,7 +41,7 @@ Calendar.displayName = 'Calendar';
 function CalendarMonthCaption({ calendarMonth }: MonthCaptionProps) {
   const { formatMessage, locale } = useAppIntl();
   const { goToMonth, nextMonth, previousMonth } = useDayPicker();
-  const title = new DateLib({ locale: pickerLocaleFor(locale) }).format(calendarMonth.date, 'LLLL yyyy');
+  const title = calendarMonth.date.toLocaleDateString(locale, { month: 'long', year: 'numeric' });
   const goTo = (month: Date | undefined) => ({ disabled: !month, onClick: () => month && goToMonth(month) });
   return (
     <div className="flex items-center justify-between">

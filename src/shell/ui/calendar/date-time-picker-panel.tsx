@@ -110,7 +110,7 @@ function showInMiddle(slot: HTMLElement | null): void {
 }
 
 function TimeColumn({ onChoose, pending }: TimeColumnProps) {
-  const { formatMessage } = useAppIntl();
+  const { formatMessage, locale } = useAppIntl();
   const [opened] = useState(pending);
   const isAt = (date: Date | undefined, { h, m }: TimeSlot) => date?.getHours() === h && date.getMinutes() === m;
   return (
@@ -123,7 +123,7 @@ function TimeColumn({ onChoose, pending }: TimeColumnProps) {
       >
         {HALF_HOUR_SLOTS.map((slot) => (
           <button
-            key={slotLabel(slot)}
+            key={slotLabel(slot, locale)}
             ref={isAt(opened, slot) ? showInMiddle : undefined}
             type="button"
             role="option"
@@ -131,7 +131,7 @@ function TimeColumn({ onChoose, pending }: TimeColumnProps) {
             className="num h-8 rounded-md px-2 text-start hover:bg-wash-2 aria-selected:bg-primary aria-selected:text-primary-foreground touch:h-11"
             onClick={() => onChoose(slot)}
           >
-            {slotLabel(slot)}
+            {slotLabel(slot, locale)}
           </button>
         ))}
       </div>

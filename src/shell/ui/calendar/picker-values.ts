@@ -32,5 +32,6 @@ export function parsePickerValue(text: string): Date | undefined {
 export const atTime = (day: Date, { h, m }: TimeSlot): Date =>
   new Date(day.getFullYear(), day.getMonth(), day.getDate(), h, m);
 
-/** On a clock of twelve hours. */
-export const slotLabel = ({ h, m }: TimeSlot): string => `${h % 12 || 12}:${twoDigits(m)} ${h < 12 ? 'AM' : 'PM'}`;
+/** As people there read the clock. */
+export const slotLabel = (slot: TimeSlot, locale: string): string =>
+  atTime(new Date(2000, 0), slot).toLocaleTimeString(locale, { hour: 'numeric', minute: '2-digit' });

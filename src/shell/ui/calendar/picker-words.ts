@@ -1,5 +1,5 @@
 // How the pickers of days and times word them.
-import { DateLib, type DayPickerLocale } from 'react-day-picker';
+import type { DayPickerLocale } from 'react-day-picker';
 import { de } from 'react-day-picker/locale/de';
 import { enUS } from 'react-day-picker/locale/en-US';
 import { es } from 'react-day-picker/locale/es';
@@ -7,6 +7,8 @@ import { fr } from 'react-day-picker/locale/fr';
 import { it } from 'react-day-picker/locale/it';
 import { ja } from 'react-day-picker/locale/ja';
 import { nl } from 'react-day-picker/locale/nl';
+import { ptBR } from 'react-day-picker/locale/pt-BR';
+import { ru } from 'react-day-picker/locale/ru';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import type { AppIntl } from '#src/i18n/app-intl.ts';
 import type { PickerMode } from './picker-values.ts';
@@ -16,7 +18,7 @@ const MESSAGES = messageDescriptorMap({
   dateAtTime: { id: 'dateTimePicker.dateAtTime', defaultMessage: '{date} at {time}' },
 });
 
-const LOCALES: Readonly<Record<string, DayPickerLocale>> = { de, en: enUS, es, fr, it, ja, nl };
+const LOCALES: Readonly<Record<string, DayPickerLocale>> = { de, en: enUS, es, fr, it, ja, nl, pt: ptBR, ru };
 
 /** English for languages that the pickers don't speak. */
 export const pickerLocaleFor = (language: string): DayPickerLocale =>
@@ -29,7 +31,8 @@ export function formatPickerValue(
   placeholder?: string,
 ): string {
   if (!date) return placeholder ?? formatMessage(MESSAGES.pickDate);
-  const words = new DateLib({ locale: pickerLocaleFor(locale) });
-  const day = words.format(date, 'EEE, MMM d, yyyy');
-  return mode === 'date' ? day : formatMessage(MESSAGES.dateAtTime, { date: day, time: words.format(date, 'h:mm a') });
+  const day = date.toLocaleDateString(locale, { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' });
+  if (mode === 'date') return day;
+  const time = date.toLocaleTimeString(locale, { hour: 'numeric', minute: '2-digit' });
+  return formatMessage(MESSAGES.dateAtTime, { date: day, time });
 }

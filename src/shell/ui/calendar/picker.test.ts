@@ -13,8 +13,9 @@ test.each([
   expect(date ? [toDateValue(date), toDateTimeValue(date)] : [text]).toContain(text);
 });
 
-test('the times of a day are half an hour apart, on a clock of twelve hours', () => {
-  const labels = HALF_HOUR_SLOTS.map(slotLabel);
+test('the times of a day are half an hour apart, on the clock of the language', () => {
+  expect(HALF_HOUR_SLOTS.map((slot) => slotLabel(slot, 'de')).at(-1)).toBe('23:30');
+  const labels = HALF_HOUR_SLOTS.map((slot) => slotLabel(slot, 'en').replace('\u202f', ' '));
   expect(labels).toHaveLength(48);
   expect([0, 1, 24, 25, 47].map((index) => labels[index])).toEqual([
     '12:00 AM',
@@ -27,10 +28,10 @@ test('the times of a day are half an hour apart, on a clock of twelve hours', ()
 
 test.each([
   ['en-US', 'Fri, May 1, 2026 at 6:30 PM'],
-  ['de-AT', 'Fr., Mai 1, 2026 at 6:30 nachm.'],
-  ['ru', 'Fri, May 1, 2026 at 6:30 PM'],
+  ['de-AT', 'Fr., 1. Mai 2026 at 18:30'],
+  ['ru', 'пт, 1 мая 2026 г. at 18:30'],
 ])('in %s a chosen time reads %s', (locale, text) => {
   const intl = { ...createEnglishIntl(), locale };
-  expect(formatPickerValue(intl, new Date(2026, 4, 1, 18, 30), 'datetime')).toBe(text);
+  expect(formatPickerValue(intl, new Date(2026, 4, 1, 18, 30), 'datetime').replace('\u202f', ' ')).toBe(text);
   expect(formatPickerValue(intl, undefined, 'date')).toBe('Pick a date');
 });

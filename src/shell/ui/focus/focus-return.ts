@@ -31,7 +31,13 @@ export function returnFocus(place: Element | null): void {
 
 function standingPlace(place: Element | null): Element | null {
   let standing = place;
-  while (standing && !standing.isConnected) standing = heirs.get(standing) ?? standing.parentElement;
+  // With a whole page go heirs that name each other.
+  const asked = new Set<Element>();
+  while (standing && !standing.isConnected) {
+    const heir: Element | undefined = asked.has(standing) ? undefined : heirs.get(standing);
+    asked.add(standing);
+    standing = heir ?? standing.parentElement;
+  }
   return standing;
 }
 

@@ -36,6 +36,15 @@ export function CommandDialog({ open, onOpenChange, title, children }: CommandDi
   );
 }
 
+export interface CommandMenuProps {
+  readonly label: string;
+  readonly className?: string;
+  readonly children: ReactNode;
+}
+
+/** The same as a part of a page. */
+export const CommandMenu = (props: CommandMenuProps) => <CommandPrimitive filter={rankEntry} {...props} />;
+
 export function CommandInput({ className, ...props }: ComponentProps<typeof CommandPrimitive.Input>) {
   return (
     <div className="flex items-center gap-2 border-b border-line px-4 text-muted-foreground">

@@ -1,6 +1,7 @@
 import * as MenuPrimitive from 'radix-ui/dropdown-menu';
-import type { ComponentProps } from 'react';
+import { useRef, type ComponentProps } from 'react';
 import { useBackClosableState } from '../../gestures/back-stack.ts';
+import { returnFocus } from '../focus/focus-return.ts';
 import { floatingVars, MENU_EDGE_PX, menuClass } from './menu-look.ts';
 import { createMenuParts } from './menu-parts.tsx';
 import { usePortalContainer } from '../overlays/portal-container.ts';
@@ -23,15 +24,33 @@ export interface DropdownMenuContentProps extends ComponentProps<typeof MenuPrim
   readonly portalContainer?: HTMLElement | null;
 }
 
-export function DropdownMenuContent({ portalContainer, className, style, ...props }: DropdownMenuContentProps) {
+export function DropdownMenuContent({
+  portalContainer,
+  className,
+  style,
+  onCloseAutoFocus,
+  ...props
+}: DropdownMenuContentProps) {
   const container = usePortalContainer();
+  const trigger = useRef<Element>(null);
+  const noteTrigger = (menu: Element | null) => {
+    const found = document.getElementById(menu?.getAttribute('aria-labelledby') ?? '');
+    if (found) trigger.current = found;
+  };
+  /** What was chosen may have taken the trigger away. The primitive knows only that one. */
+  const giveFocusBack = (event: Event) => {
+    onCloseAutoFocus?.(event);
+    if (!event.defaultPrevented && trigger.current?.isConnected === false) returnFocus(trigger.current);
+  };
   return (
     <MenuPrimitive.Portal container={portalContainer ?? container}>
       <MenuPrimitive.Content
+        ref={noteTrigger}
         sideOffset={4}
         collisionPadding={MENU_EDGE_PX}
         className={menuClass(className)}
         style={{ ...floatingVars('dropdown-menu'), ...style }}
+        onCloseAutoFocus={giveFocusBack}
         {...props}
       />
     </MenuPrimitive.Portal>

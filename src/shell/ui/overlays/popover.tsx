@@ -12,7 +12,7 @@ export function Popover({ open, defaultOpen, onOpenChange, ...props }: Component
   return <PopoverPrimitive.Root {...props} {...state} />;
 }
 
-export { Trigger as PopoverTrigger, Anchor as PopoverAnchor } from 'radix-ui/popover';
+export { Trigger as PopoverTrigger, Anchor as PopoverAnchor, Close as PopoverClose } from 'radix-ui/popover';
 
 /** Give it an `aria-label`, or `aria-labelledby` when it has a title. */
 export function PopoverContent({ className, style, ...props }: ComponentProps<typeof PopoverPrimitive.Content>) {

@@ -1,6 +1,6 @@
 import { createContext, useContext } from 'react';
 
-/** Where menus, dialogs and tooltips of a part of the screen are drawn; the document body without a provider. @later calls */
+/** Where menus, dialogs and tooltips of a part of the screen are drawn; the document body without a provider. */
 export const PortalContainerContext = createContext<HTMLElement | null>(null);
 
 /** True inside a dialog: tooltips then stand above it instead of behind. */

@@ -1,4 +1,4 @@
-import { ArrowLeft } from 'lucide-react';
+import { ArrowLeft, X } from 'lucide-react';
 import { useId, type ReactNode, type Ref } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -16,6 +16,8 @@ export interface DetailPageProps {
   /** Beside the title. */
   readonly actions?: ReactNode;
   readonly children: ReactNode;
+  /** In place of the way back, where leaving gives something up. */
+  readonly dismiss?: { readonly label: string; readonly onDismiss: () => void };
   /** What lies over the page, such as a dialog. */
   readonly overlay?: ReactNode;
   /** What scrolls. */
@@ -23,7 +25,7 @@ export interface DetailPageProps {
 }
 
 /** The frame of simple pages: a header with the way back, and one column of content. */
-export function DetailPage({ title, icon, actions, children, overlay, scroller }: DetailPageProps) {
+export function DetailPage({ title, icon, actions, children, dismiss, overlay, scroller }: DetailPageProps) {
   const { formatMessage } = useAppIntl();
   const back = useBackOrHome();
   const swipes = useSwipeRailLayout();
@@ -34,8 +36,11 @@ export function DetailPage({ title, icon, actions, children, overlay, scroller }
       {swipes && <RailSlot />}
       <main className="flex h-full min-w-0 flex-1 flex-col bg-background pt-[env(safe-area-inset-top)]">
         <header className="@container flex h-12 w-full flex-none items-center gap-2 border-b border-chrome-divider bg-chrome px-2 touch:h-13">
-          <IconButton label={formatMessage(COMMON_MESSAGES.back)} onClick={back}>
-            <ArrowLeft />
+          <IconButton
+            label={dismiss?.label ?? formatMessage(COMMON_MESSAGES.back)}
+            onClick={dismiss?.onDismiss ?? back}
+          >
+            {dismiss ? <X /> : <ArrowLeft />}
           </IconButton>
           {/* Large text on a small screen needs the room. */}
           <span className="contents @max-[16rem]:hidden">{icon}</span>

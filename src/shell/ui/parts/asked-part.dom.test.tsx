@@ -45,3 +45,21 @@ test('a menu that can’t be loaded takes nothing with it, and comes when it is 
   expect(host.textContent).toBe('open: the menu');
   act(() => root.unmount());
 });
+
+test('a menu that is only made ready fails in silence, and says that it needs a network when somebody opens it', async () => {
+  vi.useFakeTimers();
+  vi.mocked(toast).mockClear();
+  vi.stubGlobal('fetch', async () => Promise.reject(new TypeError('Failed to fetch')));
+  const Menu = lazyPart('page', async () => Promise.reject(new TypeError('Failed to fetch')));
+  const onFailure = vi.fn<() => void>();
+  const root = createRoot(document.createElement('div'));
+  const draw = async (isAsked: boolean) => {
+    await act(async () => root.render(<AskedPart {...{ isAsked, onFailure }}>{<Menu />}</AskedPart>));
+    await act(async () => vi.advanceTimersByTimeAsync(1_000));
+  };
+  await draw(false);
+  expect([toast, onFailure].map((heard) => vi.mocked(heard).mock.calls.length)).toEqual([0, 0]);
+  await draw(true);
+  expect([toast, onFailure].map((heard) => vi.mocked(heard).mock.calls.length)).toEqual([1, 1]);
+  act(() => root.unmount());
+});

@@ -8,6 +8,8 @@ import { useIsServerAway } from './use-is-server-away.ts';
 interface AskedPartProps {
   /** Stands there until it comes. */
   readonly place?: ReactNode;
+  /** False while it is only made ready for somebody who may ask: nobody needs to hear then that it doesn't come. */
+  readonly isAsked?: boolean;
   /** Takes the part away, so that asking again begins anew. */
   readonly onFailure?: (() => void) | undefined;
   /** A `lazyPart`. */
@@ -15,14 +17,14 @@ interface AskedPartProps {
 }
 
 /** Around what somebody has asked for, such as a menu. Should it not come, they hear of it, and everything else goes on. */
-export function AskedPart({ place, onFailure, children }: AskedPartProps) {
+export function AskedPart({ place, isAsked = true, onFailure, children }: AskedPartProps) {
   const giveUp = () => {
-    toast({ title: translate(COMMON_MESSAGES.notLoaded), variant: 'destructive' });
+    if (isAsked) toast({ title: translate(COMMON_MESSAGES.notLoaded), variant: 'destructive' });
     onFailure?.();
   };
   return (
     <OptionalPart place={place} onFailure={giveUp}>
-      <Suspense fallback={<Awaited place={place} onOffline={giveUp} />}>{children}</Suspense>
+      <Suspense fallback={isAsked ? <Awaited place={place} onOffline={giveUp} /> : place}>{children}</Suspense>
     </OptionalPart>
   );
 }

@@ -1,6 +1,7 @@
 import { lazy, useState, type ComponentType } from 'react';
 import { sleep } from '#src/core/clock.ts';
 import { declarePart, type Wave } from '#src/core/waves.ts';
+import { loadLaterTexts } from '#src/i18n/catalogs.ts';
 import { isServerThere, serverMayBeBack, withStaleChunkReload } from './stale-build.ts';
 
 export interface LazyPart<Props> {
@@ -17,7 +18,12 @@ const RETRY_AFTER_MS = 1_000;
 /** A component whose code comes with its wave, or at its first use if that is earlier. It stands inside a `Suspense`. */
 export function lazyPart<Props extends object>(wave: Wave, load: () => Promise<ComponentType<Props>>): LazyPart<Props> {
   let loaded: ComponentType<Props> | undefined;
-  const keep = async () => (loaded ??= await load());
+  const comesLater = wave === 'page' || wave === 'elsewhere';
+  const loadWorded = async () => {
+    const [component] = await Promise.all([load(), comesLater && loadLaterTexts()]);
+    return component;
+  };
+  const keep = async () => (loaded ??= await loadWorded());
   declarePart(wave, keep);
   const loadOnce = withStaleChunkReload(keep);
   const wait = () =>

@@ -108,9 +108,7 @@ test('a part draws at once when it was loaded before, and with its code otherwis
   expect(host.textContent).toBe('the page');
 
   const Next = lazyPart('page', load);
-  Next.preload();
-  await Promise.resolve();
-  await Promise.resolve();
+  await Next.whenLoaded();
   act(() => root.render(<Suspense fallback="loading">{<Next />}</Suspense>));
   expect(host.textContent).toBe('the page');
   expect(load).toHaveBeenCalledTimes(2);

@@ -19,7 +19,7 @@ const outline = (color: string, offsets: readonly (readonly [x: number, y: numbe
   filter: offsets.map(([x, y]) => `drop-shadow(${x}px ${y}px 0 ${color})`).join(' '),
 });
 
-/** Parts a shaped avatar from what lies behind it. @later calls */
+/** Parts a shaped avatar from what lies behind it. */
 export const shapedAvatarGapStyle = outline('hsl(var(--background))', [
   [3, 0],
   [-3, 0],
@@ -27,7 +27,7 @@ export const shapedAvatarGapStyle = outline('hsl(var(--background))', [
   [0, -3],
 ]);
 
-/** The person is speaking. @later calls */
+/** The person is speaking. */
 export const shapedAvatarActiveStyle = outline('hsl(var(--success))', [
   [1, 0],
   [-1, 0],

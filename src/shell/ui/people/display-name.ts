@@ -15,6 +15,15 @@ const UNAVAILABLE = { id: 'bannedUser.name', defaultMessage: 'Unavailable accoun
 
 export const isAnonymousName = (name: string): boolean => name === translate(ANONYMOUS);
 
+const ID_DIGITS = 4;
+
+/** Tells people without a name apart. */
+export const anonymousId = (pubkey: string): string => `#${pubkey.slice(-ID_DIGITS)}`;
+
+/** For labels, which say in words whom `UserName` shows. */
+export const spokenName = (name: string, pubkey: string): string =>
+  isAnonymousName(name) ? `${name} ${anonymousId(pubkey)}` : name;
+
 /** What a person is called by the profile alone. Inside a page ask `useDisplayName`, which knows nicknames. */
 export function profileDisplayName(metadata: ProfileNames | undefined, pubkey: string | undefined): string {
   if (pubkey && isUserBlocked(pubkey)) return translate(UNAVAILABLE);

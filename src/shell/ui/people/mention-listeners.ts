@@ -31,8 +31,13 @@ export function useMentionListener(listener: MentionListener): void {
 /** False when there is nobody to write to, or nobody with such a key; whoever asked for it hears of it. */
 export function mentionProfile(pubkey: string): boolean {
   const npub = safeNpubEncode(pubkey);
+  return mentionAs(npub && `nostr:${npub}`);
+}
+
+/** The same for somebody who is mentioned in other words. */
+export function mentionAs(words: string | undefined): boolean {
   let isTaken = false;
-  if (npub) mentions.notify(`nostr:${npub} `, () => (isTaken = true));
+  if (words) mentions.notify(`${words} `, () => (isTaken = true));
   if (!isTaken) toast({ title: translate(OPEN_CHANNEL) });
   return isTaken;
 }

@@ -46,7 +46,6 @@ export interface ServerProfileScope {
   readonly useServerProfile: (pubkey: string | undefined) => ServerProfile | undefined;
 }
 
-/** @later workspaces */
 export const ServerProfileContext = createContext<ServerProfileScope>({
   relay: undefined,
   useServerProfile: () => undefined,

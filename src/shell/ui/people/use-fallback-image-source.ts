@@ -4,6 +4,7 @@ import { useState } from 'react';
 import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
 import { useMediaSources, useSourceFallback } from '#src/core/media/use-source-fallback.ts';
 import { useMediaSource } from './use-media-source.ts';
+import { useIsVelkMediaUrl } from './velk-media.ts';
 
 export interface FallbackImageOptions {
   readonly encryption?: AttachmentEncryption | undefined;
@@ -29,7 +30,7 @@ export function useFallbackImageSource(
 ): FallbackImageSource {
   const { sources } = useMediaSources(url, fallbacks);
   const encrypted = Boolean(encryption?.algorithm);
-  const walk = useSourceFallback(encrypted ? sources.slice(0, 1) : sources);
+  const walk = useSourceFallback(encrypted ? sources.slice(0, 1) : sources, useIsVelkMediaUrl(url));
   const { src: address, hash, attempt } = walk;
   const [brokenSrc, setBrokenSrc] = useState<string>();
   const opened = useMediaSource(

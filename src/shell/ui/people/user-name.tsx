@@ -4,10 +4,8 @@ import { useContext, type CSSProperties } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { pubkeyHue } from './avatar-initial.tsx';
-import { isAnonymousName, useDisplayName } from './display-name.ts';
+import { anonymousId, isAnonymousName, useDisplayName } from './display-name.ts';
 import { EmojiTextContext, useKnownProfile, type EventTags } from './people-context.ts';
-
-const ID_DIGITS = 4;
 
 export interface UserNameProps {
   readonly pubkey?: string | undefined;
@@ -39,12 +37,11 @@ export function NamePlaceholder() {
   return <span role="img" aria-label={label} className="skeleton inline-block h-[0.8em] w-[6em] align-baseline" />;
 }
 
-/** Tells people without a name apart. */
 function AnonymousId({ pubkey }: { readonly pubkey: string }) {
   const tint = { '--tint': `hsl(${pubkeyHue(pubkey) ?? 0} 70% 60%)` } as CSSProperties;
   return (
     <span className="tinted ms-1" style={tint}>
-      #{pubkey.slice(-ID_DIGITS)}
+      {anonymousId(pubkey)}
     </span>
   );
 }

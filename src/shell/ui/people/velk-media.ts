@@ -1,6 +1,7 @@
 // Pictures on workspace servers open only with a signature. The media folder knows how to ask for them and says so here.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
 
 export interface VelkMedia {
   isVelkMediaUrl(url: string): boolean;
@@ -11,10 +12,16 @@ export interface VelkMedia {
 }
 
 let velkMedia: VelkMedia | undefined;
+const changes = new Listeners();
+const subscribe = (listener: () => void): Release => changes.subscribe(listener);
 
+/** Pictures can be there before. */
 export function registerVelkMedia(source: VelkMedia): Release {
   velkMedia = source;
+  const stopListening = source.subscribeVelkHosts(() => changes.notify());
+  changes.notify();
   return () => {
+    stopListening();
     if (velkMedia === source) velkMedia = undefined;
   };
 }
@@ -28,7 +35,7 @@ export async function fetchVelkMedia(url: string, signal: AbortSignal): Promise<
 
 export const useIsVelkMediaUrl = (url: string | undefined): boolean =>
   useSyncExternalStore(
-    (listener) => velkMedia?.subscribeVelkHosts(listener) ?? (() => {}),
+    subscribe,
     () => isVelkMediaUrl(url),
     () => false,
   );

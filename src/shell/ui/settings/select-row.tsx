@@ -40,7 +40,7 @@ export function SelectRow<Value extends string>({
     <SettingsRow {...row} controlId={id}>
       {children}
       <Select value={value} disabled={disabled} onValueChange={(next) => onValueChange(next as Value)}>
-        <SelectTrigger id={id} aria-describedby={`${id}-hint`} className="w-44">
+        <SelectTrigger id={id} aria-describedby={`${id}-hint`} className="w-44 sm:w-fit sm:min-w-44 sm:max-w-72">
           <SelectValue placeholder={placeholder} />
         </SelectTrigger>
         <SelectContent align="end">

@@ -1,8 +1,7 @@
 import { ChevronRight } from 'lucide-react';
-import { useContext, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { HasPageContext } from '../../routes/built-pages.ts';
 import { Link } from '../../routes/router.tsx';
 import { cn } from '../cn.ts';
 import { SettingsIcon, type SettingsTone } from './settings-icon.tsx';
@@ -41,10 +40,8 @@ export interface SettingsRowProps {
 const isWebAddress = (href: string): boolean => /^https?:/i.test(href);
 
 export function SettingsRow({ label, children, className, onClick, expanded, to, href, ...row }: SettingsRowProps) {
-  const hasPage = useContext(HasPageContext);
   const look = cn('settings-row', row.stack && 'settings-row-stack', className);
   if (!label) return <div className={look}>{children}</div>;
-  if (to !== undefined && !hasPage(to)) return null;
   const canPress = Boolean(onClick ?? to ?? href);
   const content = (
     <RowContent {...row} label={label} chevron={row.chevron ?? to !== undefined} canPress={canPress}>

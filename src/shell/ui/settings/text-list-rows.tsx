@@ -25,6 +25,9 @@ export interface TextListRowsProps {
   readonly mayRemove?: boolean;
   /** Stands in place of the field when nothing more fits. */
   readonly full?: ReactNode;
+  /** Why the text in the field was not added. */
+  readonly error?: string | undefined;
+  readonly onEdit?: () => void;
   /** Below the field. */
   readonly children?: ReactNode;
 }
@@ -42,6 +45,8 @@ export function TextListRows({
   disabled,
   mayRemove = true,
   full,
+  error,
+  onEdit,
   children,
 }: TextListRowsProps) {
   const { formatMessage } = useAppIntl();
@@ -80,7 +85,11 @@ export function TextListRows({
                 disabled={disabled}
                 ref={field}
                 value={text}
-                onChange={(event) => setText(event.currentTarget.value)}
+                onChange={(event) => {
+                  setText(event.currentTarget.value);
+                  onEdit?.();
+                }}
+                aria-invalid={error !== undefined || undefined}
                 placeholder={placeholder}
                 aria-label={addLabel}
                 autoComplete="off"
@@ -93,6 +102,11 @@ export function TextListRows({
                 {formatMessage(COMMON_MESSAGES.add)}
               </Button>
             </form>
+          )}
+          {error && (
+            <p role="alert" className="text-sm text-destructive">
+              {error}
+            </p>
           )}
           {children}
         </div>

@@ -11,8 +11,8 @@ export function Alert({ variant = 'default', className, ...props }: AlertProps) 
     <div
       role="alert"
       className={cn(
-        'relative rounded-lg border border-line bg-card p-4 [&>.lucide]:absolute [&>.lucide]:top-4 [&>.lucide~*]:ps-7',
-        variant === 'destructive' && 'hatch border-destructive ps-5 text-destructive',
+        'relative rounded-lg border bg-card p-4 [&>.lucide]:absolute [&>.lucide]:top-4 [&>.lucide~*]:ps-7',
+        variant === 'destructive' ? 'hatch border-destructive ps-5 text-destructive' : 'border-line',
         className,
       )}
       {...props}

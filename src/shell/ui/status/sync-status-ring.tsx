@@ -46,7 +46,7 @@ export function SyncStatusRing({ activities, className, priorityScope }: SyncSta
         ),
       }}
     >
-      <LoaderCircle aria-hidden className="size-3.5 animate-spin stroke-2.5" />
+      <LoaderCircle aria-hidden className="size-3.5 animate-spin stroke-2" />
     </PopoverButton>
   );
 }

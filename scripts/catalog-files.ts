@@ -1,0 +1,58 @@
+// Brings the translations to the page. Each language is two files: what the first screens say comes before all else. The
+// page's head names them.
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import type { Plugin } from 'vite';
+import { compileText } from './compile-messages.ts';
+import { firstSources } from './stage-chunks.ts';
+
+export const CATALOGS = 'src/i18n/catalogs';
+/** Ids of messages, among other words in quotes. */
+const QUOTED_ID = /(?<=['"])[a-zA-Z0-9]+(?:\.[a-zA-Z0-9]+)+(?=['"])/g;
+/** The service worker gets these from the page, whatever it has loaded. */
+const NOTIFICATION = 'notification.';
+
+export function catalogFiles(): Plugin {
+  /** By language. */
+  const addresses = new Map<string, readonly string[]>();
+  return {
+    name: 'catalog-files',
+    generateBundle: {
+      order: 'pre',
+      handler() {
+        const firstIds = new Set(
+          firstSources(this).flatMap((file) => readFileSync(file, 'utf8').match(QUOTED_ID) ?? []),
+        );
+        const isFirst = ([id]: [string, unknown]) => id.startsWith(NOTIFICATION) || firstIds.has(id);
+        for (const language of translatedLanguages()) {
+          const texts = JSON.parse(readFileSync(`${CATALOGS}/${language}.json`, 'utf8')) as Record<string, string>;
+          const compiled = Object.entries(texts).map(([id, text]): [string, unknown] => [id, compileText(text)]);
+          const parts = [compiled.filter(isFirst), compiled.filter((entry) => !isFirst(entry))];
+          const files = parts.map((part) => {
+            const source = JSON.stringify(Object.fromEntries(part));
+            return `/${this.getFileName(this.emitFile({ type: 'asset', name: `texts-${language}.json`, source }))}`;
+          });
+          addresses.set(language, files);
+        }
+      },
+    },
+    transformIndexHtml: {
+      order: 'post',
+      handler(_, { server }) {
+        // The development server has the sources, and the page parses their texts.
+        if (server)
+          for (const language of translatedLanguages()) addresses.set(language, [`/${CATALOGS}/${language}.json`]);
+        return [...addresses].map(([language, files]) => ({
+          tag: 'meta',
+          attrs: { name: `texts-${language}`, content: files.join(' ') },
+          injectTo: 'head',
+        }));
+      },
+    },
+  };
+}
+
+/** Without those that have not all their texts yet: they lie in a folder of their own. */
+export const translatedLanguages = (): string[] =>
+  existsSync(CATALOGS)
+    ? readdirSync(CATALOGS).flatMap((file) => (file.endsWith('.json') ? file.slice(0, -'.json'.length) : []))
+    : [];

@@ -1,0 +1,129 @@
+// The tickets of the repositories that channels follow. Each relay is read from the beginning once, then only for what is
+// new.
+import { nowSeconds } from '../../clock.ts';
+import type { Rumor } from '../../contracts/events.ts';
+import type { RelayUrl } from '../../contracts/ids.ts';
+import type { RelayPool } from '../../contracts/relay.ts';
+import type { EventStore } from '../../contracts/store.ts';
+import { GIT_COMMENT_KIND, GIT_ROOT_KINDS } from '../../nostr/git-kinds.ts';
+import { findAttachedRepository, type GitWorkItem, parseGitWorkItem } from '../../nostr/git-tickets.ts';
+import type { RepositoryAddress } from '../../nostr/repository-address.ts';
+import { bootCovered, bootRecordAfterRound, readBootRecord, updateBootRecord, withoutAhead } from '../boot-record.ts';
+import type { BootRecord } from '../types.ts';
+import { wireBootRecords, wireCursorsReady } from '../wire-cursors.ts';
+import {
+  answerFilters,
+  inRequests,
+  readAnnouncements,
+  readAnswers,
+  readTickets,
+  type TicketReader,
+} from './read-tickets.ts';
+
+/** A repository that a channel is attached to now. */
+export interface WireRepository {
+  readonly address: RepositoryAddress;
+  /** Where its activity is found. */
+  readonly relays: readonly RelayUrl[];
+}
+
+export interface FollowedTickets {
+  /** The newest first. */
+  readonly roots: readonly GitWorkItem[];
+  /** Who has written them, and the comments on them. */
+  readonly authors: readonly string[];
+}
+
+/** Relays take few filters in a request. What is said about older ones is read when somebody looks at them. */
+const MAX_FOLLOWED = 400;
+const MAX_AUTHORS = 500;
+const MAX_STORED = 5_000;
+/** Events may reach a relay some minutes after they were dated. */
+const OVERLAP_SECS = 600;
+
+interface Reading {
+  /** Strangers have named the relays. */
+  readonly pool: Pick<RelayPool, 'asGuest'>;
+  readonly store: EventStore;
+  readonly repositories: readonly WireRepository[];
+  readonly signal: AbortSignal;
+}
+
+/** What a relay doesn't answer is read the next time. */
+export async function readTicketRoots(reading: Reading): Promise<FollowedTickets> {
+  const { pool, repositories, signal, store } = reading;
+  await wireCursorsReady();
+  const relays = [...new Set(repositories.flatMap((repository) => repository.relays))];
+  type Read = (reader: TicketReader, url: RelayUrl, own: ReadonlyMap<string, RepositoryAddress>) => Promise<void>;
+  const atEachRelay = async (read: Read) => {
+    await Promise.allSettled(
+      relays.map(async (url) => {
+        const own = repositories.filter((repository) => repository.relays.includes(url));
+        const addresses = new Map(own.map(({ address }) => [address.coordinate, address]));
+        await read({ relay: pool.asGuest.relay(url), store, signal }, url, addresses);
+      }),
+    );
+    signal.throwIfAborted();
+  };
+  await atEachRelay(readRoots);
+  const roots = await storedRoots(reading);
+  await atEachRelay((reader, url, own) => readNewThreads(reader, url, own, roots));
+  const comments = await store.query([
+    { kinds: [GIT_COMMENT_KIND], '#E': roots.map(({ id }) => id), limit: MAX_STORED },
+  ]);
+  const authors = new Set([...roots.map(({ event }) => event), ...comments].map(({ pubkey }: Rumor) => pubkey));
+  return { roots, authors: [...authors].slice(0, MAX_AUTHORS).toSorted() };
+}
+
+async function storedRoots({ repositories, store }: Reading): Promise<readonly GitWorkItem[]> {
+  const attached = new Set(repositories.map(({ address }) => address.coordinate));
+  const events = await store.query([{ kinds: GIT_ROOT_KINDS, '#a': [...attached], limit: MAX_STORED }]);
+  const roots = events.flatMap((event) => parseGitWorkItem(event) ?? []);
+  return roots.filter((root) => findAttachedRepository(root, attached)).slice(0, MAX_FOLLOWED);
+}
+
+async function readRoots(
+  reader: TicketReader,
+  url: RelayUrl,
+  repositories: ReadonlyMap<string, RepositoryAddress>,
+): Promise<void> {
+  const coordinates = [...repositories.keys()];
+  const startSecs = nowSeconds();
+  const times = readBootRecord(recordOf(url));
+  const [read, unread]: [string[], string[]] = [[], []];
+  for (const coordinate of coordinates) (times.has(rootsKey(coordinate)) ? read : unread).push(coordinate);
+  await readAnnouncements(reader, [...repositories.values()]);
+  if (unread.length > 0) await readTickets(reader, unread);
+  const sinceSecs = Math.min(...read.map((coordinate) => times.get(rootsKey(coordinate)) ?? 0)) - OVERLAP_SECS;
+  if (read.length > 0) await readTickets(reader, read, sinceSecs);
+  noteRead(url, (record) => updateBootRecord(record, coordinates.map(rootsKey), startSecs, nowSeconds()));
+}
+
+/** Of tickets whose threads the relay has not given yet. The live subscription goes on from there. */
+async function readNewThreads(
+  reader: TicketReader,
+  url: RelayUrl,
+  attached: ReadonlyMap<string, RepositoryAddress>,
+  roots: readonly GitWorkItem[],
+): Promise<void> {
+  const times = readBootRecord(recordOf(url));
+  const own = roots.flatMap((root) => {
+    const repository = bootCovered(times, root.id) ? undefined : findAttachedRepository(root, attached);
+    return repository ? [[root.id, repository.coordinate] as const] : [];
+  });
+  for (const some of inRequests(own)) {
+    const startSecs = nowSeconds();
+    await readAnswers(reader, new Map(some));
+    const filters = answerFilters(some.map(([id]) => id));
+    noteRead(url, (before) => bootRecordAfterRound(before, filters, startSecs, nowSeconds()));
+  }
+}
+
+const rootsKey = (coordinate: string): string => `r:${coordinate}`;
+
+const recordOf = (url: RelayUrl): BootRecord | undefined => withoutAhead(wireBootRecords.get(url), nowSeconds());
+
+function noteRead(url: RelayUrl, change: (record: BootRecord | undefined) => BootRecord | undefined): void {
+  const next = change(recordOf(url));
+  if (next) wireBootRecords.set(url, next);
+}

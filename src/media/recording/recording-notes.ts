@@ -1,0 +1,32 @@
+// Beside the files of a recording lies a note of what they are called, a line for each thing. Lines are only ever added, so
+// those that are there stay whole whatever happens. A recording without one is saved, or was never begun.
+import { flag, number, object, oneOf, parseJsonObject, text, valueOf } from '#src/core/shapes.ts';
+import { RECORDING_FORMATS } from './formats.ts';
+import type { RecordingLabel, StagedRecordingFile } from './types.ts';
+
+export const NOTES_FILE = 'notes';
+
+const labelShape = object({
+  format: oneOf(...RECORDING_FORMATS),
+  template: text,
+  perUser: flag,
+  host: text,
+  channel: text,
+  startedAtMs: number,
+});
+const fileShape = object({ staged: text, title: text });
+
+export interface RecordingNotes {
+  readonly label: RecordingLabel;
+  readonly files: readonly StagedRecordingFile[];
+}
+
+export const noteLine = (note: RecordingLabel | StagedRecordingFile): Uint8Array<ArrayBuffer> =>
+  new TextEncoder().encode(`${JSON.stringify(note)}\n`);
+
+export function parseNotes(notes: string): RecordingNotes | undefined {
+  const [first, ...rest] = notes.split('\n').map(parseJsonObject);
+  const label = valueOf(labelShape, first);
+  if (!label) return undefined;
+  return { label, files: rest.map((line) => valueOf(fileShape, line)).filter((file) => file !== undefined) };
+}

@@ -1,0 +1,35 @@
+// The phone's wishes for a page, for the parts of the program that start first. Elsewhere there are none, and no code for
+// them is loaded.
+import { isNativePlatform } from '#src/core/config/platform.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { lazyModule } from '#src/core/waves.ts';
+
+type PhoneLaunch = typeof import('#src/shell/launch/phone-launch.ts');
+
+const loadPhoneLaunch = lazyModule('elsewhere', () => import('#src/shell/launch/phone-launch.ts'));
+
+function onPhone(act: (launch: PhoneLaunch) => unknown): void {
+  if (isNativePlatform()) loadPhoneLaunch().then(act, () => {}); // The program then opens as without a wish.
+}
+
+export const askPhoneEarly = (): void => onPhone(({ askPhone }) => askPhone());
+export const tellPhoneReady = (): void => onPhone((launch) => launch.tellPhoneReady());
+
+/** The page that the program was started for. */
+export const takeLaunchPath = (): Promise<string | undefined> =>
+  loadPhoneLaunch().then(
+    (launch) => launch.takeLaunchPath(),
+    () => undefined,
+  );
+
+export function watchPhoneRequests(open: (path: string) => void): Release {
+  let release: Release | undefined;
+  let isOver = false;
+  onPhone((launch) => {
+    if (!isOver) release = launch.watchPhoneRequests(open);
+  });
+  return () => {
+    isOver = true;
+    release?.();
+  };
+}

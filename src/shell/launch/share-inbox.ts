@@ -1,0 +1,94 @@
+// Files that other programs share with the installed web app. The service worker takes them in and keeps them until a
+// composer has them, since the page may load again in between.
+import { deviceMs } from '#src/core/clock.ts';
+import { SHARE_INBOX_CACHE } from '#src/core/names/databases.ts';
+
+/** Where the app's manifest has the form sent. */
+const SHARE_PAGE = '/share';
+const INBOX = '/__share-inbox/';
+const FIELDS = ['title', 'text', 'url'] as const;
+/** Whoever hasn't chosen a conversation by then won't. */
+const KEPT_MS = 24 * 60 * 60_000;
+
+/** Nothing for requests that share nothing. */
+export function answerShare(request: Request): Promise<Response> | undefined {
+  const { origin, pathname } = new URL(request.url);
+  const isShare = request.method === 'POST' && origin === location.origin && pathname === SHARE_PAGE;
+  return isShare ? takeIn(request) : undefined;
+}
+
+async function takeIn(request: Request): Promise<Response> {
+  const form = await request.formData();
+  const query = new URLSearchParams();
+  const files = form.getAll('files').filter((entry) => entry instanceof File && (entry.size > 0 || entry.name !== ''));
+  if (files.length > 0) {
+    const id = crypto.randomUUID().replaceAll('-', '');
+    await keepFiles(id, files as File[]);
+    query.set('inbox', id);
+  }
+  for (const name of FIELDS) {
+    const value = form.get(name);
+    if (typeof value === 'string' && value) query.set(name, value);
+  }
+  return Response.redirect(new URL(`${SHARE_PAGE}?${query}`, location.origin).href, 303);
+}
+
+async function keepFiles(id: string, files: readonly File[]): Promise<void> {
+  try {
+    await dropWhere(() => false);
+    const inbox = await caches.open(SHARE_INBOX_CACHE);
+    for (const [index, file] of files.entries()) {
+      const headers = {
+        'X-File-Name': encodeURIComponent(file.name.toWellFormed?.() ?? file.name),
+        'X-File-Type': file.type,
+        'X-Shared-At': String(deviceMs()),
+      };
+      await inbox.put(`${INBOX}${id}/${index}`, new Response(file, { headers }));
+    }
+  } catch {
+    // On a full device the page shows those that have found room, and the text.
+  }
+}
+
+/** In the order in which they were shared. They stay where they are. */
+export async function readSharedFiles(id: string): Promise<File[]> {
+  if (!/^[0-9a-f]{32}$/.test(id) || !(await caches.has(SHARE_INBOX_CACHE))) return [];
+  const inbox = await caches.open(SHARE_INBOX_CACHE);
+  const indexes = (await inbox.keys())
+    .flatMap((request) => (idOf(request) === id ? [indexOf(request)] : []))
+    .toSorted((one, other) => one - other);
+  const files = await Promise.all(
+    indexes.map(async (index) => {
+      const response = await inbox.match(`${INBOX}${id}/${index}`);
+      if (!response) return [];
+      const name = decodeName(response.headers.get('X-File-Name')) || `shared-${index + 1}`;
+      return [new File([await response.blob()], name, { type: response.headers.get('X-File-Type') ?? '' })];
+    }),
+  );
+  return files.flat();
+}
+
+/** A composer has them, or nobody wants them. */
+export const dropSharedFiles = (id: string): Promise<void> => dropWhere((each) => each === id);
+
+/** And all that has waited for too long. */
+async function dropWhere(isDone: (id: string) => boolean): Promise<void> {
+  if (!(await caches.has(SHARE_INBOX_CACHE))) return;
+  const inbox = await caches.open(SHARE_INBOX_CACHE);
+  for (const request of await inbox.keys()) {
+    const sharedMs = Number((await inbox.match(request))?.headers.get('X-Shared-At'));
+    if (isDone(idOf(request)) || deviceMs() - sharedMs > KEPT_MS) await inbox.delete(request);
+  }
+}
+
+const partsOf = ({ url }: Request): string[] => new URL(url).pathname.slice(INBOX.length).split('/');
+const idOf = (request: Request): string => partsOf(request)[0] ?? '';
+const indexOf = (request: Request): number => Number(partsOf(request)[1]);
+
+function decodeName(header: string | null): string {
+  try {
+    return decodeURIComponent(header ?? '');
+  } catch {
+    return '';
+  }
+}

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import { planShortcuts } from './plan-shortcuts.ts';
+
+const [ADA, BEN, CAI] = ['a', 'b', 'c'].map((letter) => letter.repeat(64)) as [Pubkey, Pubkey, Pubkey];
+const pathOf = (...peers: Pubkey[]) => buildRoutePath({ kind: 'dm', peer: peers.join() });
+
+test('the launcher offers people and named rooms, the latest first', () => {
+  const conversations = [{ peers: [ADA] }, { peers: [BEN], mineAt: 30 }, { peers: [ADA, BEN], mineAt: 99 }];
+  const targets = [
+    { route: pathOf(BEN), entry: { sentAt: 50 } },
+    { route: '/c/x/y', entry: { sentAt: 40, label: 'Garden', iconUrl: 'https://a.example/i' } },
+    { route: '/c/x/z', entry: { sentAt: 45 } },
+    { route: pathOf(CAI), entry: { sentAt: 20 } },
+    { route: pathOf(ADA, CAI), entry: { sentAt: 60 } },
+  ];
+  const planned = planShortcuts(conversations, targets, 9);
+  expect(planned.map(({ id, sentAt }) => [id, sentAt])).toEqual([
+    [pathOf(BEN), 50],
+    ['/c/x/y', 40],
+    [pathOf(CAI), 20],
+    [pathOf(ADA), 0],
+  ]);
+  expect(planShortcuts(conversations, targets, 1)).toEqual(planned.slice(0, 1));
+});

@@ -1,0 +1,22 @@
+import { useEffect, useEffectEvent } from 'react';
+
+/** Alt with an arrow goes to the next of these channels, or the one before; from none of them to the first or the last. */
+export function useChannelSteps(ids: readonly string[], current: string | undefined, open: (id: string) => void): void {
+  const onKey = useEffectEvent((event: KeyboardEvent) => {
+    const { altKey, ctrlKey, defaultPrevented, key, metaKey } = event;
+    const isArrow = key === 'ArrowUp' || key === 'ArrowDown';
+    if (!isArrow || !altKey || ctrlKey || metaKey || defaultPrevented) return;
+    const direction = key === 'ArrowDown' ? 1 : -1;
+    const at = ids.findIndex((id) => id === current);
+    const from = at < 0 && direction < 0 ? 0 : at;
+    const next = ids[(from + direction + ids.length) % ids.length];
+    if (next === undefined) return;
+    open(next);
+    event.preventDefault();
+  });
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => onKey(event);
+    window.addEventListener('keydown', listen);
+    return () => window.removeEventListener('keydown', listen);
+  }, []);
+}

@@ -1,0 +1,56 @@
+'use no memo';
+
+import { useContext, type ComponentProps, type ReactNode } from 'react';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Link } from '../../routes/router.tsx';
+import { cn } from '../cn.ts';
+import { OnlyIconsContext } from './only-icons-context.ts';
+
+const UNREAD = { id: 'serverRail.unreadMessages', defaultMessage: 'Unread messages' };
+
+export interface ColumnRowProps extends Pick<ComponentProps<'a'>, 'onContextMenu' | 'onFocus' | 'onPointerEnter'> {
+  readonly to: string;
+  /** Its id, where the row is a channel that can be moved. */
+  readonly 'data-channel'?: string;
+  readonly icon: ReactNode;
+  readonly name: ReactNode;
+  /** At the very end, after the mark. */
+  readonly children?: ReactNode;
+  readonly isCurrent: boolean;
+  readonly isUnread?: boolean;
+  readonly isMuted?: boolean;
+  /** After the name. */
+  readonly mark?: ReactNode;
+  readonly onSelect: () => void;
+}
+
+/** A place in the channel column. While the column is folded only its icon is left. */
+export function ColumnRow(props: ColumnRowProps) {
+  const { children, icon, isCurrent, isMuted = false, isUnread = false, mark, name, onSelect, ...link } = props;
+  const { formatMessage } = useAppIntl();
+  const isIcon = useContext(OnlyIconsContext);
+  return (
+    <Link
+      {...link}
+      data-tip={isIcon && typeof name === 'string' ? name : undefined}
+      data-held-menu=""
+      onFollow={onSelect}
+      aria-current={isCurrent ? 'page' : undefined}
+      className={cn(
+        'cut-sm relative flex h-8 w-full items-center gap-2 px-2 transition-colors duration-120 select-none touch:h-11 touch:text-base',
+        'sidebar:group-data-collapsed/column:mx-auto sidebar:group-data-collapsed/column:h-10 sidebar:group-data-collapsed/column:w-10 sidebar:group-data-collapsed/column:justify-center',
+        isCurrent
+          ? 'bg-primary font-medium text-primary-foreground'
+          : isUnread
+            ? 'font-semibold text-foreground hover:bg-wash-2'
+            : 'text-muted-foreground hover:bg-wash-2 hover:text-foreground',
+        isMuted && !isCurrent && 'opacity-60',
+      )}
+    >
+      {icon}
+      <span className={isIcon ? 'sr-only' : 'min-w-0 flex-1 truncate'}>{name}</span>
+      {mark || (isUnread && <span className="sr-only">{formatMessage(UNREAD)}</span>)}
+      {children}
+    </Link>
+  );
+}

@@ -1,0 +1,46 @@
+import { readFileSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { version } from '../../../package.json' with { type: 'json' };
+import { parseChangelog, truncateAtWord } from './changelog.ts';
+
+test('releases are read as people write them', () => {
+  const text = `# Changelog
+Nobody reads this.
+## [2.0] - 2026-11-15
+One line,
+and another.
+
+### Added
+- Calls -- with pictures, 9--17
+  and more
+### Fixed
+- Sleep
+## 1.9 without a date
+## [1.8] -  2026-10-01
+- Alone
+`;
+  expect(parseChangelog(text)).toEqual([
+    {
+      version: '2.0',
+      date: '2026-11-15',
+      summary: 'One line, and another.',
+      sections: [
+        { category: 'Added', items: ['Calls — with pictures,\u00A09–17', 'and\u00A0more'] },
+        { category: 'Fixed', items: ['Sleep'] },
+      ],
+    },
+    { version: '1.8', date: '2026-10-01', sections: [{ category: 'Changed', items: ['Alone'] }] },
+  ]);
+});
+
+test.each([
+  ['short', 'short'],
+  [`${'a'.repeat(50)} ${'b'.repeat(49)}`, `${'a'.repeat(50)}…`],
+  [`${'a'.repeat(20)} ${'b'.repeat(79)}`, `${'a'.repeat(20)} ${'b'.repeat(39)}…`],
+])('%s becomes %s', (text, cut) => expect(truncateAtWord(text, 60)).toBe(cut));
+
+test.each(['CHANGELOG.md', 'CHANGELOG.ru.md'])('%s tells of this version first, in a line that fits', (file) => {
+  const [newest] = parseChangelog(readFileSync(`public/${file}`, 'utf8'));
+  expect(newest?.version).toBe(version);
+  expect(truncateAtWord(newest?.summary ?? '', 60)).toBe(newest?.summary);
+});
