@@ -20,6 +20,11 @@ export const LIGHTNING_ZAP_PRESETS: AmountPresets = {
   sats: [100, 500, 1_000, 2_100, 5_000],
 };
 
+export const ONCHAIN_ZAP_PRESETS: AmountPresets = {
+  usd: [1, 5, 20, 50, 100],
+  sats: [1_000, 5_000, 20_000, 50_000, 100_000],
+};
+
 export interface AmountFieldProps {
   /** As it was typed, or the number of a preset. */
   readonly value: number | string;
@@ -61,6 +66,7 @@ export function AmountField(props: AmountFieldProps) {
             {isUsd && '$'}
             <input
               ref={input}
+              data-large
               type="number"
               inputMode="decimal"
               min={0}

@@ -30,9 +30,11 @@ export const parseMsats = (value: unknown): Msats | undefined => parseSats(value
 
 export const satsOf = (count: number): Sats => Math.max(0, Math.round(count)) as Sats;
 export const toMsats = (sats: Sats): Msats => (sats * 1000) as Msats;
-export const wholeSats = (msats: Msats): Sats => Math.floor(msats / 1000) as Sats;
+export const wholeSats = (msats: Msats = 0 as Msats): Sats => Math.floor(msats / 1000) as Sats;
+/** The fewest that hold so much. */
+export const coveringSats = (msats: Msats): Sats => Math.ceil(msats / 1000) as Sats;
 
-/** Bitcoins with all their eight decimals, as payment links have them. @later bitcoin */
+/** Bitcoins with all their eight decimals, as payment links have them. */
 export const satsToBtcText = (sats: number): string => (sats / SATS_A_BTC).toFixed(8);
 
 export const formatBtc = (sats: number): string => satsToBtcText(sats).replace(/\.?0+$/, '');

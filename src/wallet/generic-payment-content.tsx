@@ -1,26 +1,20 @@
 import { Check, Copy } from 'lucide-react';
-import { useEffect, useState } from 'react';
 import type { PaymentTarget } from '#src/accounts/lists/payments/payment-targets.ts';
 import type { PaymentMethod } from '#src/accounts/lists/payments/payment-types.ts';
-import { copyText } from '#src/core/media/clipboard.ts';
-import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { shareUrl } from '#src/media/device/share.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
-import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { PaymentQr } from './payment-qr.tsx';
+import { useCopiedText } from './use-copied-text.ts';
 
 const TEXTS = messageDescriptorMap({
   qrLabel: { id: 'genericPaymentContent.qrLabel', defaultMessage: '{method} payment QR code' },
   copyAddress: { id: 'genericPaymentContent.copyAddress', defaultMessage: 'Copy {method} address' },
   copied: { id: 'genericPaymentContent.copiedDescription', defaultMessage: '{method} address copied to clipboard' },
-  copyFailed: { id: 'genericPaymentContent.copyFailed', defaultMessage: 'Copy failed' },
-  copyManually: { id: 'genericPaymentContent.copyManually', defaultMessage: 'Please copy manually.' },
   openIn: { id: 'genericPaymentContent.openIn', defaultMessage: 'Open in {method}' },
 });
 
-const COPIED_MS = 2_000;
 const MAX_SHOWN = 24;
 
 export interface GenericPaymentContentProps {
@@ -31,24 +25,9 @@ export interface GenericPaymentContentProps {
 /** How to pay somebody in a way that the program can't pay itself. */
 export function GenericPaymentContent({ method, target: { authority } }: GenericPaymentContentProps) {
   const { formatMessage } = useAppIntl();
-  const [isCopied, setCopied] = useState(false);
-  useEffect(() => {
-    if (!isCopied) return undefined;
-    const timer = setTimeout(() => setCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [isCopied]);
   const link = method.uri?.(authority);
   const named = { method: method.label };
-  const copy = async () => {
-    try {
-      await copyText(authority);
-      setCopied(true);
-      toast({ title: formatMessage(COMMON_MESSAGES.copied), description: formatMessage(TEXTS.copied, named) });
-    } catch {
-      const description = formatMessage(TEXTS.copyManually);
-      toast({ title: formatMessage(TEXTS.copyFailed), description, variant: 'destructive' });
-    }
-  };
+  const { copy, isCopied } = useCopiedText(authority, formatMessage(TEXTS.copied, named));
   return (
     <div className="grid justify-items-center gap-4">
       <PaymentQr value={link ?? authority} label={formatMessage(TEXTS.qrLabel, named)} />
@@ -58,7 +37,7 @@ export function GenericPaymentContent({ method, target: { authority } }: Generic
         icon={isCopied ? <Check aria-hidden className="size-4" /> : <Copy aria-hidden className="size-4" />}
         data-tip={authority}
         aria-label={formatMessage(TEXTS.copyAddress, named)}
-        onClick={() => void copy()}
+        onClick={copy}
       >
         {shortAuthority(authority)}
       </Button>

@@ -58,11 +58,17 @@ afterEach(async () => {
 });
 
 /** As after a start of the program: only the device remembers. */
-async function show(children: ReactNode) {
+async function show(children: ReactNode, bob: object = { lud06: lnurlOf('bob', PUBLIC) }, login: object = {}) {
   const queryClient = new QueryClient();
-  queryClient.setQueryData(authorQueryKey(BOB), { metadata: { name: 'Bob', lud06: lnurlOf('bob', PUBLIC) } });
+  queryClient.setQueryData(authorQueryKey(BOB), { metadata: { name: 'Bob', ...bob } });
   queryClient.setQueryData(paymentTargetsKey(BOB), []);
-  const user = { method: 'nsec', pubkey: ALICE, signer: new SecretKeySigner(generateSecretKey()) } as SignedInUser;
+  // It can't sign transactions, so the dialog begins with Lightning.
+  const user = {
+    method: 'x-android-signer',
+    pubkey: ALICE,
+    signer: new SecretKeySigner(generateSecretKey()),
+    ...login,
+  } as SignedInUser;
   await act(async () => root?.unmount());
   screen = document.body.appendChild(document.createElement('div'));
   root = createRoot(screen);
@@ -83,7 +89,9 @@ const openZap = () => show(<ZapDialogImpl target={MESSAGE} sendZap={tell} onDone
 
 const press = (name: string) =>
   until(() => {
-    const found = [...screen.querySelectorAll('button')].find(({ textContent }) => textContent.includes(name));
+    const found = [...screen.querySelectorAll('button')].find(
+      ({ disabled, textContent }) => !disabled && textContent.includes(name),
+    );
     if (!found) throw new Error(`${name} is not among: ${screen.textContent}`);
     act(() => found.click());
   });
@@ -113,4 +121,26 @@ test('an invoice in a message is paid after a second press, and stays paid', asy
   await show(<PayInvoiceButton invoice={pr} />);
   await reads('Paid ✓');
   expect(lightning.paid).toHaveLength(1);
+});
+
+test('who can’t sign a transaction gets a code for another wallet', async () => {
+  await show(<ZapDialogImpl target={MESSAGE} sendZap={tell} onDone={() => {}} />, {});
+  await reads("Your signer can't sign Bitcoin transactions.");
+  await until(() => expect(screen.querySelector('[aria-label="Bitcoin payment QR code"]')).toBeTruthy());
+  expect(screen.textContent).toContain("this zap won't be attributed to you");
+});
+
+test('a signer that turns out to be unable leads to the code, also where Lightning would do', async () => {
+  const answers = { utxo: [{ txid: 'cd'.repeat(32), vout: 0, value: 1_000_000 }], prices: { USD: 50_000 } };
+  vi.stubGlobal('fetch', async (address: string) =>
+    Response.json(answers[address.split('/').at(-1) as keyof typeof answers] ?? {}),
+  );
+  const signPsbt = () => Promise.reject(new Error('This signer does not support PSBT signing.'));
+  await show(<ZapDialogImpl target={MESSAGE} sendZap={tell} onDone={() => {}} />, undefined, {
+    method: 'bunker',
+    signer: { signPsbt },
+  });
+  await press('Send $');
+  await reads("Your remote signer can't sign Bitcoin transactions.");
+  expect(screen.querySelector('[aria-label="Bitcoin payment QR code"]')).toBeTruthy();
 });

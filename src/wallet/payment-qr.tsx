@@ -4,11 +4,13 @@ interface PaymentQrProps {
   readonly value: string;
   /** What it is, for readers. */
   readonly label: string;
+  /** In pixels. */
+  readonly size?: number;
 }
 
 /** To be scanned by a wallet on another device. */
-export const PaymentQr = ({ value, label }: PaymentQrProps) => (
+export const PaymentQr = ({ value, label, size = 220 }: PaymentQrProps) => (
   <div role="img" aria-label={label} className="w-fit rounded-md bg-white p-2">
-    <QRCode value={value} size={220} />
+    <QRCode value={value} size={size} />
   </div>
 );

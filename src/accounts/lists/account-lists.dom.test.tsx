@@ -10,6 +10,7 @@ import { AppContext, type AppContextValue } from '#src/core/config/app-context.t
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { listOutbox } from '#src/core/publish/outbox.ts';
 import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
 import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
 import { until } from '#src/core/until.fixture.ts';
@@ -23,6 +24,7 @@ import { MuteListProvider } from './mutes/mute-list-provider.tsx';
 import { useBlockToggle } from './mutes/use-block-toggle.ts';
 import { SEARCH_RELAY_LIST_KIND } from './search-relays/search-relay-list.ts';
 import { useSearchRelayList } from './search-relays/use-search-relay-list.ts';
+import { useServerProfile, useServerProfileLabel } from './server-profile/use-server-profile.ts';
 import {
   edition,
   newestOn,
@@ -208,4 +210,20 @@ test('a server joins the relay pool when it is added, and leaves the rail when i
   await act(() => shown.current.change({ type: 'remove-server', url: `${url}/` }));
   await until(() => expect(shown.current.poolServers).toEqual([]));
   expect(settings.getConfig().railLayout).toEqual([{ type: 'item', key: 't2:a' }]);
+});
+
+test('a name for a server waits for one that is away, and is given up where it is refused', async () => {
+  const server = network.relays[0]!;
+  const shown = await show(() => ({
+    change: useServerProfile(server.url).mutateAsync,
+    label: useServerProfileLabel(server.url, pubkey).data,
+  }));
+  server.script({ refuseEvents: 'blocked: members only' });
+  await act(() => expect(shown.current.change({ nickname: 'Ana' })).rejects.toThrow('members only'));
+  expect(await listOutbox()).toEqual([]);
+
+  server.script({ down: true });
+  await act(() => shown.current.change({ nickname: 'Ana' }));
+  await until(() => expect(shown.current.label).toMatchObject({ nickname: 'Ana' }));
+  expect(await listOutbox()).toHaveLength(1);
 });

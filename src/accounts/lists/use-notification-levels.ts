@@ -10,7 +10,7 @@ export type RoomLevel = NotifLevel | 'answers';
 /** What each room of the account may notify of, and the way to change it. */
 export function useNotificationLevels() {
   const { updateConfig } = useAppContext();
-  const config = useSettings(...NOTIFICATION_CONFIG_KEYS);
+  const config = useSettings(NOTIFICATION_CONFIG_KEYS);
   const levels = effectiveNotifLevels(config);
   const { allGroupMessages, directMessages, mentions, reactions, replies } = config.pushPrefs;
   const ofRooms: RoomLevel = allGroupMessages

@@ -10,6 +10,7 @@ import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } f
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
+import { useBriefly } from '#src/shell/ui/use-briefly.ts';
 import { clearKeyBackupPending } from './key-backup-reminder.ts';
 import { saveSecretKey } from './key-backup.ts';
 
@@ -167,7 +168,7 @@ function BackupKeyForm({ nsec, pubkey, onLogout, onClose }: BackupKeyFormProps) 
 function KeyField({ nsec, onCopied }: { readonly nsec: string; readonly onCopied: () => void }) {
   const { formatMessage } = useAppIntl();
   const [isRevealed, setIsRevealed] = useState(false);
-  const [isCopied, setIsCopied] = useState(false);
+  const [isCopied, setIsCopied] = useBriefly<true>(COPIED_MS);
 
   const copy = async () => {
     try {
@@ -178,7 +179,6 @@ function KeyField({ nsec, onCopied }: { readonly nsec: string; readonly onCopied
       return;
     }
     setIsCopied(true);
-    setTimeout(() => setIsCopied(false), COPIED_MS);
     toast({ title: formatMessage(MESSAGES.copiedTitle), description: formatMessage(MESSAGES.copiedDescription) });
     onCopied();
   };

@@ -68,7 +68,7 @@ export function openSettingsDevice(secretKey: Uint8Array, pubkey: string, isSlow
     );
   }
   function SignedIn() {
-    const relaySettings = useSettings(...RELAY_SETTINGS, 'searchRelays');
+    const relaySettings = useSettings([...RELAY_SETTINGS, 'searchRelays']);
     return (
       <NostrProvider relaySets={planRelaySets(relaySettings, pubkey)}>
         <CurrentUserContext value={useCurrentUser()}>

@@ -112,11 +112,18 @@ test.each(['system', 'dark'] as const)(
   },
 );
 
-test('a new device has the theme of the others before its services begin, and follows them afterwards', async () => {
-  const [phone] = await startSyncedDevices('phone with a theme');
+test.each([
+  ['before its services begin', false],
+  ['while they begin', true],
+])('a new device gets the theme of the others %s, and follows them afterwards', async (name, hasBegun) => {
+  const [phone] = await startSyncedDevices(`phone with a theme ${name}`);
   // The key to the settings comes before them.
   await eventually(() => expect(relays.map(({ events }) => events.length)).toEqual([2, 2]));
-  const tablet = await startDevice('tablet that is new', true);
+  const tablet = await startDevice(`tablet that is new ${name}`, true);
+  if (hasBegun) {
+    tablet.startServices();
+    await new Promise((resolve) => setTimeout(resolve, 1_500));
+  }
   await tablet.restoreSettings();
   expect(tablet.screen.getConfig().theme).toBe('light');
   phone.screen.setTheme('dark');
@@ -187,7 +194,7 @@ test('picked as early, it begins the synced settings of a new account', async ()
 
 test('a voice server is left behind with the account that has chosen it', async () => {
   const phone = await startDevice('phone of two accounts');
-  const { getPreferredVoiceServer } = await import('#src/core/voice-preferences.ts');
+  const { getPreferredVoiceServer } = await import('#src/core/voice/preferred-server.ts');
   phone.screen.updateConfig((config) => ({ ...config, preferredVoiceServer: 'voice.example' }));
   await eventually(() => expect(getPreferredVoiceServer()).toBe('voice.example'));
   await (await import('#src/core/exit-resets.ts')).runExitResets();

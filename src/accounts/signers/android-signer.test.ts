@@ -35,7 +35,7 @@ test('a signer app may answer with the signature alone, and is asked for the acc
   expect(getPublicKeyOfApp).toHaveBeenCalledOnce();
 
   sig = '0'.repeat(128);
-  await expect(known.signEvent(template)).rejects.toThrow('Android signer returned an invalid signature');
+  await expect(known.signEvent(template)).rejects.toThrow('Your signer signed something else');
 });
 
 test('elsewhere than on Android there are no signer apps', async () => {

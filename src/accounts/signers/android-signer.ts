@@ -6,7 +6,7 @@ import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { nativePlugin } from '#src/core/native/native-plugin.ts';
 import { randomId } from './random-id.ts';
-import { parseSignedCopy } from './signed-copy.ts';
+import { otherEventError, parseSignedCopy } from './signed-copy.ts';
 
 export interface InstalledSignerApp {
   readonly packageName: string;
@@ -82,7 +82,7 @@ export class AndroidSigner implements Signer {
     const payload = JSON.stringify({ ...rumor, id, sig: '' });
     const { result, event } = await this.#request('sign_event', payload, { id: `${id}:${randomId()}` });
     const signed = parseSignedCopy(event ? parseJsonObject(event) : { ...rumor, id, sig: result }, rumor);
-    if (!signed) throw new Error('Android signer returned an invalid signature');
+    if (!signed) throw otherEventError();
     return signed;
   }
 

@@ -41,13 +41,8 @@ afterEach(async () => {
 
 test.each([
   ['refuses', { refuse: 'not today' }, 30_000, 'not today'],
-  [
-    'signs other words',
-    { rewrite: 'bye' },
-    30_000,
-    'NIP-46 sign_event returned an event that is not the one requested',
-  ],
-  ['says nothing', { silent: true }, 300, 'NIP-46 sign_event timed out after 300ms'],
+  ['signs other words', { rewrite: 'bye' }, 30_000, 'Your signer signed something else'],
+  ['says nothing', { silent: true }, 300, 'Signer timed out'],
 ])('a signer that %s fails the signature', async (_, script, signTimeoutMs, message) => {
   signer.script(script);
   const client = connect({ attemptTimeoutMs: 100, signTimeoutMs });
@@ -149,7 +144,7 @@ describe('a signature that nobody approves', () => {
     await vi.advanceTimersByTimeAsync(100_000);
     resume();
     await vi.advanceTimersByTimeAsync(200_000);
-    expect(await failure).toBe('NIP-46 sign_event timed out after 300000ms');
+    expect(await failure).toBe('Signer timed out');
     expect(sent.map(({ seconds }) => seconds)).toEqual([0, 30, 90, 105, 210]);
     // Signers ignore what they have heard before, and what is older than their connection.
     const ids = sent.map(({ id }) => id);

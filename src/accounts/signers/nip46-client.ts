@@ -6,12 +6,13 @@ import { syncLog } from '#src/core/debug/sync-log.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { parseRelayEvent } from '#src/core/relay/relay-frames.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { Nip46Transport } from './nip46-transport.ts';
 import { otherAccountError } from './pow-caching-signer.ts';
 import { minePow } from './proof-of-work.ts';
 import { randomId } from './random-id.ts';
-import { isProperlySigned } from './signed-copy.ts';
+import { isProperlySigned, otherEventError } from './signed-copy.ts';
 import { SignerSilentError } from './signer-silence.ts';
 
 export interface Nip46ClientOptions {
@@ -58,11 +59,15 @@ const RESIGN_AFTER_RESUME_MS = 5_000;
 const STALE_AFTER_WAITS = 2;
 const MAX_WAIT_DOUBLING = 4;
 
-const PSBT_UNSUPPORTED = {
-  id: 'nip46Signer.psbtUnsupported',
-  defaultMessage:
-    "Your remote signer doesn't support sending Bitcoin. Update your signer, or log in with your secret key. ({detail})",
-};
+const TEXTS = messageDescriptorMap({
+  psbtUnsupported: {
+    id: 'nip46Signer.psbtUnsupported',
+    defaultMessage:
+      "Your remote signer doesn't support sending Bitcoin. Update your signer, or log in with your secret key. ({detail})",
+  },
+  silent: { id: 'signerWithNudge.timedOut', defaultMessage: 'Signer timed out' },
+  unreachable: { id: 'signerWithNudge.relayUnreachable', defaultMessage: 'Signer relay unreachable' },
+});
 
 const UNKNOWN_METHOD =
   /(unknown|invalid|unsupported|no\s+such)\s+method|unknown\s+command|not\s+implemented|not\s+supported|not\s+found/i;
@@ -89,10 +94,7 @@ export class Nip46Client implements Signer {
   async signEvent(template: EventTemplate, { signal }: SignOptions = {}): Promise<NostrEvent> {
     const authored = JSON.stringify({ ...template, pubkey: this.#options.accountPubkey });
     const event = parseRelayEvent(parseJsonObject(await this.#request('sign_event', [authored], signal)));
-    if (!event) throw new Error('NIP-46 sign_event returned a malformed event');
-    if (event.kind !== template.kind || event.content !== template.content) {
-      throw new Error('NIP-46 sign_event returned an event that is not the one requested');
-    }
+    if (!event || event.kind !== template.kind || event.content !== template.content) throw otherEventError();
     // Some sign with the key of whichever account is chosen in them, and leave the author as it was asked for.
     if (!isProperlySigned(event)) throw otherAccountError();
     return event;
@@ -123,7 +125,7 @@ export class Nip46Client implements Signer {
     } catch (error) {
       const detail = error instanceof Error ? error.message : '';
       if (!isUnsupportedMethodError(detail)) throw error;
-      throw new Error(translate(PSBT_UNSUPPORTED, { detail }), { cause: error });
+      throw new Error(translate(TEXTS.psbtUnsupported, { detail }), { cause: error });
     }
   }
 
@@ -189,7 +191,7 @@ export class Nip46Client implements Signer {
         }
         if (waitMs >= leftMs || elapsedMs() >= spanMs) {
           syncLog('nip46', `✗ ${method} unanswered after ${elapsedMs()}ms (${copies})`);
-          const reason = publishError ? reasonOf(publishError) : `NIP-46 ${method} timed out after ${spanMs}ms`;
+          const reason = translate(publishError ? TEXTS.unreachable : TEXTS.silent);
           throw new SignerSilentError(reason, { cause: publishError });
         }
         syncLog('nip46', `… ${method} unanswered after ${elapsedMs()}ms, re-publishing`);

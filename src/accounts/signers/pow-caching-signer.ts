@@ -47,7 +47,9 @@ export class PowCachingSigner implements Signer {
   async signPsbt(psbtHex: string): Promise<string> {
     requireAccountInUse(this.#pubkey);
     if (!this.#signer.signPsbt) throw new Error('This signer does not support PSBT signing.');
-    return this.#signer.signPsbt(psbtHex);
+    const signed = await this.#signer.signPsbt(psbtHex);
+    requireAccountInUse(this.#pubkey); // As above.
+    return signed;
   }
 
   get nip04(): Cipher | undefined {
@@ -120,6 +122,5 @@ async function decryptSampled(label: string, decrypt: () => Promise<string>): Pr
 export const hasDecryptCache = (signer: Signer): signer is Signer & Required<Pick<Signer, 'isDecryptCached'>> =>
   signer.isDecryptCached !== undefined;
 
-/** @later wallet */
 export const supportsPsbt = (signer: Signer): signer is Signer & Required<Pick<Signer, 'signPsbt'>> =>
   signer.signPsbt !== undefined;

@@ -9,7 +9,7 @@ const UNAVAILABLE = { id: 'nsecSigner.psbtUnavailable', defaultMessage: 'Sending
 
 let signWithKey: SignPsbtWithKey | undefined;
 
-/** Called by the wallet's start; what it registers can load the Bitcoin library when first asked. @later wallet */
+/** Called by the wallet before it asks; what it registers can load the Bitcoin library when first asked. */
 export function registerPsbtSigning(sign: SignPsbtWithKey): Release {
   signWithKey = sign;
   return () => {

@@ -1,6 +1,14 @@
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import { parseRelayEvent } from '#src/core/relay/relay-frames.ts';
 import { eventIdMatches, signatureEngine } from '#src/core/relay/signature-engine.ts';
+import { translate } from '#src/i18n/translate.ts';
+
+const OTHER_EVENT = {
+  id: 'signer.otherEvent',
+  defaultMessage: 'Your signer signed something else than was asked for. Nothing was sent.',
+};
+
+export const otherEventError = (): Error => new Error(translate(OTHER_EVENT));
 
 /** Whether the id and the signature hold. Nothing is remembered: these events were not seen on a relay. */
 export const isProperlySigned = (event: NostrEvent): boolean =>

@@ -105,7 +105,7 @@ export class SignerNudger {
     }
     this.#shownMs = steadyMs();
     const { isConnected, remote = false, signerRelays } = this.#options;
-    this.#toast = showSignerToast({
+    const shown: SignerToast = showSignerToast({
       kind: oldest.kind,
       remote,
       reachable: isConnected?.() ?? true,
@@ -114,6 +114,11 @@ export class SignerNudger {
       onCancel: () => {
         for (const { cancel } of this.#operations) cancel();
       },
+      // The next request brings it back.
+      onGone: () => {
+        if (this.#toast === shown) this.#toast = undefined;
+      },
     });
+    this.#toast = shown;
   }
 }

@@ -1,5 +1,5 @@
 // The notice that a signature waits for somebody's approval elsewhere.
-import { createElement, useState } from 'react';
+import { createElement, useEffect, useState } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -82,6 +82,8 @@ export interface SignerToastOptions {
   readonly signerRelays?: readonly string[];
   readonly durationMs: number;
   readonly onCancel: () => void;
+  /** It no longer says that something waits; the person may have closed it. */
+  readonly onGone: () => void;
 }
 
 export interface SignerToast {
@@ -91,7 +93,7 @@ export interface SignerToast {
 }
 
 export function showSignerToast(options: SignerToastOptions): SignerToast {
-  const { kind, remote, reachable, signerRelays, durationMs, onCancel } = options;
+  const { kind, remote, reachable, signerRelays, durationMs, onCancel, onGone } = options;
   const waiting = remote ? MESSAGES.remoteWaiting : MESSAGES.approveInSigner;
   const shown = toast({
     title: reachable ? signerApprovalTitle(kind) : translate(MESSAGES.relayUnreachable),
@@ -102,6 +104,7 @@ export function showSignerToast(options: SignerToastOptions): SignerToast {
         shown.dismiss();
         onCancel();
       },
+      onGone,
     }),
     duration: durationMs,
   });
@@ -119,11 +122,13 @@ interface SignerToastContentProps {
   readonly description: string;
   readonly links: readonly SignerOpenLink[];
   readonly onCancel: () => void;
+  readonly onGone: () => void;
 }
 
-function SignerToastContent({ description, links, onCancel }: SignerToastContentProps) {
+function SignerToastContent({ description, links, onCancel, onGone }: SignerToastContentProps) {
   const { formatMessage } = useAppIntl();
   const [opened, setOpened] = useState(false);
+  useEffect(() => onGone, [onGone]);
   return (
     <>
       <p className="text-sm">{description}</p>

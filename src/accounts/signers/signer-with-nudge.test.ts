@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
-import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
+import { dismissToast, presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
 import { signalSigner } from './signal-signer.ts';
 import { signerOpenLinks } from './signer-open-links.ts';
 import { withSignerNudge } from './signer-with-nudge.ts';
@@ -74,6 +74,25 @@ test('a person can end the wait for everything, and time ends it too', async () 
   const late = nudged.signEvent(template(1)).catch((error: Error) => error.message);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(await late).toBe('Signer timed out');
+});
+
+test('whoever has closed the notice hears of the next request', async () => {
+  const { signer, approve } = patientSigner();
+  const nudged = withSignerNudge(signer);
+  const requests = [nudged.signEvent(template(0))];
+  await vi.advanceTimersByTimeAsync(4_000);
+  const [{ description, id }] = [...shown.values()] as [Toast];
+  dismissToast(id);
+  (description as { props: { onGone(): void } }).props.onGone();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(titles()).toEqual([]);
+
+  requests.push(nudged.signEvent(template(7)));
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(titles()).toEqual(['Approve profile update']);
+  approve();
+  approve();
+  await Promise.all(requests);
 });
 
 test.each([

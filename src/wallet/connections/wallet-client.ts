@@ -12,8 +12,16 @@ import type { WalletUri } from './wallet-uri.ts';
 
 /** Requests to one wallet service. */
 export interface WalletClient {
-  /** The result. Fails with a `WalletRefusal`, or with a `WalletSilence` when it is open what has become of it. */
-  request(method: string, params?: object, timeoutMs?: number): Promise<Readonly<Record<string, unknown>>>;
+  /**
+   * The result. Fails with a `WalletRefusal`, or with a `WalletSilence` when it is open what has become of it. `leave`
+   * comes right before the request leaves; when it fails, none does.
+   */
+  request(
+    method: string,
+    params?: object,
+    timeoutMs?: number,
+    leave?: () => Promise<void>,
+  ): Promise<Readonly<Record<string, unknown>>>;
   close(): void;
 }
 
@@ -43,7 +51,7 @@ export function connectWallet({ relays, secret, walletPubkey }: WalletUri): Wall
   const signer = new SecretKeySigner(hexToBytes(secret));
   let cipher: Promise<'nip04' | 'nip44'> | undefined;
   return {
-    async request(method, params = {}, timeoutMs = ANSWER_TIMEOUT_MS) {
+    async request(method, params = {}, timeoutMs = ANSWER_TIMEOUT_MS, leave) {
       const name = await (cipher ??= chooseCipher(transport, walletPubkey, relays.length));
       const content = await signer[name].encrypt(walletPubkey, JSON.stringify({ method, params }));
       const expirySecs = nowSeconds() + Math.ceil(timeoutMs / 1000);
@@ -54,6 +62,7 @@ export function connectWallet({ relays, secret, walletPubkey }: WalletUri): Wall
         ...(name === 'nip44' ? [['encryption', 'nip44_v2']] : []),
       ];
       const event = await signer.signEvent({ kind: REQUEST_KIND, tags, content, created_at: nowSeconds() });
+      await leave?.();
       const answer = await exchange(transport, event, walletPubkey, timeoutMs);
       const text = await signer[answer.content.includes('?iv=') ? 'nip04' : 'nip44']
         .decrypt(walletPubkey, answer.content)

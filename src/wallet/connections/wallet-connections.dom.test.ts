@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto';
 import { expect, test } from 'vitest';
 import { type WalletClient, WalletSilence } from './wallet-client.ts';
 import { addConnection, loadConnections, removeConnection, setActiveConnection } from './wallet-connections.ts';
+import { payingWallet, walletById } from './wallets.ts';
 
 const PUBKEY = 'ab'.repeat(32);
 const SECRET = '5e'.repeat(32);
@@ -44,4 +45,13 @@ test.each([
 ])('a wallet %s is not added', async (_, text, connect, message) => {
   await expect(add(text, connect)).rejects.toThrow(message);
   expect(await wallets()).toBe('1* 2');
+});
+
+test('two wallets at one service are told apart', async () => {
+  await add(link('5'));
+  await add(link('5').replace(SECRET, '6f'.repeat(32)));
+  const { connections } = await loadConnections(PUBKEY);
+  const ids = connections.slice(-2).map((wallet) => payingWallet({ activeConnection: wallet, connections })?.id);
+  expect(ids.map((id) => walletById({ activeConnection: undefined, connections }, id)?.id)).toEqual(ids);
+  expect(new Set(ids).size).toBe(2);
 });

@@ -1,3 +1,5 @@
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { browserWallet, BROWSER_WALLET, findWebLn } from '../payments/browser-wallet.ts';
 import { serviceWallet } from '../payments/service-wallet.ts';
 import type { InvoiceWallet } from '../payments/types.ts';
@@ -20,5 +22,7 @@ export function walletById({ connections }: WalletConnections, id: string | unde
 
 function walletOf({ connectionString }: NwcConnection): InvoiceWallet | undefined {
   const uri = parseWalletUri(connectionString);
-  return uri && serviceWallet(uri.walletPubkey, () => connectWallet(uri));
+  // One service can hold several wallets of the same person.
+  const id = bytesToHex(sha256(utf8ToBytes(connectionString)));
+  return uri && serviceWallet(id, () => connectWallet(uri));
 }

@@ -14,7 +14,7 @@ export const BROWSER_WALLET = 'webln';
 
 /** Errors have no codes there. These words say that the wallet itself has not paid; with any other one it may have. */
 const REFUSED =
-  /reject|cancel|denied|declined|refused|insufficient|not enough|no[ _]route|payment (?:has )?failed|prompt was closed/i;
+  /reject|cancel|denied|declined|refused|insufficient|not enough|no[ _]route|invoice.{0,12}expired|payment (?:has )?failed|prompt was closed/i;
 const PAID = /already (?:been )?paid/i;
 const LOST = /time[d -]*out|connection|network|disconnect/i;
 
@@ -25,9 +25,10 @@ export const findWebLn = (): WebLn | undefined => {
 
 export const browserWallet = (webln: WebLn): InvoiceWallet => ({
   id: BROWSER_WALLET,
-  async pay(invoice) {
+  async pay(invoice, letGo) {
     try {
       await webln.enable();
+      await letGo();
     } catch (error) {
       return { status: 'not-paid', reason: reasonOf(error) };
     }

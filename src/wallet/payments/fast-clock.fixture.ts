@@ -43,3 +43,12 @@ export async function inFastTime<Result>(startMs: number, work: () => Promise<Re
     vi.unstubAllGlobals();
   }
 }
+
+/** The same numbers for the same seed. */
+export function numbersFrom(seed: number): () => number {
+  let state = seed + 1;
+  return () => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state / 2_147_483_647;
+  };
+}

@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
-import { useContext, useEffect, useState } from 'react';
+import { type MouseEvent, useContext, useEffect, useState } from 'react';
 import { deviceMs } from '#src/core/clock.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
@@ -13,10 +13,10 @@ import { parseBolt11 } from '../lightning/parse-bolt11.ts';
 import { formatZapAmount } from '../zaps/format-zap-amount.ts';
 import { invoicePurpose, paymentNotesOf } from './payment-notes.ts';
 import { tellOutcome } from './payment-toasts.ts';
-import { checkPayment, payInvoice } from './settle-payment.ts';
+import { payInvoice } from './settle-payment.ts';
 import type { PaymentAnswer } from './types.ts';
 import { usePaymentNotes } from './use-payment-notes.ts';
-import { lookAtPayment } from './watch-payments.ts';
+import { askAboutPayment } from './watch-payments.ts';
 
 const TEXTS = messageDescriptorMap({
   hint: { id: 'chatContent.payWithWallet', defaultMessage: 'Pay with your connected wallet' },
@@ -49,16 +49,15 @@ export function PayInvoiceButton({ invoice }: { readonly invoice: string }) {
     networkMode: 'always',
     mutationFn: async () => {
       if (!user || !wallet || !id || !sats) return;
-      const own = paymentNotesOf(user.pubkey);
       const pay = async (): Promise<PaymentAnswer> => {
         const purpose = invoicePurpose(id);
         const begun = { id, purpose, rail: 'lightning', state: 'under-way', begunMs: deviceMs() } as const;
+        const own = paymentNotesOf(user.pubkey);
         const answer = await payInvoice(own, wallet, { ...begun, comment: '', invoice, sats, wallet: wallet.id });
         return 'status' in answer ? answer : { status: answer.state === 'under-way' ? 'unknown' : 'paid' };
       };
-      const check = () => checkPayment(own, id, (asked) => lookAtPayment(user.pubkey, asked));
       try {
-        const answer = await (note?.state === 'under-way' ? check() : pay());
+        const answer = await (note?.state === 'under-way' ? askAboutPayment(user.pubkey, id) : pay());
         // Without one, somebody else is asking just now, and tells.
         if (answer) tellOutcome(sats, answer);
       } catch (error) {
@@ -81,7 +80,8 @@ export function PayInvoiceButton({ invoice }: { readonly invoice: string }) {
     if (note?.state === 'under-way') return formatMessage(TEXTS.unknown);
     return isAsking ? formatMessage(TEXTS.confirm, { amount: formatZapAmount(sats) }) : formatMessage(TEXTS.pay);
   };
-  const press = () => {
+  const press = ({ detail }: MouseEvent) => {
+    if (detail > 1) return; // A double click asks, and confirms nothing.
     if (note?.state !== 'under-way' && !isAsking) return setAsking(true);
     setAsking(false);
     act.mutate();
@@ -94,6 +94,8 @@ export function PayInvoiceButton({ invoice }: { readonly invoice: string }) {
       busy={act.isPending}
       data-tip={formatMessage(TEXTS.hint)}
       onClick={press}
+      // Nor does a held key confirm anything.
+      onKeyDown={(event) => event.key === 'Enter' && event.repeat && event.preventDefault()}
     >
       {label()}
     </Button>

@@ -8,6 +8,7 @@ import { paymentNotesLock } from '#src/core/names/locks.ts';
 import { accountScopedKey, PAYMENTS_KEY } from '#src/core/names/storage-keys.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import {
+  flag,
   list,
   number,
   object,
@@ -36,17 +37,27 @@ const paymentNote = object({
   sats,
   /** By the device's clock. */
   begunMs: number,
+  /** When the person pressed "send", by the same clock. */
+  askedMs: optional(number),
   comment: text,
   /** The message that it thanks for, where the payer tells the conversation of it. */
   message: optional(paidMessage),
   invoice: optional(text),
-  /** Who was asked to pay the invoice: the public key of a wallet service, or `BROWSER_WALLET`. */
+  /** Who was asked to pay the invoice, see `walletById`. */
   wallet: optional(text),
+  /** The wallet has not been asked yet: if the page closes now, nothing is paid. */
+  isHeld: optional(flag),
   preimage: optional(text),
   /** Why it was not paid, in the wallet's words. */
   reason: optional(text),
   /** The signed transaction, in hex. */
   transaction: optional(text),
+  /** What it spends, see `coinName`. */
+  coins: optional(list(text)),
+  /** When an explorer got it last that may have taken it without saying so, by the device's clock. */
+  doubtMs: optional(number),
+  /** A block has it. */
+  isMined: optional(flag),
 });
 
 /** A message as far as a payment for it needs it. */
@@ -54,16 +65,31 @@ export type PaidMessage = ShapeValue<typeof paidMessage>;
 export type PaymentNote = Readonly<ShapeValue<typeof paymentNote>>;
 
 /**
- * No Lightning payment stays under way for longer: its coins are locked for at most 2016 blocks. Settled ones are kept as
- * long, so that every screen can tell what has become of them.
+ * No Lightning payment stays under way for longer: its coins are locked for at most 2016 blocks. As long nodes keep a
+ * transaction that no block takes. Settled ones are kept too, so that every screen can tell what has become of them.
  */
 const LAPSE_MS = 14 * 86_400_000;
 
 /** Somebody still has to ask what has become of it, or to tell of it. */
-export const isUnfinished = ({ state }: PaymentNote): boolean => state === 'under-way' || state === 'paid';
+export const isUnfinished = ({ isMined, rail, state }: PaymentNote): boolean =>
+  state === 'under-way' || state === 'paid' || (rail === 'onchain' && state === 'done' && !isMined);
 
 export const invoicePurpose = (paymentHash: string): string => `invoice:${paymentHash}`;
 export const zapPurpose = (messageId: string): string => `zap:${messageId}`;
+
+/**
+ * What makes another payment for the same purpose needless: one that is under way, or that has begun since this one was
+ * asked for. Who closes a dialog while it is busy may ask again.
+ */
+export const findRival = (
+  notes: readonly PaymentNote[],
+  { askedMs = Infinity, purpose }: Pick<PaymentNote, 'askedMs' | 'purpose'>,
+): PaymentNote | undefined =>
+  notes.find(
+    (note) =>
+      note.purpose === purpose &&
+      (note.state === 'under-way' || (note.state !== 'not-paid' && note.begunMs >= askedMs)),
+  );
 
 export class PaymentNotes {
   readonly #store: SealedText;
@@ -83,22 +109,37 @@ export class PaymentNotes {
 
   /**
    * Comes before whatever could move money, which may leave only when this returns nothing. Otherwise it returns what is in
-   * the way: the same payment, unless that has failed, or one for the same purpose that is still under way. Fails when the
-   * device can't keep the note.
+   * the way: the same payment, unless that has failed, or its rival (`findRival`). Fails when the device can't keep the
+   * note.
    */
   async begin(note: PaymentNote): Promise<PaymentNote | undefined> {
     let inTheWay: PaymentNote | undefined;
     await this.#update((notes) => {
-      inTheWay = notes.find(({ id, purpose, state }) =>
-        id === note.id ? state !== 'not-paid' : purpose === note.purpose && state === 'under-way',
-      );
+      inTheWay = notes.find(({ id, state }) => id === note.id && state !== 'not-paid') ?? findRival(notes, note);
       return inTheWay ? notes : [...notes.filter(({ id }) => id !== note.id), note];
     });
     return inTheWay;
   }
 
+  /** Comes right before the request for a held payment leaves. Fails when somebody has given the payment up. */
+  async letGo(id: string): Promise<void> {
+    let isLate = true;
+    await this.#update((notes) =>
+      notes.map((note) => {
+        if (note.id !== id || !note.isHeld || note.state !== 'under-way') return note;
+        isLate = false;
+        return { ...note, isHeld: false };
+      }),
+    );
+    if (isLate) throw new Error('');
+  }
+
   change(id: string, change: Partial<PaymentNote>): Promise<void> {
-    return this.#update((notes) => notes.map((note) => (note.id === id ? { ...note, ...change } : note)));
+    return this.#update((notes) => {
+      // They may have left the device with their account.
+      if (!notes.some((note) => note.id === id)) return notes;
+      return notes.map((note) => (note.id === id ? { ...note, ...change } : note));
+    });
   }
 
   /** Hears of changes by this tab. */

@@ -7,24 +7,15 @@ import { satsOf } from '../amounts.ts';
 import { type WalletClient, WalletRefusal, WalletSilence } from '../connections/wallet-client.ts';
 import type { SealedText } from '../sealed-text.ts';
 import { payZapInvoice } from '../zaps/zap-message.ts';
-import { inFastTime } from './fast-clock.fixture.ts';
+import { inFastTime, numbersFrom } from './fast-clock.fixture.ts';
 import { isUnfinished, PaymentNotes } from './payment-notes.ts';
 import { serviceWallet } from './service-wallet.ts';
-import { checkPayment, tellOfPayment } from './settle-payment.ts';
+import { checkPayment, tellOfPayment, type TellOfPayment } from './settle-payment.ts';
 
 const RUNS = 1_000;
 const START_MS = Date.UTC(2026, 0, 1);
 const DAY_MS = 86_400_000;
 const MESSAGE = { id: 'message', kind: 9, pubkey: 'author', tags: [] };
-
-/** The same numbers for the same seed. */
-function numbersFrom(seed: number): () => number {
-  let state = seed + 1;
-  return () => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state / 2_147_483_647;
-  };
-}
 
 type Fate = 'open' | 'under-way' | 'settled' | 'failed';
 
@@ -100,7 +91,11 @@ async function thankOnce(seed: number) {
     const invoice = makeInvoice(21_000);
     const walletFor = (asked: Invoice) =>
       serviceWallet('wallet', (): WalletClient => ({
-        async request(method) {
+        async request(method, _params, _timeoutMs, leave) {
+          if (leave) {
+            await sleep(random() * 4_000);
+            await leave();
+          }
           requireOpen();
           const result = await wallet.answer(method, asked);
           requireOpen();
@@ -111,10 +106,10 @@ async function thankOnce(seed: number) {
     const noteNotPaid = (hash: string) => {
       if (!isClosed && ['settled', 'under-way'].includes(wallet.fates.get(hash) ?? '')) lies.push(hash);
     };
-    const tell = async (_: unknown, { preimage }: { preimage: string }) => {
+    const tell: TellOfPayment = async (_, proof) => {
       requireOpen();
       if (random() < 0.2) throw new Error('The relays are away.');
-      told.add(preimage);
+      if ('preimage' in proof) told.add(proof.preimage);
     };
     const closesMs = random() < 0.5 ? random() * 20_000 : DAY_MS;
     const stay = async (): Promise<boolean> => {

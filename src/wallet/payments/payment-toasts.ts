@@ -2,6 +2,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { formatSats, type Sats } from '../amounts.ts';
+import type { PaymentNote } from './payment-notes.ts';
 
 const TEXTS = messageDescriptorMap({
   sent: { id: 'zapDialogImpl.sentTitle', defaultMessage: 'Sent {amount}' },
@@ -13,6 +14,14 @@ const TEXTS = messageDescriptorMap({
   notPaid: { id: 'payments.notPaid', defaultMessage: '{amount} not sent' },
   nothingLeft: { id: 'payments.nothingLeft', defaultMessage: 'Nothing has left your wallet.' },
   unknown: { id: 'payments.unknown', defaultMessage: "Your wallet hasn't said yet whether it sent {amount}" },
+  unknownOnChain: {
+    id: 'payments.unknownOnChain',
+    defaultMessage: 'No explorer has said yet that it has your {amount}',
+  },
+  unknownOnChainHint: {
+    id: 'payments.unknownOnChainHint',
+    defaultMessage: "OSTREL sends the same payment until one does. Don't pay again before you know.",
+  },
   unknownHint: {
     id: 'payments.unknownHint',
     defaultMessage: "OSTREL keeps asking it. Don't pay again before you know.",
@@ -24,13 +33,15 @@ export type ToldOutcome =
   | { readonly status: 'not-paid'; readonly reason?: string | undefined };
 
 /** One of three words, each of them true: paid, not paid, not known yet. */
-export function tellOutcome(sats: Sats, outcome: ToldOutcome): void {
+export function tellOutcome(sats: Sats, outcome: ToldOutcome, rail: PaymentNote['rail'] = 'lightning'): void {
   const amount = formatSats(sats);
   if (outcome.status === 'not-paid') {
     const description = outcome.reason || translate(TEXTS.nothingLeft);
     toast({ title: translate(TEXTS.notPaid, { amount }), description, variant: 'destructive' });
   } else if (outcome.status === 'unknown') {
-    toast({ title: translate(TEXTS.unknown, { amount }), description: translate(TEXTS.unknownHint) });
+    const [title, hint] =
+      rail === 'onchain' ? [TEXTS.unknownOnChain, TEXTS.unknownOnChainHint] : [TEXTS.unknown, TEXTS.unknownHint];
+    toast({ title: translate(title, { amount }), description: translate(hint) });
   } else {
     const description = outcome.status === 'unproven' ? translate(TEXTS.unproven) : undefined;
     toast({ title: translate(TEXTS.sent, { amount }), description, variant: 'success' });

@@ -1,4 +1,5 @@
 import { sleep } from '#src/core/clock.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import { type WalletClient, WalletRefusal } from '../connections/wallet-client.ts';
 import { parseBolt11 } from '../lightning/parse-bolt11.ts';
 import { isPreimageOf } from '../zaps/payment-proofs.ts';
@@ -14,7 +15,7 @@ const UNSURE_CODES = ['INTERNAL', 'OTHER'];
 /** A wallet that is reached over relays. `connect`: each payment has a connection of its own. */
 export const serviceWallet = (id: string, connect: () => WalletClient): InvoiceWallet => ({
   id,
-  pay: (invoice) => withClient(connect, (client) => payThrough(client, invoice)),
+  pay: (invoice, letGo) => withClient(connect, (client) => payThrough(client, invoice, letGo)),
   look: (invoice) => withClient(connect, (client) => lookUpInvoice(client, invoice)),
 });
 
@@ -32,9 +33,14 @@ async function withClient(
   }
 }
 
-async function payThrough(client: WalletClient, invoice: string): Promise<PaymentAnswer> {
+async function payThrough(client: WalletClient, invoice: string, letGo: () => Promise<void>): Promise<PaymentAnswer> {
+  let hasLeft = false;
+  const leave = async () => {
+    await letGo();
+    hasLeft = true;
+  };
   try {
-    const { preimage } = await client.request('pay_invoice', { invoice }, PAY_ANSWER_TIMEOUT_MS);
+    const { preimage } = await client.request('pay_invoice', { invoice }, PAY_ANSWER_TIMEOUT_MS, leave);
     if (isPreimageOf(preimage, parseBolt11(invoice).paymentHash)) return { status: 'paid', preimage };
     const found = await lookUpInvoice(client, invoice);
     if (found.status === 'paid') return found;
@@ -42,7 +48,7 @@ async function payThrough(client: WalletClient, invoice: string): Promise<Paymen
     return preimage || found.status === 'not-paid' ? UNKNOWN : { status: 'paid' };
   } catch (error) {
     const refusal = error instanceof WalletRefusal ? error : undefined;
-    if (refusal?.code === 'NOT_SENT') return { status: 'not-paid', reason: refusal.message };
+    if (!hasLeft || refusal?.code === 'NOT_SENT') return { status: 'not-paid', reason: reasonOf(error) };
     const found = await lookUpInvoice(client, invoice, undefined, refusal !== undefined);
     const isCertain = refusal && !UNSURE_CODES.includes(refusal.code);
     if (found.status === 'paid') return found;

@@ -1,17 +1,26 @@
 import { deviceMs } from '#src/core/clock.ts';
 import { paymentLock } from '#src/core/names/locks.ts';
 import { ifTabLockIsFree, withTabLock } from '#src/core/publish/tab-locks.ts';
-import { type Msats, toMsats } from '../amounts.ts';
+import { type Msats, type Sats, toMsats } from '../amounts.ts';
 import { isUnfinished, type PaidMessage, type PaymentNote, type PaymentNotes } from './payment-notes.ts';
 import type { InvoiceWallet, PaymentAnswer } from './types.ts';
 
 /** Proof of a Lightning payment, for those who can't ask anybody about it. */
-export interface PaymentProof {
+export interface LightningProof {
   readonly amountMsats: Msats;
   readonly bolt11: string;
   readonly preimage: string;
   readonly comment: string;
 }
+
+/** Everybody can look the transaction up. */
+export interface OnchainProof {
+  readonly txid: string;
+  readonly amountSats: Sats;
+  readonly comment: string;
+}
+
+export type PaymentProof = LightningProof | OnchainProof;
 
 /** Tells the conversation of a message that its author was paid. */
 export type TellOfPayment = (message: PaidMessage, proof: PaymentProof) => Promise<void>;
@@ -19,20 +28,27 @@ export type TellOfPayment = (message: PaidMessage, proof: PaymentProof) => Promi
 /** Some wallets have the proof only later, and some never. */
 const PROOF_WAIT_MS = 86_400_000;
 
+/** The page was closed before the wallet heard of the payment. */
+const NOT_ASKED = { status: 'not-paid', reason: '' } as const satisfies PaymentAnswer;
+
 /**
  * Notes a payment and makes it. Returns the note that is in the way when there is one (`PaymentNotes.begin`); nothing is
  * paid then. Fails only before anything has left.
  */
-export async function payInvoice(
+export const payInvoice = (
   notes: PaymentNotes,
   wallet: InvoiceWallet,
   note: PaymentNote & { readonly invoice: string },
-): Promise<PaymentAnswer | PaymentNote> {
-  return withTabLock(
-    paymentLock(note.id),
-    async () => (await notes.begin(note)) ?? settle(notes, note, await wallet.pay(note.invoice)),
-  );
-}
+): Promise<PaymentAnswer | PaymentNote> =>
+  makePayment(notes, { ...note, isHeld: true }, () => wallet.pay(note.invoice, () => notes.letGo(note.id)));
+
+/** The same for any payment. `pay` never fails. */
+export const makePayment = (
+  notes: PaymentNotes,
+  note: PaymentNote,
+  pay: () => Promise<PaymentAnswer>,
+): Promise<PaymentAnswer | PaymentNote> =>
+  withTabLock(paymentLock(note.id), async () => (await notes.begin(note)) ?? settle(notes, note, await pay()));
 
 /** Asks what has become of a noted payment. Nothing while another tab is at it, or when it has been settled since. */
 export async function checkPayment(
@@ -43,7 +59,7 @@ export async function checkPayment(
   let answer: PaymentAnswer | undefined;
   await ifTabLockIsFree(paymentLock(id), async () => {
     const note = await findNote(notes, id);
-    if (note && isUnfinished(note)) answer = await settle(notes, note, await look(note));
+    if (note && isUnfinished(note)) answer = await settle(notes, note, note.isHeld ? NOT_ASKED : await look(note));
   });
   return answer;
 }
@@ -52,11 +68,17 @@ export async function checkPayment(
 export function tellOfPayment(notes: PaymentNotes, id: string, tell: TellOfPayment): Promise<void> {
   return withTabLock(paymentLock(id), async () => {
     const note = await findNote(notes, id);
-    if (note?.state !== 'paid' || !note.message || !note.invoice || !note.preimage) return;
-    const { comment, invoice: bolt11, message, preimage, sats } = note;
-    await tell(message, { amountMsats: toMsats(sats), bolt11, comment, preimage });
+    const proof = note && proofOf(note);
+    if (note?.state !== 'paid' || !note.message || !proof) return;
+    await tell(note.message, proof);
     await notes.change(id, { state: 'done' });
   });
+}
+
+/** What others count the payment by; nothing while it is still to be found. */
+export function proofOf({ comment, id, invoice: bolt11, preimage, rail, sats }: PaymentNote): PaymentProof | undefined {
+  if (rail === 'onchain') return { txid: id, amountSats: sats, comment };
+  return bolt11 && preimage ? { amountMsats: toMsats(sats), bolt11, comment, preimage } : undefined;
 }
 
 const findNote = async (notes: PaymentNotes, id: string): Promise<PaymentNote | undefined> =>
@@ -72,13 +94,19 @@ async function settle(notes: PaymentNotes, note: PaymentNote, answer: PaymentAns
   return answer;
 }
 
-function changeBy(
-  { begunMs, message, preimage, state }: PaymentNote,
-  answer: PaymentAnswer,
-): Partial<PaymentNote> | undefined {
+function changeBy(note: PaymentNote, answer: PaymentAnswer): Partial<PaymentNote> | undefined {
+  const { begunMs, message, preimage, rail, state } = note;
+  if (rail === 'onchain') return changeOnChain(note, answer);
   if (answer.status === 'paid')
     return message ? { state: 'paid', preimage: answer.preimage ?? preimage } : { state: 'done' };
   // What was paid stays paid, whatever the wallet says now.
   if (state === 'paid') return preimage || deviceMs() - begunMs < PROOF_WAIT_MS ? undefined : { state: 'done' };
   return answer.status === 'not-paid' ? { state: 'not-paid', reason: answer.reason } : undefined;
+}
+
+/** Until a block has it, another payment with the same coins can still take its place. */
+function changeOnChain({ message, state }: PaymentNote, answer: PaymentAnswer): Partial<PaymentNote> | undefined {
+  if (answer.status === 'unknown') return undefined;
+  if (answer.status === 'not-paid') return { state: 'not-paid', reason: answer.reason };
+  return { state: message && state !== 'done' ? 'paid' : 'done', isMined: answer.isMined === true };
 }

@@ -1,22 +1,41 @@
+import { sleep } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { type PaidMessage, paymentNotesOf, watchPaymentNotes } from './payment-notes.ts';
-import { tellOfPayment, type TellOfPayment } from './settle-payment.ts';
+import { proofOf, tellOfPayment, type TellOfPayment } from './settle-payment.ts';
 
 export interface OpenConversation {
   readonly has: (message: PaidMessage) => boolean;
   readonly tell: TellOfPayment;
 }
 
-/** Hands over the proofs that an open conversation has not got yet, because the page was closed or the wallet was slow. */
+const FIRST_PAUSE_MS = 5_000;
+const MAX_PAUSE_MS = 300_000;
+
+/**
+ * Hands over the proofs that an open conversation has not got yet, because the page was closed or the wallet was slow. What
+ * fails is tried again in ever longer pauses, since the conversation may just be opening.
+ */
 export function watchOwedProofs(pubkey: string, { has, tell }: OpenConversation): Release {
   const notes = paymentNotesOf(pubkey);
-  const handOver = async () => {
-    for (const { id, message, preimage, state } of await notes.list()) {
-      if (state === 'paid' && preimage && message && has(message)) await tellOfPayment(notes, id, tell);
+  let over = new AbortController();
+  const run = async ({ signal }: AbortController) => {
+    for (let pauseMs = FIRST_PAUSE_MS; !signal.aborted; pauseMs = Math.min(pauseMs * 2, MAX_PAUSE_MS)) {
+      const owed = (await notes.list()).filter((note) => note.state === 'paid' && note.message && proofOf(note));
+      if (owed.length === 0) return;
+      for (const { id, message } of owed)
+        if (message && has(message)) await tellOfPayment(notes, id, tell).catch(() => {});
+      await sleep(pauseMs, signal);
     }
   };
-  // What fails is tried again with the next change, and when the conversation opens the next time.
-  const look = () => void handOver().catch(() => {});
+  const look = () => {
+    over.abort();
+    over = new AbortController();
+    run(over).catch(() => {}); // Another look has begun, or the device's secrets are locked.
+  };
   look();
-  return watchPaymentNotes(pubkey, look);
+  const stop = watchPaymentNotes(pubkey, look);
+  return () => {
+    stop();
+    over.abort();
+  };
 }

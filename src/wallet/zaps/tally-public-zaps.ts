@@ -1,11 +1,12 @@
 // Zaps that anybody can read and write, as relay groups have them.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
-import { ZAP_RECEIPT_KIND } from '#src/core/nostr/kinds.ts';
+import { ZAP_RECEIPT_KIND, ZAP_REQUEST_KIND } from '#src/core/nostr/kinds.ts';
 import { tagNumber, tagValue, tagValues } from '#src/core/nostr/tags.ts';
 import { parseRelayEvent } from '#src/core/relay/relay-frames.ts';
 import { verifyEvent } from '#src/core/relay/verify-events.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
+import { type Sats, wholeSats } from '../amounts.ts';
 import { parseBolt11 } from '../lightning/parse-bolt11.ts';
 import { onchainZapTxid } from './payment-proofs.ts';
 import { tallyZaps } from './tally-zaps.ts';
@@ -13,7 +14,6 @@ import type { Zap, ZapTally } from './types.ts';
 
 /** By receipt, `null` for one whose request is not genuine: checking signatures is slow. */
 const requests = new BoundedMap<string, NostrEvent | null>(4_096);
-const ZAP_REQUEST_KIND = 9_734;
 
 /**
  * Public zaps (NIP-57). Anybody can write a receipt, so only those count that are signed with `receiptPubkey`, the key of
@@ -30,10 +30,10 @@ export function tallyLightningZaps(
     if (kind !== ZAP_RECEIPT_KIND || pubkey !== receiptPubkey || counted.has(id)) return [];
     const request = requests.recall(id, () => requestOf(receipt) ?? null);
     if (!request || !tagValues(request.tags, 'e').includes(targetId)) return [];
-    const { amountMsats = 0, paymentHash = id } = parseBolt11(tagValue(tags, 'bolt11') ?? '');
+    const { amountMsats, paymentHash = id } = parseBolt11(tagValue(tags, 'bolt11') ?? '');
     const asked = tagNumber(request.tags, 'amount') ?? 0;
-    const sats = asked > 0 && asked !== amountMsats ? 0 : Math.floor(amountMsats / 1000);
-    if (sats === 0 || counted.has(paymentHash)) return [];
+    const sats = wholeSats(amountMsats);
+    if (sats === 0 || (asked > 0 && asked !== amountMsats) || counted.has(paymentHash)) return [];
     counted.add(id).add(paymentHash);
     return [{ id, pubkey: request.pubkey, sats, comment: request.content, rail: 'lightning' }];
   });
@@ -42,12 +42,12 @@ export function tallyLightningZaps(
 
 /**
  * Zaps on chain, once for each transaction. What they claim has to be checked before: `paidSats` tells what a transaction
- * really paid the author of the message, nothing while nobody knows. @later groups
+ * really paid the author of the message, nothing while nobody knows.
  */
 export function tallyOnchainZaps(
   events: readonly Rumor[],
   targetId: string,
-  paidSats: (zap: Rumor, txid: string) => number | undefined,
+  paidSats: (zap: Rumor, txid: string) => Sats | undefined,
   viewer?: string,
 ): ZapTally {
   const counted = new Set<string>();

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import { lnurlOf } from '../../../test/network/invoices.ts';
+import { lnurlOf, makeInvoice } from '../../../test/network/invoices.ts';
 import { type Lightning, startLightning, walletLink } from '../../../test/network/lightning.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { satsOf } from '../amounts.ts';
@@ -15,7 +15,7 @@ import { serviceWallet } from '../payments/service-wallet.ts';
 import { checkPayment, type PaymentProof, tellOfPayment } from '../payments/settle-payment.ts';
 import type { SealedText } from '../sealed-text.ts';
 import { tallyLightningZaps } from './tally-public-zaps.ts';
-import { payZapInvoice, zapMessage, type ZapMeans } from './zap-message.ts';
+import { payShownInvoice, zapMessage, type ZapMeans } from './zap-message.ts';
 
 const MESSAGE = { id: 'ab'.repeat(32), kind: 9, pubkey: 'cd'.repeat(32), tags: [] };
 /** Where the service stands for the program, which takes no address on this machine. */
@@ -48,20 +48,21 @@ const request: typeof fetch = async (address, options) => {
   return new Response((await response.text()).replaceAll(lightning.url, PUBLIC));
 };
 const aliceWallet = () => serviceWallet('alice', () => connectWallet(parseWalletUri(walletLink('alice', relay.url))!));
-const order = (sats = 21) => ({ message: MESSAGE, sats: satsOf(sats), comment: ' Thanks ' });
-
-const zap = (means: Partial<ZapMeans> = {}, sats?: number) =>
-  zapMessage(
-    { ...order(sats), source: { lud06: lnurlOf('bob', PUBLIC) } },
-    {
-      notes,
-      relays: [relay.url],
-      request,
-      signer: new SecretKeySigner(generateSecretKey()),
-      wallet: aliceWallet(),
-      ...means,
-    },
-  );
+const order = (sats = 21) => ({
+  message: MESSAGE,
+  sats: satsOf(sats),
+  comment: ' Thanks ',
+  source: { lud06: lnurlOf('bob', PUBLIC) },
+});
+const meansWith = (means: Partial<ZapMeans>): ZapMeans => ({
+  notes,
+  relays: [relay.url],
+  request,
+  signer: new SecretKeySigner(generateSecretKey()),
+  wallet: aliceWallet(),
+  ...means,
+});
+const zap = (means: Partial<ZapMeans> = {}, sats?: number) => zapMessage(order(sats), meansWith(means));
 
 test('a private zap hands its proof to the conversation, or keeps it until somebody takes it', async () => {
   expect(await zap({ tell })).toEqual({ status: 'paid' });
@@ -117,7 +118,24 @@ test('while a payment may have left, no second one for the message begins', asyn
   expect(told).toHaveLength(1);
 });
 
-test('without a wallet the invoice is shown, and the browser that gets one later pays that same invoice', async () => {
+test('what a page had not sent when it was closed is not paid, and does not leave any more', async () => {
+  const begin = async () => {
+    const { paymentHash: id, text: invoice } = makeInvoice(21_000);
+    const asked = { id, invoice, purpose: id, sats: satsOf(21), begunMs: Date.now(), comment: '' };
+    await notes.begin({ ...asked, rail: 'lightning', state: 'under-way', isHeld: true });
+    return id;
+  };
+  const look = async () => ({ status: 'unknown' }) as const;
+  const held = await begin();
+  expect(await checkPayment(notes, held, look)).toEqual({ status: 'not-paid', reason: '' });
+  await expect(notes.letGo(held)).rejects.toThrow();
+
+  const sent = await begin();
+  await notes.letGo(sent);
+  expect(await checkPayment(notes, sent, look)).toEqual({ status: 'unknown' });
+});
+
+test('without a wallet the invoice is shown, and the browser that gets one later pays that same invoice while it can', async () => {
   const shown = await zap({ wallet: undefined });
   if (shown.status !== 'manual') throw new Error(shown.status);
   const asked: string[] = [];
@@ -129,10 +147,29 @@ test('without a wallet the invoice is shown, and the browser that gets one later
         return answer();
       },
     });
-  const pay = (answer: () => Promise<unknown>) =>
-    payZapInvoice(shown.invoice, order(), { notes, wallet: says(answer) });
-  await expect(pay(() => Promise.reject(new Error('User rejected')))).rejects.toThrow('User rejected');
-  expect(await pay(() => Promise.reject(new Error('Request timed out')))).toMatchObject({ status: 'unknown' });
+  const pay = (answer: () => Promise<unknown>, invoice = shown.invoice) =>
+    payShownInvoice(invoice, order(), meansWith({ wallet: says(answer) }));
+  const fails = (reason: string) => () => Promise.reject(new Error(reason));
+  const { text: expired } = makeInvoice(21_000, { issuedSecs: 0 });
+  await expect(pay(fails('User rejected'), expired)).rejects.toThrow('User rejected');
+  expect(asked.splice(0)).not.toContain(expired);
+
+  await expect(pay(fails('User rejected'))).rejects.toThrow('User rejected');
+  await expect(pay(fails('invoice expired. Valid until noon'))).rejects.toThrow('expired');
+  expect(await pay(fails('Request timed out'))).toMatchObject({ status: 'unknown' });
   expect(await pay(async () => ({}))).toMatchObject({ status: 'unknown' });
-  expect(asked).toEqual([shown.invoice, shown.invoice]);
+  expect(asked).toEqual([shown.invoice, shown.invoice, shown.invoice]);
+});
+
+test('whoever asks again while the invoice is still being fetched pays once', async () => {
+  const first = zap();
+  const slowly: typeof fetch = async (...asked) => {
+    await first;
+    return request(...asked);
+  };
+  expect([await zap({ request: slowly }), await first, lightning.paid.length]).toEqual([
+    { status: 'paid' },
+    { status: 'paid' },
+    1,
+  ]);
 });

@@ -1,9 +1,10 @@
 // Thanks somebody for a message with a Lightning payment (NIP-57; in encrypted channels the payer brings the proof).
 import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
+import { ZAP_REQUEST_KIND } from '#src/core/nostr/kinds.ts';
 import { messageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { formatNumber, type Msats, type Sats, toMsats, wholeSats } from '../amounts.ts';
+import { coveringSats, formatNumber, type Msats, type Sats, toMsats, wholeSats } from '../amounts.ts';
 import { fetchZapInvoice, type LightningSource, type LnurlPayParams, resolveLnurlPay } from '../lightning/lnurl.ts';
 import { parseBolt11 } from '../lightning/parse-bolt11.ts';
 import { type PaidMessage, type PaymentNote, type PaymentNotes, zapPurpose } from '../payments/payment-notes.ts';
@@ -60,7 +61,6 @@ export type ZapOutcome =
   /** There is no wallet to pay with; the person pays the invoice elsewhere. */
   | { readonly status: 'manual'; readonly invoice: string };
 
-const ZAP_REQUEST_KIND = 9_734;
 const LNURL = /^lnurl1/i;
 
 /** Where a payment target leads, which can be an address or a code. */
@@ -71,6 +71,7 @@ export const sourceOfTarget = (authority: string): LightningSource =>
 export async function zapMessage(order: ZapOrder, means: ZapMeans): Promise<ZapOutcome> {
   const { comment, message, sats, source } = order;
   const { request, signer, relays, tell, wallet } = means;
+  const askedMs = deviceMs();
   if (!(sats >= 1)) throw new Error(translate(TEXTS.enterAmount));
   if (tell && !wallet) throw new Error(translate(NEEDS_WALLET));
   const params = await resolveLnurlPay(source, request);
@@ -97,13 +98,24 @@ export async function zapMessage(order: ZapOrder, means: ZapMeans): Promise<ZapO
   const invoice = await fetchZapInvoice(params, { amountMsats, ...asked }, request);
   if (parseBolt11(invoice).amountMsats !== amountMsats) throw new Error(translate(TEXTS.mismatched));
   if (!wallet) return { status: 'manual', invoice };
-  return payZapInvoice(invoice, { ...order, comment: words }, { ...means, wallet });
+  return payZapInvoice(invoice, { ...order, askedMs, comment: words }, { ...means, wallet });
+}
+
+/**
+ * For a person who has been shown an invoice, and has a wallet now. It may have been paid elsewhere, so no other one is
+ * asked for until it has expired.
+ */
+export async function payShownInvoice(invoice: string, order: ZapOrder, means: ZapMeans): Promise<ZapOutcome> {
+  const { wallet } = means;
+  if (!wallet) return { status: 'manual', invoice };
+  const { expiresSecs = Infinity } = parseBolt11(invoice);
+  return nowSeconds() < expiresSecs ? payZapInvoice(invoice, order, { ...means, wallet }) : zapMessage(order, means);
 }
 
 /** Pays an invoice that `zapMessage` has brought. */
 export async function payZapInvoice(
   invoice: string,
-  { comment, message, sats }: Omit<ZapOrder, 'source'>,
+  { askedMs, comment, message, sats }: Omit<ZapOrder, 'source'> & Pick<PaymentNote, 'askedMs'>,
   { notes, onPaying, tell, wallet }: Pick<ZapMeans, 'notes' | 'onPaying' | 'tell'> & { readonly wallet: InvoiceWallet },
 ): Promise<ZapOutcome> {
   const { paymentHash: id } = parseBolt11(invoice);
@@ -116,6 +128,7 @@ export async function payZapInvoice(
     state: 'under-way',
     sats,
     begunMs: deviceMs(),
+    askedMs,
     comment,
     invoice,
     wallet: wallet.id,
@@ -135,6 +148,6 @@ export async function payZapInvoice(
 
 function requireInRange(amountMsats: Msats, { maxSendable, minSendable }: LnurlPayParams): void {
   if (amountMsats >= minSendable && amountMsats <= maxSendable) return;
-  const [min, max] = [Math.ceil(minSendable / 1000), wholeSats(maxSendable)].map(formatNumber);
+  const [min, max] = [coveringSats(minSendable), wholeSats(maxSendable)].map(formatNumber);
   throw new Error(translate(TEXTS.outOfRange, { min, max }));
 }

@@ -46,7 +46,7 @@ interface PeerRelays {
 
 function usePeerQuery() {
   const { nostr } = useNostr();
-  const relaySettings = useSettings(...RELAY_SETTINGS);
+  const relaySettings = useSettings(RELAY_SETTINGS);
   const own = useContext(CurrentUserContext).user?.pubkey;
   return useMemo(() => {
     const relays = normalizeRelayList([...accountWriteRelays(relaySettings, own), ...dmRelaysOf(relaySettings)]);

@@ -15,7 +15,7 @@ const storedFollowListKey = (pubkey = '') => ['contact-list-stored', pubkey] as 
 
 /** The people whom the signed-in account knows, and how far that can be relied on. */
 export function useKnownPeers() {
-  const { acceptedDms, pinnedDms } = useSettings('acceptedDms', 'pinnedDms');
+  const { acceptedDms, pinnedDms } = useSettings(['acceptedDms', 'pinnedDms']);
   const conversations = useContext(StartedConversationsContext);
   const mutes = useMuteList();
   const follows = useFollowList();

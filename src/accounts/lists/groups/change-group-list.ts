@@ -1,7 +1,7 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { changeList } from '../own/change-list.ts';
+import { changeList, evenIfQueued } from '../own/change-list.ts';
 import { sealPrivateTags } from '../own/private-tags.ts';
 import type { ListAccess } from '../own/read-list.ts';
 import { readCachedGroupList, saveGroupListCopy } from './group-list-copy.ts';
@@ -18,12 +18,11 @@ import { openGroupListTags } from './load-group-list.ts';
 const MESSAGES = messageDescriptorMap({
   noRelay: {
     id: 'useUserGroupList.noRelay',
-    defaultMessage: 'No account-state relay is available for your server list',
+    defaultMessage: 'You have no relay that could keep the list of your servers.',
   },
   unconfirmed: {
     id: 'useUserGroupList.unconfirmed',
-    defaultMessage:
-      "Couldn't confirm your current server list on an account-state relay; not saving to avoid wiping it.",
+    defaultMessage: "Your relays didn't send the list of your servers, so nothing was saved. Try again later.",
   },
   loadFailed: {
     id: 'useUserGroupList.loadFailed',
@@ -36,11 +35,12 @@ const MESSAGES = messageDescriptorMap({
   noNip44: { id: 'useUserGroupList.noNip44', defaultMessage: "Your way of signing in can't encrypt this list" },
 });
 
+/** Only whoever removes a server hears by a `PublishQueuedError` that some relays still name it. */
 export async function changeGroupList(access: ListAccess, action: GroupListAction): Promise<NostrEvent> {
   const { pubkey, signer } = access.user;
   if (access.relays.length === 0) throw new Error(translate(MESSAGES.noRelay));
   let list: GroupList = { groups: [], servers: [] };
-  return changeList(access, {
+  const change = changeList(access, {
     kind: GROUP_LIST_KIND,
     unconfirmed: MESSAGES.unconfirmed,
     known: async () => (await readCachedGroupList(pubkey))?.event,
@@ -58,4 +58,5 @@ export async function changeGroupList(access: ListAccess, action: GroupListActio
     },
     keep: (event) => saveGroupListCopy(pubkey, { event, ...list }),
   });
+  return action.type === 'remove-server' ? change : evenIfQueued(change);
 }

@@ -3,13 +3,14 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import { groupListCacheKey } from '#src/core/names/kv-prefixes.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { useFolded } from '../own/use-folded.ts';
-import type { GroupList } from './group-list.ts';
+import type { GroupList, GroupRef } from './group-list.ts';
 
 export interface GroupListCopy extends GroupList {
   readonly event: Rumor;
 }
 
 const NO_SERVERS: readonly string[] = [];
+const NO_GROUPS: readonly GroupRef[] = [];
 
 export const readCachedGroupList = (pubkey: string): Promise<GroupListCopy | undefined> =>
   readFolded<GroupListCopy>(groupListCacheKey(pubkey));
@@ -21,3 +22,7 @@ export const saveGroupListCopy = (pubkey: string, { event, groups, servers }: Gr
 /** The servers of the device's copy, known before any relay is connected. */
 export const useCachedGroupListServers = (pubkey: string | undefined): readonly string[] =>
   useFolded<GroupListCopy>(pubkey && groupListCacheKey(pubkey))?.servers ?? NO_SERVERS;
+
+/** Its groups, for whoever has no reason to ask relays for the list. */
+export const useCachedGroups = (pubkey: string | undefined): readonly GroupRef[] =>
+  useFolded<GroupListCopy>(pubkey && groupListCacheKey(pubkey))?.groups ?? NO_GROUPS;

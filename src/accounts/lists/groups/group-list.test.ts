@@ -1,5 +1,6 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { PublishQueuedError } from '#src/core/contracts/errors.ts';
 import {
   edition,
   newestOn,
@@ -88,6 +89,16 @@ describe('on relays', () => {
       ['r', one],
       ['r', two],
     ]);
+  });
+
+  test('a server is added although one relay refuses the list, and whoever removes it hears of that', async () => {
+    publish(edition({ kind, tags: [['r', one]] }));
+    network.relays[1]!.script({ refuseEvents: 'blocked: members only' });
+    const device = await network.openDevice();
+    await changeGroupList(device, { type: 'add-server', url: two });
+    expect(ownTags(newestOn(network.relays, kind))).toHaveLength(2);
+    const removal = changeGroupList(device, { type: 'remove-server', url: two });
+    await expect(removal).rejects.toBeInstanceOf(PublishQueuedError);
   });
 
   test('a device that knows a list does not write another because the relays have lost it', async () => {

@@ -110,7 +110,8 @@ describe.each(WRITERS)('the list of %s', (_, { kind, write, part, written }) => 
 
   test('is not written when no relay answers', async () => {
     for (const relay of network.relays) relay.script({ silent: true });
-    await expect(write(await network.openDevice())).rejects.toThrow(/^(Couldn't|Could not) (load|confirm) your/);
+    const refusal = /^(Couldn't|Could not) (load|confirm) your|^Your relays didn't send/;
+    await expect(write(await network.openDevice())).rejects.toThrow(refusal);
     expect(sentEvents()).toBe(0);
   });
 

@@ -2,7 +2,7 @@ import { sleep } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { isRelayCoolingDown } from '#src/core/relay/relay-cooldown.ts';
-import { queryRelaySet, type ReadingPool } from '#src/core/relay/relay-set-query.ts';
+import { queryRelaySet, type ReadingPool, type RelaySetQueryOptions } from '#src/core/relay/relay-set-query.ts';
 
 export interface AccountRelaysAnswer {
   readonly events: readonly NostrEvent[];
@@ -21,12 +21,15 @@ export async function queryAccountRelays(
   relays: readonly string[],
   filters: readonly NostrFilter[],
   signal: AbortSignal,
+  options?: Pick<RelaySetQueryOptions, 'cache'>,
 ): Promise<AccountRelaysAnswer> {
   const lost = relays.filter(isRelayCoolingDown);
   const others = relays.filter((relay) => !lost.includes(relay));
   const groups = lost.length > 0 && others.length > 0 ? [others, lost] : [relays];
   const end = new AbortController();
-  const asked = groups.map((urls) => queryRelaySet(pool, urls, filters, AbortSignal.any([signal, end.signal])));
+  const asked = groups.map((urls) =>
+    queryRelaySet(pool, urls, filters, AbortSignal.any([signal, end.signal]), options),
+  );
   await asked[0];
   await Promise.race([Promise.all(asked), sleep(GRACE_MS, end.signal)]);
   end.abort();

@@ -10,7 +10,7 @@ import type { ListAccess } from './read-list.ts';
 export function useListAccess(): ListAccess | undefined {
   const { user } = useContext(CurrentUserContext);
   const { nostr } = useNostr();
-  const relaySettings = useSettings(...RELAY_SETTINGS);
+  const relaySettings = useSettings(RELAY_SETTINGS);
   const eventStore = useEventStore();
   return user && { nostr, eventStore, user, relays: selfStateRelays(relaySettings, user.pubkey).toSorted() };
 }

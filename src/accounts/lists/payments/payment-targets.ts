@@ -40,11 +40,9 @@ export function parsePaymentTargets(event: Pick<Rumor, 'kind' | 'tags'> | undefi
 export const paymentTargetTags = (targets: readonly PaymentTarget[]): string[][] =>
   firstOfEachType(targets).map(({ type, authority }) => ['payto', type, authority]);
 
-/** @later wallet */
 export const bitcoinTarget = (targets: readonly PaymentTarget[]) => targets.find(({ type }) => type === 'bitcoin');
 export const lightningTarget = (targets: readonly PaymentTarget[]) => targets.find(({ type }) => type === 'lightning');
 
-/** @later wallet */
 export const isSilentPaymentTarget = (authority: string): boolean => isSilentPaymentAddressLike(authority.trim());
 
 export async function fetchPaymentTargets(

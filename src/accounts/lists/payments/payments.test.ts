@@ -16,6 +16,9 @@ const WITNESS = 'bc1qrp33g0q5c5txsp9arysrx4k6zdkfs4nce4xj0gdcccefvpysxf3qccfmv3'
 const TAPROOT = 'bc1p0xlxvlhemja6c4dqv22uapctqupfhlxm9h8z3k2e72q4k9hcz7vqzk5jj0';
 const SILENT =
   'sp1qqgste7k9hx0qftg6qmwlkqtwuy6cycyavzmzj85c6qdfhjdpdjtdgqjuexzk6murw56suy3e0rd2cgqvycxttddwsvgxe2usfpxumr70xc9pkqwv';
+/** The same keys, on the network for tests. */
+const TEST_SILENT =
+  'tsp1qqgste7k9hx0qftg6qmwlkqtwuy6cycyavzmzj85c6qdfhjdpdjtdgqjuexzk6murw56suy3e0rd2cgqvycxttddwsvgxe2usfpxumr70xc3wk4yh';
 
 test.each([
   ['bitcoin', ` ${WITNESS} `, true],
@@ -25,6 +28,7 @@ test.each([
   ['bitcoin', '3J98t1WpEZ73CNmQviecrnyiWrnqRhWNLy', true],
   ['bitcoin', SILENT, true],
   ['bitcoin', SILENT.replace('qqgs', 'qqgt'), false],
+  ['bitcoin', TEST_SILENT, false],
   ['bitcoin', 'bc1q0xlxvlhemja6c4dqv22uapctqupfhlxm9h8z3k2e72q4k9hcz7vqh2y7hd', false],
   ['bitcoin', 'BC1SW50QGDZ25J', false],
   ['bitcoin', 'tb1qw508d6qejxtdg4y5r3zarvary0c5xw7kxpjzsx', false],

@@ -21,10 +21,10 @@ const ALPHABET = /^[qpzry9x8gf2tvdw0s3jn54khce6mua7l]*$/;
 /** By its beginning alone. */
 export const isSilentPaymentAddressLike = (text: string): boolean => /^t?sp1/i.test(text);
 
+/** Whether coins of the main network can be sent there. */
 export function isValidSilentPaymentAddress(text: string): boolean {
   try {
-    decodeSilentPaymentAddress(text);
-    return true;
+    return decodeSilentPaymentAddress(text).network === 'mainnet';
   } catch {
     return false;
   }

@@ -1,4 +1,4 @@
-import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import { republishEvent } from '#src/core/publish/publish-event.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { changeList, evenIfQueued } from '../own/change-list.ts';
@@ -17,8 +17,11 @@ export interface ProfileParts {
 }
 
 interface ProfileChange {
-  /** Nothing leaves the profile as it is. */
-  readonly edit: (newest: ProfileParts) => ProfileParts | undefined;
+  /**
+   * Nothing leaves the profile as it is. A content that can't be read is empty here; the event tells whether there is
+   * one.
+   */
+  readonly edit: (newest: ProfileParts, event: Rumor | undefined) => ProfileParts | undefined;
   /** The new edition can't be lost any more. */
   readonly onKept: (event: NostrEvent) => void;
 }
@@ -32,10 +35,11 @@ export async function changeProfile(access: ListAccess, { edit, onKept }: Profil
     kind: PROFILE_KIND,
     unconfirmed: UNCONFIRMED,
     edit: ({ newest }) => {
-      const parts = edit({ content: parseJsonObject(newest?.content ?? '') ?? {}, tags: newest?.tags ?? [] });
+      const content = parseJsonObject(newest?.content ?? '') ?? {};
+      const parts = edit({ content, tags: newest?.tags ?? [] }, newest);
       if (!parts) return undefined;
-      const content = JSON.stringify(parts.content);
-      return { tags: parts.tags, content, privateTags: profileTags(content) };
+      const edited = JSON.stringify(parts.content);
+      return { tags: parts.tags, content: edited, privateTags: profileTags(edited) };
     },
     keep: onKept,
   });

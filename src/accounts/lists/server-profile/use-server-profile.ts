@@ -1,8 +1,12 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useContext } from 'react';
+import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
+import type { RequestTurn } from '#src/core/contracts/relay.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { deleteOutboxRecord } from '#src/core/publish/outbox.ts';
 import { useNostrPublish } from '#src/core/publish/use-nostr-publish.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { isSilence, relayRejectionText } from '#src/core/relay/relay-rejection-text.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import {
@@ -14,8 +18,11 @@ import {
   type ServerProfileLabel,
 } from './server-profile-label.ts';
 
+/** The first word of each of these keys. */
+export const SERVER_PROFILES_KEY = 'server-profile';
+
 /** What somebody is called on one server. */
-const serverProfileQueryKey = (relay = '', pubkey = '') => ['server-profile', relay, pubkey] as const;
+const serverProfileQueryKey = (relay = '', pubkey = '') => [SERVER_PROFILES_KEY, relay, pubkey] as const;
 
 const MESSAGES = messageDescriptorMap({
   notLoggedIn: {
@@ -28,9 +35,11 @@ const MESSAGES = messageDescriptorMap({
 const STALE_MS = 300_000;
 const KEPT_MS = 600_000;
 const TIMEOUT_MS = 8_000;
+/** It can take half a minute until the question is sent. */
+const LATER_TIMEOUT_MS = 45_000;
 
 /** What somebody is called on a server; null when they have set nothing there. */
-export function useServerProfileLabel(relay: string | undefined, pubkey: string | undefined) {
+export function useServerProfileLabel(relay: string | undefined, pubkey: string | undefined, turn?: RequestTurn) {
   const { nostr } = useNostr();
   return useQuery({
     queryKey: serverProfileQueryKey(relay, pubkey),
@@ -42,8 +51,8 @@ export function useServerProfileLabel(relay: string | undefined, pubkey: string 
         '#L': [SERVER_LABEL_NAMESPACE],
         '#r': [relay],
       };
-      const stop = AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]);
-      const events = await nostr.relay(relay).query([filter], { signal: stop });
+      const stop = AbortSignal.any([signal, AbortSignal.timeout(turn ? LATER_TIMEOUT_MS : TIMEOUT_MS)]);
+      const events = await nostr.relay(relay).query([filter], { signal: stop, turn });
       return newestServerProfileLabel(events, pubkey, relay) ?? null;
     },
     enabled: Boolean(relay && pubkey),
@@ -63,9 +72,17 @@ export function useServerProfile(relay: string | undefined) {
       if (!user) throw new Error(translate(MESSAGES.notLoggedIn));
       if (!relay) throw new Error(translate(MESSAGES.noServer));
       const { label, tags } = buildServerProfileLabel(user.pubkey, relay, profile);
-      await publish({ kind: SERVER_LABEL_KIND, tags, relay });
+      await publish({ kind: SERVER_LABEL_KIND, tags, relay }).catch(refuseUnlessQueued);
       queryClient.setQueryData<ServerProfileLabel>(serverProfileQueryKey(relay, user.pubkey), label);
       return label;
     },
   });
+}
+
+/** A server that was not there gets it later. One that doesn't want it is not asked again. */
+async function refuseUnlessQueued(error: unknown): Promise<void> {
+  if (!isPublishQueuedError(error)) throw error;
+  if (isSilence(error.cause)) return;
+  await deleteOutboxRecord(error.event.id).catch(() => {}); // It is refused there again.
+  throw new Error(relayRejectionText(error.cause), { cause: error });
 }

@@ -31,7 +31,7 @@ const NO_VERSIONS: readonly SettingsDocVersion[] = [];
 export function useSettingsDoc(name: SettingsDocName) {
   const { user } = useContext(CurrentUserContext);
   const { nostr: pool } = useNostr();
-  const relaySettings = useSettings(...RELAY_SETTINGS);
+  const relaySettings = useSettings(RELAY_SETTINGS);
   const eventStore = useEventStore();
   const queryClient = useQueryClient();
   const { keys, isFetched: areKeysRead, ensure } = useSettingsKeys();

@@ -25,7 +25,7 @@ const NOT_LOGGED_IN = { id: 'useSettingsKeys.notLoggedIn', defaultMessage: 'Not 
 export function useSettingsKeys() {
   const { user } = useContext(CurrentUserContext);
   const { nostr: pool } = useNostr();
-  const relaySettings = useSettings(...RELAY_SETTINGS);
+  const relaySettings = useSettings(RELAY_SETTINGS);
   const eventStore = useEventStore();
   const queryClient = useQueryClient();
   const pubkey = user?.pubkey ?? '';

@@ -11,7 +11,7 @@ import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { relayListFromEvent } from '#src/core/relay/relay-list.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
-import { setPreferredVoiceServer } from '#src/core/voice-preferences.ts';
+import { setPreferredVoiceServer } from '#src/core/voice/preferred-server.ts';
 import { useListRepair } from '../../lists/own/use-list-repair.ts';
 import { forgetOldEditions } from '../documents/read-settings-doc.ts';
 import { withRelayList } from '../relay-list-in-config.ts';
@@ -43,7 +43,7 @@ export function LiveSettings(): null {
 
 /** Code that doesn't know the settings finds its part of them elsewhere. */
 function useSettingsOutsideConfig(): void {
-  const { preferredVoiceServer, pushPrefs } = useSettings('preferredVoiceServer', 'pushPrefs');
+  const { preferredVoiceServer, pushPrefs } = useSettings(['preferredVoiceServer', 'pushPrefs']);
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
   useEffect(() => setPreferredVoiceServer(preferredVoiceServer), [preferredVoiceServer]);
   // An account that has chosen none would begin with this one's.
@@ -54,7 +54,7 @@ function useSettingsOutsideConfig(): void {
 function useSelfState(): void {
   const { nostr: pool } = useNostr();
   const { updateConfig } = useAppContext();
-  const relaySettings = useSettings(...RELAY_SETTINGS);
+  const relaySettings = useSettings(RELAY_SETTINGS);
   const eventStore = useEventStore();
   const queryClient = useQueryClient();
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
@@ -65,6 +65,10 @@ function useSelfState(): void {
     .join();
   const repairList = useListRepair();
   const wantsDocuments = useSetting('automaticSettingsSync');
+
+  const refresh = (queryKeys: readonly (readonly unknown[])[]) => {
+    for (const queryKey of queryKeys) void queryClient.invalidateQueries({ queryKey });
+  };
 
   const watchedKeys = useRef<string>(undefined);
   const watch = useEffectEvent((account: string) => {
@@ -110,9 +114,6 @@ function useSelfState(): void {
     return every(DAY_MS, tidy);
   }, [keyringIds]);
 
-  const refresh = (queryKeys: readonly (readonly unknown[])[]) => {
-    for (const queryKey of queryKeys) void queryClient.invalidateQueries({ queryKey });
-  };
   useOnChange(relays, () => refresh(ALL_SELF_STATE_QUERY_KEYS));
   useOnChange(isFetched ? keyringIds : undefined, () => refresh(SETTINGS_DEPENDENT_KEYS));
 }

@@ -20,7 +20,7 @@ const DELAYS_MS = [10_000, 60_000, 300_000, 900_000];
 /** Finds out that an account has no notification settings. Those it has are taken over by the sync of its settings. */
 export function NotificationSettingsPresence(): null {
   const { nostr } = useNostr();
-  const relaySettings = useSettings(...RELAY_SETTINGS);
+  const relaySettings = useSettings(RELAY_SETTINGS);
   const isSyncOn = useSetting('automaticSettingsSync');
   const { user } = useContext(CurrentUserContext);
   const { keys } = useSettingsKeys();

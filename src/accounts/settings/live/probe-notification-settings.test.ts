@@ -31,7 +31,7 @@ test.each([
   ['unknown', 'under a root that this device can not open', [ROOT, {}], NO_SETTINGS_KEYS],
   ['absent', 'under a root that has none', [ROOT, {}], KEYS],
 ] as const)('notification settings are %s %s', async (expected, _, stored, keys) => {
-  const { nostr, relays } = await network.openDevice();
+  const { eventStore, nostr, relays } = await network.openDevice();
   const probe = () => probeNotificationSettings(nostr, relays, user, keys, AbortSignal.timeout(4_000));
   if (stored) {
     const [tags, content] = stored;
@@ -43,4 +43,5 @@ test.each([
   expect(await probe()).toBe('unknown');
   loseRelay(network.relays[0]);
   expect(await probe()).toBe(expected);
+  expect(await (await eventStore).query([{ kinds: [APP_DATA_KIND] }])).toEqual([]);
 });

@@ -31,7 +31,8 @@ export async function probeNotificationSettings(
   const rootTags = settingsRootTags().map(([, d = '']) => d);
   const own = { kinds: [APP_DATA_KIND], authors: [pubkey], '#d': [...OWN_TAGS, ...rootTags] };
   const filters = [own, ...documents.map(settingsDocFilter)];
-  const { answered, events } = await queryRelaySet(pool, urls, filters, signal);
+  // Once it is stored, the service would take it for something that everybody here knows.
+  const { answered, events } = await queryRelaySet(pool, urls, filters, signal, { cache: false });
   if (answered.length < urls.length) return 'unknown';
 
   const hasDocument = events.some(

@@ -3,11 +3,13 @@ import { getActivePubkey } from '#src/core/config/active-account.ts';
 import type { AppContextValue } from '#src/core/config/app-context.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
 import { queryAccountRelays } from '../../lists/own/query-account-relays.ts';
 import { openSettingsDocEditions, settingsDocFilters } from '../documents/read-settings-doc.ts';
 import { readSettingsRoot } from '../keys/read-settings-root.ts';
+import type { SettingsKeys } from '../keys/settings-keyring.ts';
 import { settingsRootFilter } from '../keys/settings-root.ts';
 import { ConfigDoc } from './config-doc.ts';
 
@@ -16,36 +18,61 @@ const TIMEOUT_MS = 8_000;
 /** The theme, and the topics that stand in the channel column. */
 const SEEN_AT_ONCE = ['metadata', 'rail'] as const;
 
+type Settings = Pick<AppContextValue, 'getConfig' | 'updateConfig'>;
+
 /**
  * Takes over what everybody sees at once, on a device that is new to the account. What keeps settings the same
- * begins only when the page has everything, and would repaint a page that somebody is reading.
+ * begins only when the page has everything, and would repaint a page that somebody is reading. Some accounts keep all this
+ * on relays of their own, which are asked as soon as `relayList` has brought them.
  */
 export async function restoreSettings(
   pool: ReadingPool,
-  { getConfig, updateConfig }: Pick<AppContextValue, 'getConfig' | 'updateConfig'>,
-  { pubkey, signer }: SignedInUser,
+  settings: Settings,
+  user: SignedInUser,
+  relayList?: Promise<unknown>,
 ): Promise<void> {
-  if (!signer.nip44 || !getConfig().automaticSettingsSync) return;
+  const { getConfig } = settings;
+  if (!user.signer.nip44 || !getConfig().automaticSettingsSync) return;
+  const isKnownHere = (await openKeys(user, [])).keyring !== undefined;
+  if (isKnownHere) return;
+  const asked = selfStateRelays(getConfig(), user.pubkey);
+  if (await takeOver(pool, settings, user, asked)) return;
+  await relayList;
+  const others = selfStateRelays(getConfig(), user.pubkey).filter((url) => !asked.includes(url));
+  if (others.length > 0) await takeOver(pool, settings, user, others);
+}
+
+/** Resolves with whether the theme could be taken over from these relays. */
+async function takeOver(
+  pool: ReadingPool,
+  { getConfig, updateConfig }: Settings,
+  user: SignedInUser,
+  relays: readonly RelayUrl[],
+): Promise<boolean> {
+  const { pubkey, signer } = user;
   const signal = AbortSignal.timeout(TIMEOUT_MS);
   const isStillHere = () => getActivePubkey() === pubkey;
   // Nothing is stored: the service would take it for something that everybody here knows.
   const fetch = async (filters: readonly NostrFilter[]) =>
-    (await queryAccountRelays(pool, selfStateRelays(getConfig(), pubkey), filters, signal)).events;
-  const openKeys = (events: readonly NostrEvent[]) =>
-    readSettingsRoot({ query: async () => [...events] }, signer, pubkey);
+    (await queryAccountRelays(pool, relays, filters, signal, { cache: false })).events;
 
-  const isKnownHere = (await openKeys([])).keyring !== undefined;
-  if (isKnownHere) return;
   const roots = await fetch([settingsRootFilter(pubkey)]);
-  if (roots.length === 0 || !isStillHere()) return;
-  const context = { store: await getEventStore(), signer, pubkey, keys: await openKeys(roots) };
-  if (!context.keys.keyring) return;
+  if (!isStillHere()) return false;
+  const context = { store: await getEventStore(), signer, pubkey, keys: await openKeys(user, roots) };
+  if (!context.keys.keyring) return false;
   const found = await fetch(SEEN_AT_ONCE.flatMap((name) => settingsDocFilters(context, name)));
+  let hasTheme = false;
   for (const name of SEEN_AT_ONCE) {
     const versions = await openSettingsDocEditions(context, name, found);
-    if (!isStillHere()) return;
+    if (!isStillHere()) return false;
     // An account that uses only relays of its own would have none until those are found.
     const hasNoRelays = versions?.[0]?.doc.useAppRelays === false && getConfig().relayMetadata.pubkey !== pubkey;
-    if (versions && !hasNoRelays) new ConfigDoc(name, pubkey, updateConfig).takeIn(versions);
+    if (!versions?.length || hasNoRelays) continue;
+    new ConfigDoc(name, pubkey, updateConfig).takeIn(versions);
+    hasTheme ||= name === 'metadata';
   }
+  return hasTheme;
 }
+
+const openKeys = ({ pubkey, signer }: SignedInUser, events: readonly NostrEvent[]): Promise<SettingsKeys> =>
+  readSettingsRoot({ query: async () => [...events] }, signer, pubkey);

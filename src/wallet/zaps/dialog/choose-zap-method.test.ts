@@ -10,7 +10,7 @@ test.each([
   ['an address', ADDRESS, [], ['bitcoin', 'lightning']],
   ['targets', {}, [LN, XMR], ['bitcoin', 'lightning', 'monero']],
 ] as const)('an author with %s can be thanked in these ways', (_, profile, targets, ids) =>
-  expect(listZapMethods(profile, targets, true).map(({ id }) => id)).toEqual(ids),
+  expect(listZapMethods(profile, targets).map(({ id }) => id)).toEqual(ids),
 );
 
 test.each([
@@ -23,7 +23,7 @@ test.each([
 ] as const)(
   'who prefers %s (wallet: %s, signs transactions: %s) begins with %s',
   (preferred, canPayLightning, canSignBitcoin, id) => {
-    const options = listZapMethods(ADDRESS, [XMR], true);
+    const options = listZapMethods(ADDRESS, [XMR]);
     expect(chooseZapMethod(options, { preferred, canPayLightning, canSignBitcoin })).toBe(id);
   },
 );

@@ -11,9 +11,6 @@ export interface ZapMethodOption {
   readonly target?: PaymentTarget;
 }
 
-/** This program can't pay on the bitcoin chain yet, so nobody is offered it. */
-export const PAYS_ONCHAIN: boolean = false;
-
 const hasLightningAddress = ({ lud06, lud16 }: LightningSource): boolean => Boolean(lud16 || lud06);
 
 const methodOf = (type: PaymentType) => PAYMENT_TARGET_TYPES.find((method) => method.type === type)!;
@@ -21,13 +18,9 @@ const methodOf = (type: PaymentType) => PAYMENT_TARGET_TYPES.find((method) => me
 export function listZapMethods(
   profile: LightningSource,
   targets: readonly PaymentTarget[],
-  paysOnchain = PAYS_ONCHAIN,
 ): readonly ZapMethodOption[] {
   const takesLightning = hasLightningAddress(profile) || lightningTarget(targets) !== undefined;
-  const own: readonly PaymentType[] = [
-    ...(paysOnchain ? (['bitcoin'] as const) : []),
-    ...(takesLightning ? (['lightning'] as const) : []),
-  ];
+  const own: readonly PaymentType[] = takesLightning ? ['bitcoin', 'lightning'] : ['bitcoin'];
   return [
     ...own.map((id) => ({ id, def: methodOf(id) })),
     ...targets.flatMap((target) => {

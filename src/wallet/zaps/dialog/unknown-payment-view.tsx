@@ -11,17 +11,23 @@ const TEXTS = messageDescriptorMap({
     defaultMessage:
       "{amount} may be on the way: your wallet hasn't said yet. OSTREL keeps asking. Look into your wallet before you pay in another way.",
   },
+  onChain: {
+    id: 'zapDialogImpl.mayBeOnChain',
+    defaultMessage:
+      '{amount} may be on the way: no explorer has said yet that it has the payment. OSTREL sends the same one until that is known, so nothing is paid twice.',
+  },
   check: { id: 'zapDialogImpl.checkAgain', defaultMessage: 'Check again' },
 });
 
 export interface UnknownPaymentViewProps {
   readonly amount: string;
+  readonly isOnChain: boolean;
   readonly isChecking: boolean;
   readonly onCheck: () => void;
 }
 
 /** Stands in place of everything that could pay a second time. */
-export function UnknownPaymentView({ amount, isChecking, onCheck }: UnknownPaymentViewProps) {
+export function UnknownPaymentView({ amount, isChecking, isOnChain, onCheck }: UnknownPaymentViewProps) {
   const { formatMessage } = useAppIntl();
   return (
     <div role="status" className="grid justify-items-center gap-3 text-center">
@@ -29,7 +35,9 @@ export function UnknownPaymentView({ amount, isChecking, onCheck }: UnknownPayme
         <Clock />
       </ToneTile>
       <h3 className="text-lg font-semibold">{formatMessage(TEXTS.title)}</h3>
-      <p className="text-balance text-muted-foreground">{formatMessage(TEXTS.text, { amount })}</p>
+      <p className="text-balance text-muted-foreground">
+        {formatMessage(isOnChain ? TEXTS.onChain : TEXTS.text, { amount })}
+      </p>
       <Button variant="primary" className="mt-2 w-full" busy={isChecking} onClick={onCheck}>
         {formatMessage(TEXTS.check)}
       </Button>

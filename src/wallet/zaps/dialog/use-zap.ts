@@ -12,10 +12,10 @@ import { payingWallet } from '../../connections/wallets.ts';
 import type { LightningSource } from '../../lightning/lnurl.ts';
 import { type PaidMessage, type PaymentNote, paymentNotesOf, zapPurpose } from '../../payments/payment-notes.ts';
 import { tellOutcome } from '../../payments/payment-toasts.ts';
-import { checkPayment, type TellOfPayment, tellOfPayment } from '../../payments/settle-payment.ts';
+import { type TellOfPayment, tellOfPayment } from '../../payments/settle-payment.ts';
 import { usePaymentNotes } from '../../payments/use-payment-notes.ts';
-import { lookAtPayment } from '../../payments/watch-payments.ts';
-import { payZapInvoice, type ZapMeans, zapMessage, type ZapOutcome } from '../zap-message.ts';
+import { askAboutPayment } from '../../payments/watch-payments.ts';
+import { payShownInvoice, type ZapMeans, zapMessage, type ZapOutcome } from '../zap-message.ts';
 
 const SIGN_IN = messageDescriptor({ id: 'useZap.signIn', defaultMessage: 'Sign in to zap.' });
 
@@ -42,7 +42,12 @@ export type ZapState =
   | { readonly status: 'manual'; readonly payment: ManualPayment }
   /** It may have been paid: nothing may be sent until that is known. */
   | { readonly status: 'unknown'; readonly note: PaymentNote }
-  | { readonly status: 'success'; readonly sats: Sats };
+  /** `txid`: it was paid on chain. */
+  | { readonly status: 'success'; readonly sats: Sats; readonly txid?: string | undefined };
+
+/** Nothing at the message tells of a payment that no block has yet, so the dialog does. */
+const isUnderWay = ({ isMined, rail, state }: PaymentNote): boolean =>
+  state === 'under-way' || (rail === 'onchain' && state !== 'not-paid' && !isMined);
 
 /** Thanks the author of a message over Lightning. Every outcome is told by a toast too, since the dialog may be gone. */
 export function useZap({ message, source, tell }: ZapOptions) {
@@ -55,7 +60,7 @@ export function useZap({ message, source, tell }: ZapOptions) {
   const [isPaying, setPaying] = useState(false);
   const [paid, setPaid] = useState<Sats>();
 
-  const underWay = notes.find(({ purpose, state }) => purpose === zapPurpose(message.id) && state === 'under-way');
+  const underWay = notes.find((note) => note.purpose === zapPurpose(message.id) && isUnderWay(note));
   if (underWay && underWay.id !== followedId) setFollowedId(underWay.id);
   const followed = notes.find(({ id }) => id === followedId);
 
@@ -84,25 +89,20 @@ export function useZap({ message, source, tell }: ZapOptions) {
       if (outcome?.status === 'manual') setManual({ comment, invoice: outcome.invoice, sats });
     },
   });
-  /** The invoice that is shown may have been paid by now, so no other one is asked for. */
   const payShown = useMutation({
     networkMode: 'always',
     mutationFn: async ({ comment, invoice, sats }: ManualPayment) =>
-      follow(sats, async (means) => {
-        const { wallet } = means;
-        if (!wallet) return { status: 'manual', invoice };
-        return payZapInvoice(invoice, { comment, message, sats }, { ...means, wallet });
-      }),
+      follow(sats, (means) => payShownInvoice(invoice, { comment, message, sats, source }, means)),
   });
   const check = useMutation({
     networkMode: 'always',
-    mutationFn: async ({ id, sats }: PaymentNote) => {
+    mutationFn: async ({ id, rail, sats }: PaymentNote) => {
       if (!user) return;
-      const own = paymentNotesOf(user.pubkey);
-      const answer = await checkPayment(own, id, (note) => lookAtPayment(user.pubkey, note));
+      const answer = await askAboutPayment(user.pubkey, id);
       // Without one, somebody else is asking just now, and tells.
-      if (answer) tellOutcome(sats, answer);
-      if (tell) await tellOfPayment(own, id, tell).catch(() => {}); // Its conversation does that later.
+      if (answer) tellOutcome(sats, answer, rail);
+      // What fails here its conversation does later.
+      if (tell) await tellOfPayment(paymentNotesOf(user.pubkey), id, tell).catch(() => {});
     },
   });
 
@@ -110,8 +110,11 @@ export function useZap({ message, source, tell }: ZapOptions) {
     if (send.isPending || payShown.isPending) return { status: isPaying ? 'paying' : 'resolving' };
     if (isLoading || connections.isLoading) return { status: 'loading' };
     if (followed?.state === 'under-way') return { status: 'unknown', note: followed };
-    const sats = paid ?? (followed && followed.state !== 'not-paid' ? followed.sats : undefined);
-    if (sats !== undefined) return { status: 'success', sats };
+    if (paid !== undefined) return { status: 'success', sats: paid };
+    if (followed && followed.state !== 'not-paid') {
+      const { id, rail, sats } = followed;
+      return { status: 'success', sats, txid: rail === 'onchain' ? id : undefined };
+    }
     return manual ? { status: 'manual', payment: manual } : { status: 'idle' };
   };
   return {

@@ -16,26 +16,32 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { SettingsInfo } from '#src/shell/ui/settings/settings-info.tsx';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 import { formatAmount, type Sats } from '../../amounts.ts';
 import { useBtcPrice } from '../../btc-price.ts';
+import { useBitcoinSignerCapability } from '../../bitcoin/signer-capability.ts';
+import { useOnchainZap } from '../../bitcoin/use-onchain-zap.ts';
 import { GenericPaymentContent } from '../../generic-payment-content.tsx';
 import type { PaidMessage } from '../../payments/payment-notes.ts';
 import type { TellOfPayment } from '../../payments/settle-payment.ts';
 import { sourceOfTarget } from '../zap-message.ts';
-import { chooseZapMethod, listZapMethods, PAYS_ONCHAIN, type ZapMethodOption } from './choose-zap-method.ts';
+import { chooseZapMethod, listZapMethods, type ZapMethodOption } from './choose-zap-method.ts';
 import { LightningZapForm } from './lightning-zap-form.tsx';
 import { ManualInvoiceView } from './manual-invoice-view.tsx';
 import { UnknownPaymentView } from './unknown-payment-view.tsx';
-import { useZap } from './use-zap.ts';
+import { useZap, type ZapState } from './use-zap.ts';
 import { ZapSuccessScreen } from './zap-success-screen.tsx';
 
 const TEXTS = messageDescriptorMap({
   success: { id: 'zapDialogImpl.success', defaultMessage: 'Success' },
   lightningPayment: { id: 'zapDialogImpl.lightningPayment', defaultMessage: 'Lightning Payment' },
+  bitcoinPayment: { id: 'zapDialogImpl.bitcoinPayment', defaultMessage: 'Bitcoin Payment' },
   switchMethod: { id: 'zapDialogImpl.switchMethod', defaultMessage: 'Switch payment method' },
+  sendBitcoin: { id: 'zapDialogImpl.sendBitcoin', defaultMessage: 'Send Bitcoin' },
   zapName: { id: 'zapDialogImpl.zapName', defaultMessage: 'Zap {name}' },
   howPrivateZapsWork: { id: 'zapDialogImpl.howPrivateZapsWork', defaultMessage: 'How private zaps work' },
   privateExplainer: {
@@ -48,6 +54,11 @@ const TEXTS = messageDescriptorMap({
     defaultMessage: '{name} has not said yet where zaps can be sent.',
   },
 });
+
+const OnchainZapContent = lazyPart(
+  'elsewhere',
+  async () => (await import('../../bitcoin/onchain-zap-content.tsx')).OnchainZapContent,
+);
 
 export interface ZapDialogImplProps {
   readonly target: PaidMessage;
@@ -65,35 +76,58 @@ export function ZapDialogImpl({ onDone, sendZap, target }: ZapDialogImplProps) {
   const preferred = useSetting('defaultZapMethod');
   const [picked, setPicked] = useState<PaymentType>();
   const own = lightningTarget(targets);
-  const { check, hasWallet, isChecking, payShown, send, state } = useZap({
+  const capability = useBitcoinSignerCapability();
+  const onchain = useOnchainZap({ message: target, tell: sendZap });
+  const { check, hasWallet, isChecking, payShown, send, ...lightning } = useZap({
     message: target,
     source: own ? sourceOfTarget(own.authority) : metadata,
     tell: sendZap,
   });
 
+  const stateNow = (): ZapState => {
+    // Its note stands there already while it is on its way to the explorers.
+    if (onchain.isPaying) return { status: 'idle' };
+    return onchain.paid ? { status: 'success', ...onchain.paid } : lightning.state;
+  };
+  const state = stateNow();
+
   const needsWallet = sendZap !== undefined && !hasWallet;
   const options = listZapMethods(metadata, targets);
-  const chosen = chooseZapMethod(options, { preferred, canPayLightning: !needsWallet, canSignBitcoin: PAYS_ONCHAIN });
+  const chosen = chooseZapMethod(options, {
+    preferred,
+    canPayLightning: !needsWallet,
+    canSignBitcoin: capability !== 'unsupported',
+  });
   const method = options.find(({ id }) => id === (picked ?? chosen));
   const isWaiting = isLoading || state.status === 'loading';
-  const isChoosing = !isWaiting && state.status === 'idle';
+  const isChoosing = !isWaiting && !onchain.isPaying && state.status === 'idle';
 
   const title = () => {
     if (state.status === 'success') return formatMessage(TEXTS.success);
-    if (state.status === 'manual' || state.status === 'unknown') return formatMessage(TEXTS.lightningPayment);
+    if (state.status === 'manual') return formatMessage(TEXTS.lightningPayment);
+    if (state.status === 'unknown')
+      return state.note.rail === 'onchain'
+        ? formatMessage(TEXTS.bitcoinPayment)
+        : formatMessage(TEXTS.lightningPayment);
     if (isWaiting) return <Skeleton className="h-5 w-32" />;
     if (options.length > 1 && method && isChoosing)
       return <MethodMenu current={method} options={options} onPick={setPicked} />;
-    return sendZap && method ? method.def.label : formatMessage(TEXTS.zapName, { name });
+    return sendZap && method ? <MethodTitle method={method} /> : formatMessage(TEXTS.zapName, { name });
   };
   const body = () => {
     if (state.status === 'success')
-      return <ZapSuccessScreen pubkey={target.pubkey} sats={state.sats} onDone={onDone} />;
+      return <ZapSuccessScreen pubkey={target.pubkey} sats={state.sats} txid={state.txid} onDone={onDone} />;
     if (state.status === 'unknown') {
       const { note } = state;
       return (
         <WithAmount sats={note.sats}>
-          {(amount) => <UnknownPaymentView {...{ amount, isChecking }} onCheck={() => check(note)} />}
+          {(amount) => (
+            <UnknownPaymentView
+              {...{ amount, isChecking }}
+              isOnChain={note.rail === 'onchain'}
+              onCheck={() => check(note)}
+            />
+          )}
         </WithAmount>
       );
     }
@@ -113,6 +147,24 @@ export function ZapDialogImpl({ onDone, sendZap, target }: ZapDialogImplProps) {
       );
     }
     if (method?.target) return <GenericPaymentContent key={method.id} method={method.def} target={method.target} />;
+    if (method?.id === 'bitcoin') {
+      const { error, isPaying, pay, step } = onchain;
+      return (
+        <AskedPart place={<ZapDialogSkeleton />}>
+          <OnchainZapContent
+            pubkey={target.pubkey}
+            failure={error?.message}
+            {...{ capability, isPaying, step, targets }}
+            onSend={(payment) => {
+              // A signer that turns out to be unable leads to the code for other wallets, not to another method.
+              setPicked('bitcoin');
+              pay(payment);
+            }}
+            onClose={onDone}
+          />
+        </AskedPart>
+      );
+    }
     if (!method) return <p className="text-center text-muted-foreground">{formatMessage(TEXTS.noWay, { name })}</p>;
     return (
       <LightningZapForm status={state.status} {...{ needsWallet }} hasOtherWays={options.length > 1} onSend={send} />
@@ -122,7 +174,7 @@ export function ZapDialogImpl({ onDone, sendZap, target }: ZapDialogImplProps) {
     <>
       <header className="flex min-h-8 items-center gap-1">
         <h2 className="chrome-title min-w-0 truncate">{title()}</h2>
-        {sendZap && isChoosing && method && (
+        {sendZap && isChoosing && method?.id === 'lightning' && (
           <SettingsInfo label={formatMessage(TEXTS.howPrivateZapsWork)}>
             {formatMessage(TEXTS.privateExplainer)}
           </SettingsInfo>
@@ -146,6 +198,12 @@ function WithAmount({ children, sats }: WithAmountProps) {
   return children(formatAmount(sats, useSetting('currencyDisplay'), price));
 }
 
+/** Other methods have names that say as much. */
+function MethodTitle({ method: { def, id } }: { readonly method: ZapMethodOption }) {
+  const { formatMessage } = useAppIntl();
+  return id === 'bitcoin' ? formatMessage(TEXTS.sendBitcoin) : def.label;
+}
+
 interface MethodMenuProps {
   readonly current: ZapMethodOption;
   readonly options: readonly ZapMethodOption[];
@@ -161,7 +219,7 @@ function MethodMenu({ current, onPick, options }: MethodMenuProps) {
         className="-ms-2 flex items-center gap-2 rounded-md px-2 py-1 hover:bg-wash-2"
       >
         <PaymentMethodIcon method={current.def} className="size-5" />
-        {current.def.label}
+        <MethodTitle method={current} />
         <ChevronDown aria-hidden className="size-4 text-muted-foreground" />
       </DropdownMenuTrigger>
       <DropdownMenuContent align="start">

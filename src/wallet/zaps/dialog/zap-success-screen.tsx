@@ -25,7 +25,7 @@ export interface ZapSuccessScreenProps {
   readonly pubkey: string;
   readonly sats: Sats;
   /** Of a payment on chain. */
-  readonly txid?: string;
+  readonly txid?: string | undefined;
   readonly onDone: () => void;
 }
 
@@ -57,7 +57,8 @@ export function ZapSuccessScreen({ onDone, pubkey, sats, txid }: ZapSuccessScree
       </p>
       {txid && explorer && (
         <a
-          href={`${explorer}/tx/${txid}`}
+          // Beside what programs read stands the page for people.
+          href={`${explorer.replace(/\/api$/, '')}/tx/${txid}`}
           target="_blank"
           rel="noopener noreferrer"
           className={buttonClass({ variant: 'outline' })}

@@ -1,0 +1,144 @@
+// Against the published vectors of BIP-341, BIP-352 and BIP-374, and the validation code of the network itself.
+import { execFileSync } from 'node:child_process';
+import { Transaction } from '@scure/btc-signer';
+import { schnorr } from '@noble/curves/secp256k1.js';
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { describe, expect, test } from 'vitest';
+import { decodeSilentPaymentAddress } from '#src/accounts/lists/payments/silent-payment-address.ts';
+import { findOnPath } from '../../../test/on-path.ts';
+import { satsOf } from '../amounts.ts';
+import vectors from './bitcoin-vectors.json';
+import { buildPaymentPsbt, finalizeAndExtract, type UnsignedPayment } from './build-payment.ts';
+import { generateDleqProof, verifyDleqProof } from './dleq.ts';
+import { planPayment } from './plan-payment.ts';
+import { parsePsbtV2, serializePsbtV2 } from './psbt-v2.ts';
+import { signNsecPsbt } from './sign-psbt.ts';
+import { deriveSilentPaymentOutputs } from './silent-payments.ts';
+import { bitcoinAddressForPubkey, p2trScriptPubKey, taprootOutputKey } from './taproot.ts';
+
+test('an account has the Taproot address of its key', () => {
+  const pubkey = 'd6889cb081036e0faefa3a35157ad71086b123b2b144b649798b494c300a961d';
+  const address = 'bc1p2wsldez5mud2yam29q22wgfh9439spgduvct83k3pm50fcxa5dps59h4z5';
+  expect([pubkey, pubkey.toUpperCase(), pubkey.slice(1)].map(bitcoinAddressForPubkey)).toEqual([address, address, '']);
+});
+
+interface VectorInput {
+  readonly txid: string;
+  readonly vout: number;
+  /** Missing where the input has none that counts. */
+  readonly key?: string;
+  readonly isTaproot?: boolean;
+}
+
+/** As the vectors have what must fail. */
+const INVALID = 'INVALID';
+function unlessRefused<Result>(act: () => Result): Result | typeof INVALID {
+  try {
+    return act();
+  } catch (error) {
+    if (!/(Silent payment|DLEQ): /.test(String(error))) throw error;
+    return INVALID;
+  }
+}
+
+test.each(vectors.silentPayments)('$comment', ({ inputs, outputs, recipients }) => {
+  const spent: readonly VectorInput[] = inputs;
+  const keyed = spent.flatMap(({ isTaproot = false, key, txid, vout }) =>
+    key ? [{ txid, vout, privateKey: hexToBytes(key), isTaproot }] : [],
+  );
+  const paid = recipients.map((address) => ({ address: decodeSilentPaymentAddress(address) }));
+  const derived = unlessRefused(() =>
+    deriveSilentPaymentOutputs(keyed, paid, spent).map(({ xOnlyPubKey }) => bytesToHex(xOnlyPubKey)),
+  );
+  expect(outputs).toContainEqual(derived === INVALID ? [] : derived.toSorted());
+});
+
+test.each(vectors.proofs)('proves that two points share a factor: $comment', ({ a, auxRand, B, G, message, proof }) => {
+  const prove = () => {
+    const [secret, ...rest] = [a, auxRand, B, G, message].map(hexToBytes) as [Uint8Array, ...Uint8Array[]];
+    const [aux, other, base, words] = rest as [Uint8Array, Uint8Array, Uint8Array, Uint8Array];
+    const given = { a: secret, auxRand: aux, B: other, G: base, ...(words.length > 0 && { message: words }) };
+    return bytesToHex(generateDleqProof(given).proof);
+  };
+  expect(unlessRefused(prove)).toBe(proof);
+});
+
+test.each(vectors.checks)('checks such a proof: $comment', ({ isTrue, message, ...rest }) => {
+  const [A, B, C, G, proof] = [rest.A, rest.B, rest.C, rest.G, rest.proof].map(hexToBytes) as Uint8Array[];
+  const statement = { A: A!, B: B!, C: C!, G: G!, proof: proof!, ...(message && { message: hexToBytes(message) }) };
+  expect(verifyDleqProof(statement)).toBe(isTrue);
+});
+
+test.each([
+  ['with change', 10_000, 9_000, { status: 'ready', fee: 308, change: 692 }],
+  ['without, where it would be dust', 10_000, 9_200, { status: 'ready', fee: 222, change: 0 }],
+  ['with all but the fee', 10_000, 9_692, { status: 'ready' }],
+  ['with a sat more', 10_000, 9_693, { status: 'short' }],
+  ['of dust', 10_000, 545, { status: 'dust' }],
+  ['of the least amount', 10_000, 546, { status: 'ready' }],
+])('a payment %s', (_, value, sats, plan) => {
+  expect(planPayment({ coins: [{ value: satsOf(value) }], sats: satsOf(sats), rate: 2 })).toMatchObject(plan);
+});
+
+const SECRET = hexToBytes('6b973d88838f27366ed61c9ad6367663045cb456e28335c109e30717ae0c6baa');
+const SENDER = bytesToHex(schnorr.getPublicKey(SECRET));
+const SILENT =
+  'sp1qqgste7k9hx0qftg6qmwlkqtwuy6cycyavzmzj85c6qdfhjdpdjtdgqjuexzk6murw56suy3e0rd2cgqvycxttddwsvgxe2usfpxumr70xc9pkqwv';
+const coins = [1, 2].map((vout) => ({ txid: 'ab'.repeat(32), vout, value: satsOf(20_000) }));
+const paymentTo = (address: string, change = 9_700): UnsignedPayment => ({
+  sender: SENDER,
+  address,
+  sats: satsOf(30_000),
+  coins,
+  change: satsOf(change),
+});
+
+const judge = findOnPath('check-transaction');
+const ownScript = bytesToHex(p2trScriptPubKey(taprootOutputKey(hexToBytes(SENDER))));
+
+describe.each([
+  ['an old address', '1A1zP1eP5QGefi2DMPTfTL5SLmv7DivfNa'],
+  ['a Taproot address', bitcoinAddressForPubkey('d6889cb081036e0faefa3a35157ad71086b123b2b144b649798b494c300a961d')],
+  ['a silent payment address', SILENT],
+])('a payment to %s', (_, address) => {
+  const payment = paymentTo(address);
+  const asked = buildPaymentPsbt(payment);
+  const signed = signNsecPsbt(asked, SECRET);
+
+  test.skipIf(!judge)('is valid for the network', () => {
+    const { transaction } = finalizeAndExtract(signed, asked, payment);
+    const spent = coins.map(({ value }) => `${value}:${ownScript}`);
+    expect(execFileSync(judge!, [transaction, ...spent], { encoding: 'utf8' }).trim()).toBe('valid, fee 300');
+  });
+
+  test('is refused when the signer signed another one', () => {
+    const other = paymentTo(address, 9_000);
+    const otherPsbt = buildPaymentPsbt(other);
+    expect(() => finalizeAndExtract(signNsecPsbt(otherPsbt, SECRET), asked, payment)).toThrow('another transaction');
+  });
+
+  test('is signed by nobody else', () => {
+    expect(() => signNsecPsbt(asked, hexToBytes('01'.repeat(32)))).toThrow(/not from the sender|No inputs/);
+  });
+});
+
+test('a silent payment goes where its recipient looks for it, and brings the proof', () => {
+  const asked = buildPaymentPsbt(paymentTo(SILENT));
+  const { outputs } = parsePsbtV2(signNsecPsbt(asked, SECRET));
+  // The vectors have proven the derivation; here the keys are those that the coins really have.
+  const tweaked = Transaction.fromRaw(
+    hexToBytes(finalizeAndExtract(signNsecPsbt(asked, SECRET), asked, paymentTo(SILENT)).transaction),
+  );
+  expect(outputs.map(({ script }) => bytesToHex(script!).slice(0, 4))).toEqual(['5120', '5120']);
+  expect(bytesToHex(tweaked.getOutput(1).script!)).toBe(ownScript);
+});
+
+const silent = buildPaymentPsbt(paymentTo(SILENT));
+test.each([
+  ['an older form', '70736274ff00', 'only PSBT v2'],
+  ['no transaction', '00'.repeat(9), 'bad magic'],
+  ['a hex digit too many', '7', 'invalid hex string'],
+  ['a map too few', silent.replace('01040102', '01040103'), 'input count mismatch (header says 3, got 2)'],
+  ['an end too early', silent.slice(0, -20), 'unexpected end'],
+  ['no inputs', serializePsbtV2([], []).replace('01040100', '01310100'), 'missing PSBT_GLOBAL_INPUT_COUNT'],
+])('refuses %s', (_, hex, reason) => expect(() => parsePsbtV2(hex)).toThrow(reason));

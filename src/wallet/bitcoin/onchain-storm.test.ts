@@ -1,0 +1,152 @@
+// Many people who thank somebody for two messages on the bitcoin chain, with explorers that are slow, refuse, take a payment and say
+// that it failed, pass it on much later or forget it, on pages that close at any moment.
+import { schnorr } from '@noble/curves/secp256k1.js';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { expect, test, vi } from 'vitest';
+import { BoundedMap } from '#src/core/bounded-map.ts';
+import { sleep } from '#src/core/clock.ts';
+import { BitcoinChain, readTransaction } from '../../../test/network/explorer.ts';
+import { satsOf } from '../amounts.ts';
+import { inFastTime, numbersFrom } from '../payments/fast-clock.fixture.ts';
+import { isUnfinished, PaymentNotes } from '../payments/payment-notes.ts';
+import { checkPayment, tellOfPayment, type TellOfPayment } from '../payments/settle-payment.ts';
+import type { SealedText } from '../sealed-text.ts';
+import { followPayment } from './broadcast.ts';
+import { payOnchain } from './pay-onchain.ts';
+import { signNsecPsbt } from './sign-psbt.ts';
+import { bitcoinAddressForPubkey } from './taproot.ts';
+
+const RUNS = 1_000;
+const START_MS = Date.UTC(2026, 0, 1);
+const DAY_MS = 86_400_000;
+const SECRET = new Uint8Array(32).fill(7);
+const PAYER = bytesToHex(schnorr.getPublicKey(SECRET));
+const AUTHOR = '1A1zP1eP5QGefi2DMPTfTL5SLmv7DivfNa';
+const MESSAGE = { id: 'message', kind: 9, pubkey: 'author', tags: [] };
+/** Most sign the same, and signing takes longer than all else here. */
+const signed = new BoundedMap<string, string>(100);
+const APIS = ['https://one.example/api', 'https://two.example/api'];
+
+/** Explorers of one chain, with a mood for each question. */
+function moodyExplorers(chain: BitcoinChain, random: () => number, late: Set<string>) {
+  const oldAnswers = new Map<string, string>();
+  const take = (hex: string) => chain.take(hex).catch((error: Error) => error);
+  return async (address: string, { body, signal }: RequestInit): Promise<Response> => {
+    const path = new URL(address).pathname.replace('/api', '');
+    await sleep(random() * 3_000);
+    signal?.throwIfAborted();
+    const mood = random();
+    if (typeof body !== 'string') {
+      if (mood < 0.1) throw new TypeError('offline');
+      if (mood < 0.15) return new Response('busy', { status: 503 });
+      const { body: found, status } = chain.ask(path);
+      const text = JSON.stringify(found);
+      // They learn of what is spent a little later.
+      const old = path.endsWith('/utxo') && mood < 0.4 ? oldAnswers.get(path) : undefined;
+      oldAnswers.set(path, text);
+      return new Response(old ?? text, { status });
+    }
+    if (mood < 0.1) throw new TypeError('offline');
+    if (mood < 0.2) return new Response('min relay fee not met', { status: 400 });
+    if (mood < 0.3) {
+      const { txid: id } = readTransaction(body);
+      late.add(id);
+      void sleep(random() * 1_800_000).then(async () => {
+        await take(body);
+        late.delete(id);
+      });
+      throw new TypeError('connection lost');
+    }
+    const taken = await take(body);
+    if (mood < 0.4) return new Response('it failed', { status: random() < 0.5 ? 400 : 500 });
+    if (mood < 0.5) throw new TypeError('connection lost');
+    return taken instanceof Error ? new Response(taken.message, { status: 400 }) : new Response(taken);
+  };
+}
+
+const THANKS = [
+  { purpose: 'one', sats: satsOf(9_000), rate: 6 },
+  { purpose: 'two', sats: satsOf(8_000), rate: 12 },
+];
+
+/** Goes on until blocks have both payments, and presses "send" only when that is offered. */
+async function thankTwice(seed: number) {
+  const random = numbersFrom(seed);
+  const chain = new BitcoinChain();
+  chain.fund(bitcoinAddressForPubkey(PAYER), 30_000, 20_000);
+  const late = new Set<string>();
+  vi.stubGlobal('fetch', moodyExplorers(chain, random, late));
+  const payments = () => chain.transactions.filter(({ vout }) => vout[0]?.scriptpubkey_address === AUTHOR);
+  const told = new Set<string>();
+  const lies = new Set<string>();
+  let stored: string | undefined;
+  for (let visit = 0; visit < 60; visit++) {
+    let isClosed = false;
+    const requireOpen = () => {
+      if (isClosed) throw new Error('This page is gone.');
+    };
+    const store: SealedText = {
+      async read() {
+        requireOpen();
+        return stored;
+      },
+      async write(text) {
+        requireOpen();
+        stored = text;
+      },
+    };
+    const notes = new PaymentNotes(store, `notes ${seed}`);
+    const tell: TellOfPayment = async (_, proof) => {
+      requireOpen();
+      if (random() < 0.2) throw new Error('The relays are away.');
+      if ('txid' in proof) told.add(proof.txid);
+    };
+    const noteLies = async () => {
+      const isOnItsWay = (id: string) => late.has(id) || payments().some(({ txid }) => txid === id);
+      for (const { id, state } of await notes.list()) if (state === 'not-paid' && isOnItsWay(id)) lies.add(id);
+    };
+    const stay = async (): Promise<boolean> => {
+      const all = await notes.list();
+      const open = all.filter((note) => note.state !== 'not-paid' && isUnfinished(note));
+      const unpaid = THANKS.find(({ purpose }) =>
+        all.every((note) => note.purpose !== purpose || ['not-paid', 'under-way'].includes(note.state)),
+      );
+      if (!unpaid && open.length === 0) return true;
+      // Another tab may not know yet, and offers to send.
+      const isAsked = open.some(({ purpose }) => purpose === unpaid?.purpose);
+      if (!unpaid || (open.length > 0 && random() < (isAsked ? 0.8 : 0.5))) {
+        for (const { id } of open) {
+          await checkPayment(notes, id, (note) => followPayment(APIS, note, (change) => notes.change(id, change)));
+          await noteLies();
+          await tellOfPayment(notes, id, tell).catch(() => {});
+        }
+        return false;
+      }
+      const signPsbt = async (psbt: string) => {
+        if (random() < 0.1) throw new Error('Not today');
+        return signed.recall(psbt, () => signNsecPsbt(psbt, SECRET));
+      };
+      const order = { ...unpaid, message: MESSAGE, address: AUTHOR, comment: '', shownFee: satsOf(5_000) };
+      await payOnchain(order, { apis: APIS, notes, sender: PAYER, signPsbt, tell }).catch(noteLies);
+      return false;
+    };
+    const closesMs = random() < 0.5 ? random() * 20_000 : DAY_MS / 24;
+    if (await Promise.race([stay().catch(() => false), sleep(closesMs).then(() => false)])) break;
+    isClosed = true;
+    await sleep(random() * 1_800_000);
+    if (random() < 0.3) chain.mine();
+    else if (random() < 0.2) for (const { txid } of payments()) chain.forget(txid);
+  }
+  await sleep(DAY_MS);
+  const paid = THANKS.map(({ sats }) => payments().filter(({ vout }) => vout[0]?.value === sats).length);
+  return { seed, paid, told: told.size, lies: lies.size };
+}
+
+test('nothing is paid twice, and nothing is called failed that went through', async () => {
+  const results: Awaited<ReturnType<typeof thankTwice>>[] = [];
+  for (let seed = 0; seed < RUNS; seed++) results.push(await inFastTime(START_MS, () => thankTwice(seed)));
+  expect(results.filter(({ lies, paid }) => lies > 0 || paid.some((count) => count > 1))).toEqual([]);
+  // Most end well, so the care costs nobody the payment, and the conversation knows of it.
+  const isWell = ({ paid, told }: (typeof results)[number]) => told === 2 && paid.every((count) => count === 1);
+  expect(results.filter(isWell).length).toBeGreaterThan(RUNS * 0.9);
+});

@@ -1,0 +1,98 @@
+import { schnorr } from '@noble/curves/secp256k1.js';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { BitcoinChain } from '../../../test/network/explorer.ts';
+import { satsOf } from '../amounts.ts';
+import { PaymentNotes } from '../payments/payment-notes.ts';
+import { type OnchainOrder, payOnchain } from './pay-onchain.ts';
+import { signNsecPsbt } from './sign-psbt.ts';
+import { bitcoinAddressForPubkey } from './taproot.ts';
+
+const SECRET = new Uint8Array(32).fill(9);
+const PAYER = bytesToHex(schnorr.getPublicKey(SECRET));
+const AUTHOR = '1A1zP1eP5QGefi2DMPTfTL5SLmv7DivfNa';
+const SILENT =
+  'sp1qqgste7k9hx0qftg6qmwlkqtwuy6cycyavzmzj85c6qdfhjdpdjtdgqjuexzk6murw56suy3e0rd2cgqvycxttddwsvgxe2usfpxumr70xc9pkqwv';
+const ORDER = { purpose: 'thanks', address: AUTHOR, comment: '', sats: satsOf(5_000), rate: 2, shownFee: satsOf(308) };
+
+let chain: BitcoinChain;
+/** The explorer takes transactions, says that it doesn't, and shows none of them. */
+let isLying: boolean;
+let notes: PaymentNotes;
+
+beforeEach(() => {
+  chain = new BitcoinChain();
+  chain.fund(bitcoinAddressForPubkey(PAYER), 10_000);
+  isLying = false;
+  let stored: string | undefined;
+  const store = { read: async () => stored, write: async (text: string | undefined) => void (stored = text) };
+  notes = new PaymentNotes(store, 'notes');
+  vi.stubGlobal('fetch', async (address: string, { body }: RequestInit) => {
+    const path = new URL(address).pathname;
+    if (typeof body !== 'string') {
+      if (isLying && path.startsWith('/tx/')) return new Response('', { status: 404 });
+      const answer = chain.ask(path);
+      return Response.json(answer.body, answer);
+    }
+    const txid = await chain.take(body);
+    return isLying ? new Response('no', { status: 400 }) : new Response(txid);
+  });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+const pay = (change: Partial<OnchainOrder> = {}) =>
+  payOnchain(
+    { ...ORDER, ...change },
+    {
+      apis: ['https://explorer.example'],
+      notes,
+      sender: PAYER,
+      signPsbt: async (psbt) => signNsecPsbt(psbt, SECRET),
+    },
+  );
+const sentCount = () => chain.transactions.length - 1;
+
+test.each([
+  ['dust', { sats: satsOf(545) }, 'at least 546 sats'],
+  ['more than there is', { sats: satsOf(9_693) }, 'Need ~10,001 sats, have 10,000'],
+  ['a higher fee than was shown', { shownFee: satsOf(307) }, 'The network fee is 308 sats'],
+  ['an address with a typing error', { address: AUTHOR.replace('Div', 'Dlv') }, 'failed validation'],
+  ['an address of another network', { address: 'tb1qw508d6qejxtdg4y5r3zarvary0c5xw7kxpjzsx' }, 'failed validation'],
+])('nobody pays %s', async (_, change, reason) => {
+  await expect(pay(change)).rejects.toThrow(reason);
+  expect(sentCount()).toBe(0);
+});
+
+test.each([AUTHOR, SILENT])('%.8s… gets what was chosen, for the fee that was shown', async (address) => {
+  const { status, txid } = await pay({ address });
+  const sent = chain.transactions.at(-1)!;
+  expect([status, txid, sent.vout.map(({ value }) => value)]).toEqual(['paid', sent.txid, [5_000, 4_692]]);
+});
+
+test('what went through although it was refused is not paid a second time', async () => {
+  isLying = true;
+  await expect(pay()).rejects.toThrow('No explorer took the transaction: no');
+  isLying = false;
+  expect((await pay()).status).toBe('unknown');
+  expect(sentCount()).toBe(1);
+});
+
+test('whoever asks again while the first payment is still being signed pays once', async () => {
+  const [first, second] = await Promise.all([pay(), pay()]);
+  expect([second, sentCount()]).toEqual([first, 1]);
+});
+
+test('a payment that only a web page has got is not called paid', async () => {
+  vi.stubGlobal('fetch', async (address: string, { body }: RequestInit) => {
+    if (typeof body === 'string') return new Response('<!doctype html>');
+    const answer = chain.ask(new URL(address).pathname);
+    return Response.json(answer.body, answer);
+  });
+  expect((await pay()).status).toBe('unknown');
+});
+
+test('while no explorer answers, the person reads what that means', async () => {
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')));
+  await expect(pay()).rejects.toThrow('No explorer answers');
+  expect(await notes.list()).toEqual([]);
+});

@@ -1,0 +1,174 @@
+// Pays an address on the bitcoin chain from the account's own. It follows the order in which money can get lost: what is
+// paid is planned as it was shown, signed, noted, and only then sent.
+import { isBitcoinAuthority } from '#src/accounts/lists/payments/payment-addresses.ts';
+import { deviceMs } from '#src/core/clock.ts';
+import { coinsLock } from '#src/core/names/locks.ts';
+import { withTabLock } from '#src/core/publish/tab-locks.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { formatNumber, type Sats } from '../amounts.ts';
+import { findRival, type PaidMessage, type PaymentNote, type PaymentNotes } from '../payments/payment-notes.ts';
+import { makePayment, tellOfPayment, type TellOfPayment } from '../payments/settle-payment.ts';
+import { broadcastPayment } from './broadcast.ts';
+import { buildPaymentPsbt, finalizeAndExtract } from './build-payment.ts';
+import { type Coin, fetchUtxos, findTransaction } from './explorer.ts';
+import { DUST_SATS, planPayment } from './plan-payment.ts';
+import { coinName, spendableCoins } from './spendable-coins.ts';
+import { bitcoinAddressForPubkey } from './taproot.ts';
+
+const TEXTS = messageDescriptorMap({
+  silent: {
+    id: 'onchainZapContent.error.explorers',
+    defaultMessage:
+      "No explorer answers, so nobody knows what you have. Try again later, or choose others in the wallet's settings.",
+  },
+  address: {
+    id: 'useOnchainZap.recipientAddressInvalid',
+    defaultMessage: 'Recipient Bitcoin address failed validation.',
+  },
+  noFunds: { id: 'useOnchainZap.noFunds', defaultMessage: 'Your Bitcoin wallet has no spendable funds.' },
+  busy: {
+    id: 'useOnchainZap.coinsUnderWay',
+    defaultMessage: 'Your last payment is still on its way to the explorers. Try again in a minute.',
+  },
+  short: {
+    id: 'useOnchainZap.insufficientFunds',
+    defaultMessage: 'Insufficient funds. Need ~{need} sats, have {have}.',
+  },
+  dust: {
+    id: 'bitcoin.belowDust',
+    defaultMessage: 'Each recipient must receive at least {min} sats (dust limit). Got {amount}.',
+  },
+  feeRose: {
+    id: 'useOnchainZap.feeRose',
+    defaultMessage: 'The network fee is {fee} sats by now. Nothing was sent: look at the amount and press again.',
+  },
+});
+
+export interface OnchainOrder {
+  readonly purpose: string;
+  /** The conversation hears of a payment for it. Missing for silent payments, of which nobody does. */
+  readonly message?: PaidMessage | undefined;
+  readonly address: string;
+  readonly sats: Sats;
+  readonly comment: string;
+  /** In sats for a virtual byte, and what that came to: both as they were shown. */
+  readonly rate: number;
+  readonly shownFee: Sats;
+}
+
+export type OnchainStep = 'building' | 'signing' | 'broadcasting' | 'publishing';
+
+export interface OnchainMeans {
+  readonly apis: readonly string[];
+  readonly notes: PaymentNotes;
+  readonly sender: string;
+  readonly signPsbt: (psbtHex: string) => Promise<string>;
+  readonly tell?: TellOfPayment | undefined;
+  readonly onStep?: (step: OnchainStep) => void;
+}
+
+export interface OnchainOutcome {
+  readonly status: 'paid' | 'unknown';
+  readonly txid: string;
+}
+
+export const dustText = (amount: Sats): string =>
+  translate(TEXTS.dust, { min: formatNumber(DUST_SATS), amount: formatNumber(amount) });
+
+export const silentText = (): string => translate(TEXTS.silent);
+
+/** What went wrong with each explorer tells people nothing. */
+const orSilent = <Answer>(answer: Promise<Answer>): Promise<Answer> =>
+  answer.catch((error: unknown) => {
+    throw new Error(silentText(), { cause: error });
+  });
+
+/** Fails only when nothing was paid, with a text for the person. */
+export async function payOnchain(order: OnchainOrder, means: OnchainMeans): Promise<OnchainOutcome> {
+  const { notes, onStep, sender, tell } = means;
+  const askedMs = deviceMs();
+  const outcome = await withTabLock(coinsLock(sender), async () => {
+    const rival = findRival(await notes.list(), { ...order, askedMs });
+    return rival ? outcomeOf(rival) : send(order, means);
+  });
+  if (outcome.status === 'unknown' || !order.message || !tell) return outcome;
+  onStep?.('publishing');
+  // The money has left. What the conversation has not heard now, it hears when it is open the next time.
+  await tellOfPayment(notes, outcome.txid, tell).catch(() => {});
+  return outcome;
+}
+
+const outcomeOf = ({ id, state }: PaymentNote): OnchainOutcome => ({
+  status: state === 'under-way' ? 'unknown' : 'paid',
+  txid: id,
+});
+
+async function send(order: OnchainOrder, means: OnchainMeans): Promise<OnchainOutcome> {
+  const { address, comment, message, purpose, sats } = order;
+  const { apis, notes, onStep, sender, signPsbt } = means;
+  if (!isBitcoinAuthority(address)) throw new Error(translate(TEXTS.address));
+  onStep?.('building');
+  if (sats < DUST_SATS) throw new Error(dustText(sats));
+  const coins = await readCoins(means);
+  const late = await findLatePayment(order, coins.map(coinName), means);
+  if (late) return late;
+  const unsigned = { sender, address, sats, coins, change: planChange(order, coins) };
+  const asked = buildPaymentPsbt(unsigned);
+  onStep?.('signing');
+  const { transaction, txid } = finalizeAndExtract(await signPsbt(asked), asked, unsigned);
+  onStep?.('broadcasting');
+  const note: PaymentNote = {
+    id: txid,
+    rail: 'onchain',
+    purpose,
+    state: 'under-way',
+    sats,
+    begunMs: deviceMs(),
+    comment,
+    transaction,
+    doubtMs: deviceMs(),
+    coins: coins.map(coinName),
+    ...(message && { message }),
+  };
+  const answer = await makePayment(notes, note, () => broadcastPayment(apis, { ...note, doubtMs: undefined }));
+  if ('purpose' in answer) return outcomeOf(answer);
+  if (answer.status === 'not-paid') throw new Error(answer.reason);
+  return { status: answer.status, txid };
+}
+
+async function readCoins({ apis, notes, sender }: OnchainMeans): Promise<readonly Coin[]> {
+  const found = await orSilent(fetchUtxos(bitcoinAddressForPubkey(sender), apis));
+  const coins = spendableCoins(found, await notes.list());
+  if (coins.length === 0) throw new Error(translate(found.length > 0 ? TEXTS.busy : TEXTS.noFunds));
+  return coins;
+}
+
+/** Coins may have come or gone since the amount was shown, and the fee goes by their number. */
+function planChange({ rate, sats, shownFee }: OnchainOrder, coins: readonly Coin[]): Sats {
+  const { balance, change, fee, status } = planPayment({ coins, rate, sats });
+  if (status === 'short')
+    throw new Error(translate(TEXTS.short, { need: formatNumber(sats + fee), have: formatNumber(balance) }));
+  if (fee > shownFee) throw new Error(translate(TEXTS.feeRose, { fee: formatNumber(fee) }));
+  return change;
+}
+
+/**
+ * An earlier try that everybody had refused may have gone through after all. One that spends a coin of this payment can't:
+ * the chain takes only one of them.
+ */
+async function findLatePayment(
+  { purpose }: OnchainOrder,
+  coins: readonly string[],
+  { apis, notes }: OnchainMeans,
+): Promise<OnchainOutcome | undefined> {
+  const refused = (await notes.list()).filter(
+    (note) => note.purpose === purpose && note.state === 'not-paid' && note.transaction,
+  );
+  for (const { coins: own = [], id } of refused) {
+    if (own.some((coin) => coins.includes(coin)) || !(await orSilent(findTransaction(apis, id)))) continue;
+    await notes.change(id, { state: 'under-way' });
+    return { status: 'unknown', txid: id };
+  }
+  return undefined;
+}

@@ -1,0 +1,37 @@
+import { useQuery } from '@tanstack/react-query';
+import { useContext } from 'react';
+import { useEsploraApis } from '#src/accounts/lists/payments/esplora-apis.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { usePaymentNotes } from '../payments/use-payment-notes.ts';
+import { fetchFeeEstimates, fetchUtxos } from './explorer.ts';
+import { coinsKey } from './query-keys.ts';
+import { spendableCoins } from './spendable-coins.ts';
+import { bitcoinAddressForPubkey } from './taproot.ts';
+
+const STALE_MS = 30_000;
+
+/** What the signed-in account can pay with on chain, and what the network takes for it; missing until it is known. */
+export function useCoins() {
+  const address = bitcoinAddressForPubkey(useContext(CurrentUserContext).user?.pubkey ?? '');
+  const apis = useEsploraApis();
+  const { isLoading: areNotesLoading, notes } = usePaymentNotes();
+  const found = useQuery({
+    queryKey: coinsKey(apis, address),
+    queryFn: ({ signal }) => fetchUtxos(address, apis, signal),
+    enabled: address !== '',
+    retry: false,
+    staleTime: STALE_MS,
+  });
+  const fees = useQuery({
+    queryKey: ['bitcoin-fee-rates', apis],
+    queryFn: ({ signal }) => fetchFeeEstimates(apis, signal),
+    retry: false,
+    staleTime: STALE_MS,
+  });
+  return {
+    coins: found.data && !areNotesLoading ? spendableCoins(found.data, notes) : undefined,
+    estimates: fees.data,
+    /** No explorer answered. */
+    isFailed: found.isError || fees.isError,
+  };
+}

@@ -1,0 +1,67 @@
+import { MessageSquareText } from 'lucide-react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { Input } from '#src/shell/ui/inputs/input.tsx';
+
+const TEXTS = messageDescriptorMap({
+  commentPlaceholder: { id: 'zapDialogImpl.commentPlaceholder', defaultMessage: 'Add a comment (optional)' },
+  comment: { id: 'zapDialogImpl.comment', defaultMessage: 'Comment' },
+  addComment: { id: 'zapDialogImpl.addComment', defaultMessage: 'Add a comment' },
+});
+
+const MAX_COMMENT_LENGTH = 280;
+
+export interface ZapSendRowProps {
+  /** What the button says. */
+  readonly label: string;
+  /** Missing while nobody wants to write one. */
+  readonly comment: string | undefined;
+  readonly onCommentChange: (comment: string | undefined) => void;
+  /** So much is sent, or so little is there, that the button warns. */
+  readonly isAlarming: boolean;
+  readonly isBusy: boolean;
+  readonly disabled: boolean;
+  readonly onSend: () => void;
+}
+
+export function ZapSendRow(props: ZapSendRowProps) {
+  const { comment, disabled, isAlarming, isBusy, label, onCommentChange, onSend } = props;
+  const { formatMessage } = useAppIntl();
+  return (
+    <>
+      {comment !== undefined && (
+        <Input
+          // oxlint-disable-next-line jsx-a11y/no-autofocus -- it opens when somebody wants to write
+          autoFocus
+          value={comment}
+          maxLength={MAX_COMMENT_LENGTH}
+          placeholder={formatMessage(TEXTS.commentPlaceholder)}
+          aria-label={formatMessage(TEXTS.comment)}
+          onChange={(event) => onCommentChange(event.currentTarget.value)}
+        />
+      )}
+      <div className="flex gap-2">
+        <Button
+          variant={isAlarming && !isBusy ? 'destructive' : 'primary'}
+          className="flex-1"
+          busy={isBusy}
+          disabled={disabled}
+          // A double click is one press, and so is a held key: large amounts need a second one.
+          onClick={({ detail }) => detail < 2 && onSend()}
+          onKeyDown={(event) => event.key === 'Enter' && event.repeat && event.preventDefault()}
+        >
+          {label}
+        </Button>
+        <Button
+          aria-pressed={comment !== undefined}
+          aria-label={formatMessage(TEXTS.addComment)}
+          data-tip={formatMessage(TEXTS.addComment)}
+          variant={comment?.trim() ? 'primary' : 'secondary'}
+          icon={<MessageSquareText aria-hidden className="size-4" />}
+          onClick={() => onCommentChange(comment === undefined ? '' : undefined)}
+        />
+      </div>
+    </>
+  );
+}
