@@ -1,0 +1,123 @@
+import { Room, RoomEvent } from 'livekit-client';
+import { useSyncExternalStore, type ReactNode } from 'react';
+import { Check } from 'lucide-react';
+import { deviceLabel, setPreferredDevice } from '#src/core/voice-preferences.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { DropdownMenuItem, DropdownMenuLabel } from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { useMediaRoom } from '../../rooms/room-state.ts';
+import { useDeviceQuery } from '../use-device-query.ts';
+
+const TEXTS = messageDescriptorMap({
+  numbered: { id: 'voiceBar.deviceNumbered', defaultMessage: '{label} {number}' },
+  blocked: {
+    id: 'voiceBar.deviceAccessBlocked',
+    defaultMessage: 'Allow microphone access in browser settings.',
+  },
+  none: { id: 'voiceBar.noDevices', defaultMessage: 'No devices available' },
+  bySystem: { id: 'voiceBar.systemAudio', defaultMessage: 'Selected by system' },
+});
+
+export interface DeviceMenuSectionProps {
+  readonly kind: MediaDeviceKind;
+  readonly label: string;
+  readonly icon: ReactNode;
+}
+
+/** The microphones, speakers or cameras of this machine, and which one the call uses. */
+export function DeviceMenuSection({ kind, label, icon }: DeviceMenuSectionProps) {
+  const { formatMessage } = useAppIntl();
+  const room = useMediaRoom();
+  const activeId = useActiveDevice(room, kind);
+  const { data } = useDeviceQuery(kind, () => listDevices(kind));
+  if (kind === 'videoinput' && !data?.devices.length) return null;
+  if (!data) return <DeviceHeading {...{ label, icon }} />;
+  const { devices, isBlocked } = data;
+  const isBySystem = kind !== 'videoinput' && devices.length === 1 && isDefault(devices[0]?.deviceId);
+  const choose = (id: string) => {
+    // Microphone and speaker follow what is stored. A camera isn't looked for again while it is on.
+    if (kind === 'videoinput') {
+      room.switchActiveDevice(kind, id).catch((error: unknown) => console.warn('failed to switch the camera', error));
+    }
+    setPreferredDevice(kind, id);
+  };
+  const note = isBlocked ? TEXTS.blocked : devices.length === 0 ? TEXTS.none : TEXTS.bySystem;
+  return (
+    <>
+      <DeviceHeading {...{ label, icon }} />
+      {devices.map((device, index) => (
+        <ChoiceItem
+          key={device.deviceId}
+          isChosen={device.deviceId === activeId}
+          disabled={isBySystem}
+          onSelect={() => choose(device.deviceId)}
+        >
+          {deviceLabel(device, formatMessage(TEXTS.numbered, { label, number: index + 1 }))}
+        </ChoiceItem>
+      ))}
+      {(isBySystem || devices.length === 0) && (
+        <p className="px-2 py-1 text-sm text-muted-foreground">{formatMessage(note)}</p>
+      )}
+    </>
+  );
+}
+
+/** What the person can't choose. */
+export function SystemDeviceSection({ label, icon }: Omit<DeviceMenuSectionProps, 'kind'>) {
+  return (
+    <>
+      <DeviceHeading {...{ label, icon }} />
+      <DropdownMenuItem disabled>{useAppIntl().formatMessage(TEXTS.bySystem)}</DropdownMenuItem>
+    </>
+  );
+}
+
+export const DeviceHeading = ({ label, icon }: Omit<DeviceMenuSectionProps, 'kind'>) => (
+  <DropdownMenuLabel className="flex items-center gap-2 [&>.lucide]:size-4">
+    {icon}
+    {label}
+  </DropdownMenuLabel>
+);
+
+interface ChoiceItemProps {
+  readonly isChosen: boolean;
+  readonly disabled?: boolean;
+  readonly onSelect: () => void;
+  readonly children: ReactNode;
+}
+
+export const ChoiceItem = ({ isChosen, disabled, onSelect, children }: ChoiceItemProps) => (
+  <DropdownMenuItem role="menuitemradio" aria-checked={isChosen} {...{ disabled, onSelect }}>
+    <span className="min-w-0 flex-1 wrap-anywhere">{children}</span>
+    {isChosen && <Check aria-hidden />}
+  </DropdownMenuItem>
+);
+
+const useActiveDevice = (room: Room, kind: MediaDeviceKind): string =>
+  useSyncExternalStore(
+    (onChange) => {
+      room.on(RoomEvent.ActiveDeviceChanged, onChange);
+      return () => room.off(RoomEvent.ActiveDeviceChanged, onChange);
+    },
+    () => room.getActiveDevice(kind) ?? 'default',
+  );
+
+async function listDevices(kind: MediaDeviceKind) {
+  try {
+    return { devices: await Room.getLocalDevices(kind, await areLabelsHidden(kind)), isBlocked: false };
+  } catch {
+    return { devices: await Room.getLocalDevices(kind, false).catch(() => []), isBlocked: true };
+  }
+}
+
+const isDefault = (id = ''): boolean => id === '' || id === 'default';
+
+/** Browsers name sound devices only to pages that may use the microphone. Nobody is asked for a camera here. */
+async function areLabelsHidden(kind: MediaDeviceKind): Promise<boolean> {
+  if (kind === 'videoinput') return false;
+  const devices = await Room.getLocalDevices(kind, false);
+  return (
+    devices.some(({ label, deviceId }) => !label && !isDefault(deviceId)) ||
+    (devices.length > 0 && devices.every(({ label }) => !label))
+  );
+}

@@ -1,0 +1,43 @@
+import { useState } from 'react';
+import { loadVoiceProcessing, type VoiceProcessingSettings } from '#src/core/voice-preferences.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { DropdownMenuLabel, DropdownMenuSeparator } from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { useMediaRoom } from '../../rooms/room-state.ts';
+import { isRnnoiseSupported } from '../rnnoise.ts';
+import { changeVoiceProcessing } from '../voice-processing.ts';
+import { MenuSwitch } from './menu-switch.tsx';
+
+const TITLE = { id: 'voiceBar.processing', defaultMessage: 'Processing' };
+const LABELS = messageDescriptorMap<keyof VoiceProcessingSettings>({
+  rnnoise: { id: 'voiceBar.processing.noiseCancellation', defaultMessage: 'Noise cancellation' },
+  noiseSuppression: { id: 'voiceBar.processing.noiseSuppression', defaultMessage: 'Noise suppression' },
+  echoCancellation: { id: 'voiceBar.processing.echoCancellation', defaultMessage: 'Echo cancellation' },
+  autoGainControl: { id: 'voiceBar.processing.autoGainControl', defaultMessage: 'Auto gain control' },
+});
+const ORDER = ['rnnoise', 'noiseSuppression', 'echoCancellation', 'autoGainControl'] as const;
+
+/** What happens to the sound of the person's own microphone. */
+export function ProcessingSection() {
+  const { formatMessage } = useAppIntl();
+  const room = useMediaRoom();
+  const [settings, setSettings] = useState(loadVoiceProcessing);
+  const change = (name: keyof VoiceProcessingSettings, isOn: boolean) => {
+    setSettings({ ...settings, [name]: isOn });
+    void changeVoiceProcessing(name, isOn, room);
+  };
+  return (
+    <>
+      <DropdownMenuSeparator />
+      <DropdownMenuLabel>{formatMessage(TITLE)}</DropdownMenuLabel>
+      {ORDER.filter((name) => name !== 'rnnoise' || isRnnoiseSupported()).map((name) => (
+        <MenuSwitch
+          key={name}
+          label={formatMessage(LABELS[name])}
+          checked={settings[name]}
+          onCheckedChange={(isOn) => change(name, isOn)}
+        />
+      ))}
+    </>
+  );
+}

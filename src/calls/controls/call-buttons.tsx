@@ -1,0 +1,139 @@
+import { Hand, Mic, MicOff, PhoneOff, SmilePlus, Video, VideoOff } from 'lucide-react';
+import { useState } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/overlays/popover.tsx';
+import { playLeaveTone } from '../audio/tones.ts';
+import { useCall, useCallFeatures } from '../context.ts';
+import { useMediaRoom, useOwnParticipant } from '../rooms/room-state.ts';
+import type { PushToTalkRuntime } from './push-to-talk.ts';
+import { useMicToggle } from './use-mic-toggle.ts';
+
+const MESSAGES = messageDescriptorMap({
+  talking: { id: 'callControls.talking', defaultMessage: 'Talking. Click to mute and stop push to talk' },
+  holdToTalk: { id: 'callControls.holdToTalk', defaultMessage: 'Hold {key} to talk' },
+  holdShortcutToTalk: { id: 'callControls.holdShortcutToTalk', defaultMessage: 'Hold your shortcut to talk' },
+  muteMic: { id: 'callControls.muteMic', defaultMessage: 'Mute microphone' },
+  unmuteMic: { id: 'callControls.unmuteMic', defaultMessage: 'Unmute microphone' },
+  cameraOff: { id: 'callControls.cameraOff', defaultMessage: 'Turn off camera' },
+  cameraOn: { id: 'callControls.cameraOn', defaultMessage: 'Turn on camera' },
+  leave: { id: 'callControls.leave', defaultMessage: 'Leave call' },
+  lowerHand: { id: 'callControls.lowerHand', defaultMessage: 'Lower hand' },
+  raiseHand: { id: 'callControls.raiseHand', defaultMessage: 'Raise hand' },
+  reactions: { id: 'callControls.reactions', defaultMessage: 'Reactions' },
+  react: { id: 'callControls.react', defaultMessage: 'React {emoji}' },
+});
+
+const CALL_REACTION_EMOJIS = ['👍', '❤️', '😂', '🎉', '😮', '😢', '🙏', '👏'];
+
+export interface CallButtonProps {
+  readonly className?: string | undefined;
+}
+
+export function MicButton({ className }: CallButtonProps) {
+  const { formatMessage } = useAppIntl();
+  const { isMicrophoneEnabled, pushToTalk, toggle } = useMicToggle();
+  const label = micLabel(pushToTalk, isMicrophoneEnabled);
+  return (
+    <IconButton
+      label={formatMessage(label, { key: pushToTalk.bindingLabel ?? '' })}
+      className={cn(!isMicrophoneEnabled && 'bg-destructive/15 text-destructive!', className)}
+      onClick={() => void toggle()}
+    >
+      {isMicrophoneEnabled ? <Mic /> : <MicOff />}
+    </IconButton>
+  );
+}
+
+function micLabel({ ready, pressed, bindingLabel }: PushToTalkRuntime, isOn: boolean) {
+  if (!ready) return isOn ? MESSAGES.muteMic : MESSAGES.unmuteMic;
+  if (pressed) return MESSAGES.talking;
+  return bindingLabel ? MESSAGES.holdToTalk : MESSAGES.holdShortcutToTalk;
+}
+
+export function CameraButton({ className }: CallButtonProps) {
+  const { formatMessage } = useAppIntl();
+  const { localParticipant } = useMediaRoom();
+  const isOn = useOwnParticipant()?.hasCamera === true;
+  const toggle = () =>
+    localParticipant.setCameraEnabled(!isOn).catch((error: unknown) => console.warn('failed to toggle camera', error));
+  return (
+    <IconButton
+      label={formatMessage(isOn ? MESSAGES.cameraOff : MESSAGES.cameraOn)}
+      className={cn(isOn && 'bg-wash-2 text-foreground!', className)}
+      onClick={() => void toggle()}
+    >
+      {isOn ? <Video /> : <VideoOff />}
+    </IconButton>
+  );
+}
+
+export function LeaveCallButton({ className }: CallButtonProps) {
+  const { formatMessage } = useAppIntl();
+  const { leaveCall } = useCall();
+  const leave = () => {
+    playLeaveTone();
+    leaveCall();
+  };
+  return (
+    <IconButton
+      label={formatMessage(MESSAGES.leave)}
+      className={cn('bg-destructive! text-destructive-foreground!', className)}
+      onClick={leave}
+    >
+      <PhoneOff />
+    </IconButton>
+  );
+}
+
+export function RaiseHandButton({ className }: CallButtonProps) {
+  const { formatMessage } = useAppIntl();
+  const { enabled, myHandRaised, toggleHand } = useCallFeatures();
+  return (
+    enabled && (
+      <IconButton
+        label={formatMessage(myHandRaised ? MESSAGES.lowerHand : MESSAGES.raiseHand)}
+        aria-pressed={myHandRaised}
+        className={cn(myHandRaised && 'bg-warning! text-warning-foreground!', className)}
+        onClick={toggleHand}
+      >
+        <Hand />
+      </IconButton>
+    )
+  );
+}
+
+export function ReactionsButton({ className }: CallButtonProps) {
+  const { formatMessage } = useAppIntl();
+  const { enabled, sendReaction } = useCallFeatures();
+  const [isOpen, setIsOpen] = useState(false);
+  const react = (emoji: string) => {
+    sendReaction(emoji);
+    setIsOpen(false);
+  };
+  return (
+    enabled && (
+      <Popover open={isOpen} onOpenChange={setIsOpen}>
+        <PopoverTrigger asChild>
+          <IconButton label={formatMessage(MESSAGES.reactions)} className={className}>
+            <SmilePlus />
+          </IconButton>
+        </PopoverTrigger>
+        <PopoverContent aria-label={formatMessage(MESSAGES.reactions)} className="grid grid-cols-4 gap-1">
+          {CALL_REACTION_EMOJIS.map((emoji) => (
+            <IconButton
+              key={emoji}
+              label={formatMessage(MESSAGES.react, { emoji })}
+              className="size-10! text-xl"
+              onClick={() => react(emoji)}
+            >
+              {emoji}
+            </IconButton>
+          ))}
+        </PopoverContent>
+      </Popover>
+    )
+  );
+}

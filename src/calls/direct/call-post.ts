@@ -1,0 +1,107 @@
+// Brings the signals of direct calls to the other person and to the account's own devices.
+import { BoundedSet } from '#src/core/bounded-set.ts';
+import { sleep } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { EventId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { openEphemeralWrap, subscribeEphemeralInbox } from '#src/dm/inbox/ephemeral-inbox.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { mayDecryptQuietly } from '#src/dm/inbox/take-letters.ts';
+import { ephemeralWrap, sealRumor } from '#src/dm/protocol/gift-wrap.ts';
+import { buildDmRumor } from '#src/dm/protocol/rumor.ts';
+import type { Dm17Context } from '#src/dm/types.ts';
+import { DM_CALL_KIND, parseDmCallSignal, signalTags, type DmCallSignal, type DmCallWords } from './call-signals.ts';
+
+export interface CallPost {
+  readonly account: Dm17Context;
+  /** Where the account's devices listen. */
+  readonly ownRelays: readonly RelayUrl[];
+  readonly inboxOf: (peer: Pubkey) => Promise<readonly RelayUrl[]>;
+}
+
+/** How far a signal reaches. */
+export interface SignalReach {
+  readonly onlyOwnDevices?: boolean;
+  /** Until this fails the other one hears it again. */
+  readonly isStillTrue?: () => boolean;
+}
+
+const PUBLISH_TIMEOUT_MS = 8_000;
+/** Relays keep no signal for a device that has just started, or has lost them for a moment. */
+const REPEAT_AFTER_MS = [1_500, 4_000];
+const MAX_HEARD = 512;
+
+/**
+ * Resolves to whether a relay has taken it, and never fails. The account's other devices get a copy of all that concerns
+ * them.
+ */
+export async function sendCallSignal(
+  { account, inboxOf, ownRelays }: CallPost,
+  words: DmCallWords,
+  peer: Pubkey,
+  { isStillTrue, onlyOwnDevices = false }: SignalReach = {},
+): Promise<boolean> {
+  const { nostr, relays, self, signer } = account;
+  const rumor = buildDmRumor({ kind: DM_CALL_KIND, content: words.phase, tags: signalTags(words, peer), pubkey: self });
+  const tellPeer = async () => {
+    const [inbox, seal] = await Promise.all([inboxOf(peer).catch(() => []), sealRumor(rumor, peer, signer)]);
+    const say = async () => publish(nostr, [...new Set([...inbox, ...relays])], await ephemeralWrap(seal, peer));
+    if (isStillTrue) void repeat(say, isStillTrue);
+    return say();
+  };
+  const tellOwnDevices = async () => {
+    const seal = await sealRumor(rumor, self, signer);
+    const say = async () => publish(nostr, ownRelays, await ephemeralWrap(seal, self));
+    void say();
+    // They would go on ringing.
+    if (words.phase === 'answer' || words.phase === 'decline') await repeat(say, () => true);
+  };
+
+  syncLog('calls', `says: ${words.phase} of ${words.callId.slice(0, 8)}${onlyOwnDevices ? ', to own devices' : ''}`);
+  const isSent = onlyOwnDevices ? Promise.resolve(true) : tellPeer().catch(() => false);
+  if (words.phase !== 'ringing' && words.phase !== 'busy') tellOwnDevices().catch(() => {}); // They ring a little longer.
+  return isSent;
+}
+
+async function repeat(say: () => Promise<boolean>, isStillTrue: () => boolean): Promise<void> {
+  for (const pauseMs of REPEAT_AFTER_MS) {
+    await sleep(pauseMs);
+    if (!isStillTrue()) return;
+    void say();
+  }
+}
+
+/** The first relay that takes it is enough; the others get it all the same. */
+const publish = (pool: Pick<RelayPool, 'relay'>, relays: readonly RelayUrl[], wrap: NostrEvent): Promise<boolean> =>
+  Promise.any(
+    relays.map((url) => pool.relay(url).event(wrap, { signal: AbortSignal.timeout(PUBLISH_TIMEOUT_MS) })),
+  ).then(
+    () => true,
+    () => false,
+  );
+
+/** Calls back once for each signal, whichever relays pass it on. */
+export function watchCallSignals(
+  { account, ownRelays }: Pick<CallPost, 'account' | 'ownRelays'>,
+  onSignal: (signal: DmCallSignal) => void,
+): Release {
+  const { nostr, self, signer } = account;
+  const heard = new BoundedSet<EventId>(MAX_HEARD);
+  let isOver = false;
+  const open = async (wrap: NostrEvent) => {
+    // Most of these say that somebody types: nobody is asked to approve the opening of each.
+    const row = mayDecryptQuietly(account) ? await openEphemeralWrap(wrap, signer, self) : undefined;
+    const signal = row && parseDmCallSignal(row);
+    if (!signal || isOver || !heard.addNew(row.rumorId)) return;
+    syncLog('calls', `heard: ${signal.phase} of ${signal.callId.slice(0, 8)}`);
+    onSignal(signal);
+  };
+  const releases = ownRelays.map((relay) =>
+    subscribeEphemeralInbox(nostr, relay, self, (wrap) => void open(wrap).catch(() => {})),
+  );
+  return () => {
+    isOver = true;
+    for (const release of releases) release();
+  };
+}

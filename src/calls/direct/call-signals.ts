@@ -1,0 +1,87 @@
+// How two devices agree on a call: tiny private messages that relays pass on and don't keep.
+import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
+import { normalizeBrokerUrl } from '#src/core/voice/brokers.ts';
+import type { Hex64 } from '#src/community/protocol/types.ts';
+import type { Dm17RumorRow } from '#src/dm/types.ts';
+import type { BrokerOrigin, DmCallTarget } from '../types.ts';
+import { deriveDmCallKeys } from './dm-call-keys.ts';
+
+/** Moderators of voice channels use the same number, but never inside a private message. */
+export const DM_CALL_KIND = 23_314;
+
+/** How long an offer rings. */
+export const RING_MS = 45_000;
+const CLOCK_TOLERANCE_MS = 60_000;
+const MAX_BROKER_LENGTH = 512;
+
+const ANSWERS = ['answer', 'decline', 'end', 'ringing', 'busy'] as const;
+
+interface SignalOfCall {
+  readonly callId: Hex64;
+  readonly author: Pubkey;
+  /** The other person, also when another device of this account speaks. */
+  readonly peer: Pubkey;
+  readonly createdAtMs: number;
+}
+
+export interface DmCallOffer extends SignalOfCall {
+  readonly phase: 'offer';
+  readonly secretHex: Hex64;
+  readonly broker: BrokerOrigin;
+}
+
+interface DmCallAnswer extends SignalOfCall {
+  readonly phase: (typeof ANSWERS)[number];
+}
+
+export type DmCallSignal = DmCallOffer | DmCallAnswer;
+
+/** What a signal says beside whom it is for. */
+export type DmCallWords =
+  | { readonly phase: DmCallAnswer['phase']; readonly callId: Hex64 }
+  | ({ readonly phase: 'offer' } & Omit<DmCallTarget, 'peer'>);
+
+export const signalTags = (words: DmCallWords, peer: Pubkey): string[][] => [
+  ['p', peer],
+  ['call', words.callId],
+  ...(words.phase === 'offer'
+    ? [
+        ['secret', words.secretHex],
+        ['broker', words.broker],
+      ]
+    : []),
+];
+
+export function parseDmCallSignal({
+  author,
+  content,
+  createdAt,
+  kind,
+  peers,
+  tags,
+}: Dm17RumorRow): DmCallSignal | undefined {
+  const valueOf = (name: string) => tags.find((tag) => tag[0] === name)?.[1];
+  const callId = valueOf('call');
+  const [peer] = peers;
+  if (kind !== DM_CALL_KIND || peers.length !== 1 || !peer || !isHex64(callId)) return undefined;
+  const call = { author, peer, createdAtMs: createdAt * 1000 };
+  if (content === 'offer') return openOffer(callId, valueOf('secret'), valueOf('broker'), call);
+  const phase = ANSWERS.find((each) => each === content);
+  return phase && { ...call, phase, callId };
+}
+
+/** Nothing unless the secret opens the very room that the offer names. */
+export function openOffer(
+  callId: Hex64,
+  secretHex: string | undefined,
+  brokerUrl: string | undefined,
+  call: Omit<SignalOfCall, 'callId'>,
+): DmCallOffer | undefined {
+  if (!isHex64(secretHex) || !brokerUrl || brokerUrl.length > MAX_BROKER_LENGTH) return undefined;
+  const broker = normalizeBrokerUrl(brokerUrl);
+  if (!broker || deriveDmCallKeys(secretHex).room.pk !== callId) return undefined;
+  return { ...call, phase: 'offer', callId, secretHex, broker };
+}
+
+export const isFreshOffer = ({ createdAtMs }: Pick<DmCallOffer, 'createdAtMs'>, nowMs: number): boolean =>
+  createdAtMs - nowMs <= CLOCK_TOLERANCE_MS && nowMs - createdAtMs <= RING_MS;

@@ -1,0 +1,243 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { nowMs } from '#src/core/clock.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { ActiveCall } from '../types.ts';
+import type { DmCallOffer, DmCallSignal, DmCallWords } from './call-signals.ts';
+import { DirectCalls, type DirectCallNotice, type DirectCallWorld } from './direct-calls.ts';
+
+const BROKER = 'https://voice.example';
+const [ANA, BO, CY] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [Pubkey, Pubkey, Pubkey];
+
+/** Brings every signal to all devices that it is for, after this time. */
+let delayMs: number;
+let devices: Device[];
+
+class Device {
+  readonly self: Pubkey;
+  readonly said: string[] = [];
+  readonly notices: DirectCallNotice[] = [];
+  readonly calls: DirectCalls;
+  readonly world: DirectCallWorld;
+  isOnline = true;
+  active: ActiveCall | undefined;
+
+  constructor(self: Pubkey, changes: Partial<DirectCallWorld> = {}) {
+    this.self = self;
+    const own = new Set<string>();
+    this.world = {
+      self,
+      ownCalls: { has: (id) => own.has(id), add: (id) => void own.add(id) },
+      isKnown: () => true,
+      mayReplyQuietly: true,
+      send: async (words, peer, reach) => this.send(words, peer, reach?.onlyOwnDevices ?? false),
+      findBroker: async () => BROKER,
+      join: (dm) => this.setActive({ relayUrl: dm.broker, groupId: dm.callId, dm, dmPeer: dm.peer }),
+      leave: () => this.setActive(undefined),
+      tell: (notice) => this.notices.push(notice),
+      ...changes,
+    };
+    this.calls = new DirectCalls(this.world);
+    devices.push(this);
+  }
+
+  get incoming() {
+    return this.calls.state().incoming?.author;
+  }
+
+  /** As the page does it: after it has drawn. */
+  setActive(active: ActiveCall | undefined): void {
+    this.active = active;
+    setTimeout(() => void this.calls.callChanged(this.active));
+  }
+
+  send(words: DmCallWords, peer: Pubkey, onlyOwn: boolean): boolean {
+    this.said.push(`${words.phase}${onlyOwn ? ' to own devices' : ''}`);
+    if (!this.isOnline) return false;
+    const isForOwn = words.phase !== 'ringing' && words.phase !== 'busy';
+    const signal = { ...words, author: this.self, createdAtMs: nowMs() };
+    setTimeout(() => {
+      for (const { calls, isOnline, self } of devices.filter((each) => each.isOnline)) {
+        if (isOnline && self === peer && !onlyOwn) calls.hear({ ...signal, peer: this.self } as DmCallSignal);
+        if (self === this.self && isForOwn) calls.hear({ ...signal, peer } as DmCallSignal);
+      }
+    }, delayMs);
+    return true;
+  }
+}
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const callIdOf = ({ active }: Device) => active?.dm?.callId;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_800_000_000_000 });
+  devices = [];
+  delayMs = 50;
+});
+afterEach(() => {
+  for (const { calls } of devices) calls.close();
+  vi.useRealTimers();
+});
+
+test('a call rings on every device, is answered on one, and stops on the others', async () => {
+  const ana = new Device(ANA);
+  const [phone, laptop] = [new Device(BO), new Device(BO)];
+  void ana.calls.startCall(BO);
+  await pass(100);
+  expect([phone.incoming, laptop.incoming]).toEqual([ANA, ANA]);
+  expect(ana.calls.state()).toEqual({ outgoingPeer: BO, isAwaited: true });
+
+  phone.calls.accept();
+  await pass(100);
+  expect(laptop.incoming).toBeUndefined();
+  expect(laptop.active).toBeUndefined();
+  expect(callIdOf(phone)).toBe(callIdOf(ana));
+  expect(ana.calls.state().isAwaited).toBe(false);
+
+  phone.setActive(undefined);
+  await pass(100);
+  expect(ana.active).toBeUndefined();
+  expect(devices.flatMap(({ notices }) => notices)).toEqual([]);
+});
+
+test('what one device has refused or ended rings on none, in whatever order the signals come', async () => {
+  const ana = new Device(ANA);
+  const [phone, laptop] = [new Device(BO), new Device(BO)];
+  laptop.isOnline = false;
+  void ana.calls.startCall(BO);
+  await pass(100);
+  const offer = phone.calls.state().incoming!;
+  phone.calls.decline();
+  await pass(100);
+  expect(ana).toMatchObject({ active: undefined, notices: ['declined'] });
+
+  laptop.calls.hear({ phase: 'decline', callId: offer.callId, author: BO, peer: ANA, createdAtMs: nowMs() });
+  laptop.calls.hear(offer);
+  expect(laptop.incoming).toBeUndefined();
+});
+
+test('a device that refuses too late does not end the call that another has taken', async () => {
+  const ana = new Device(ANA);
+  const [phone, laptop] = [new Device(BO), new Device(BO)];
+  void ana.calls.startCall(BO);
+  await pass(100);
+  phone.calls.accept();
+  laptop.calls.decline();
+  await pass(100);
+  expect(callIdOf(ana)).toBe(callIdOf(phone));
+  expect(ana.notices).toEqual([]);
+});
+
+test.each([
+  ['at the same moment', 0],
+  ['while one is already in the room', 200],
+])('two who call each other get one call: %s', async (_, laterMs) => {
+  delayMs = 300;
+  const [ana, bo] = [new Device(ANA), new Device(BO)];
+  void ana.calls.startCall(BO);
+  await pass(laterMs);
+  void bo.calls.startCall(ANA);
+  await pass(2_000);
+  expect(callIdOf(ana)).toBeDefined();
+  expect(callIdOf(bo)).toBe(callIdOf(ana));
+  expect(ana.calls.state()).toMatchObject({ outgoingPeer: BO, isAwaited: false });
+  await pass(60_000);
+  expect(callIdOf(bo)).toBe(callIdOf(ana));
+  expect([...ana.notices, ...bo.notices]).toEqual([]);
+});
+
+test('whose call counts takes the other one when nothing comes back', async () => {
+  const [ana, bo] = [new Device(ANA), new Device(BO)];
+  void ana.calls.startCall(BO);
+  // Their device has never heard of it.
+  devices = devices.filter((each) => each !== bo);
+  await pass(10);
+  devices.push(bo);
+  void bo.calls.startCall(ANA);
+  bo.calls.hear = () => {};
+  await pass(10_000);
+  expect(callIdOf(ana)).not.toBe(callIdOf(bo));
+  await pass(6_000);
+  expect(callIdOf(ana)).toBe(callIdOf(bo));
+});
+
+const offerFrom = (author: Pubkey, changes: Partial<DmCallOffer> = {}): DmCallOffer => ({
+  phase: 'offer',
+  callId: author.replaceAll(author[0]!, '9'),
+  secretHex: '0'.repeat(64),
+  broker: BROKER,
+  author,
+  peer: author,
+  createdAtMs: nowMs(),
+  ...changes,
+});
+
+test.each<[string, () => Partial<DmCallOffer>, Partial<DirectCallWorld>, Pubkey | undefined]>([
+  ['a new one', () => ({}), {}, ANA],
+  ['one from 45 s ago', () => ({ createdAtMs: nowMs() - 45_000 }), {}, ANA],
+  ['one from 46 s ago', () => ({ createdAtMs: nowMs() - 46_000 }), {}, undefined],
+  ['a clock that is a minute ahead', () => ({ createdAtMs: nowMs() + 60_000 }), {}, ANA],
+  ['one that is further ahead', () => ({ createdAtMs: nowMs() + 61_000 }), {}, undefined],
+  ['that of a stranger', () => ({}), { isKnown: () => false }, undefined],
+])('which calls ring: %s', (_, changes, world, caller) => {
+  const bo = new Device(BO, world);
+  bo.calls.hear(offerFrom(ANA, changes()));
+  expect(bo.incoming).toBe(caller);
+  expect(bo.said).toEqual(caller ? ['ringing'] : []);
+});
+
+test.each<[string, DirectCallWorld['isKnown']]>([
+  ['the device still reads whom the account knows', undefined],
+  ['the first message to them is under way', () => false],
+])('a call that comes while %s rings a moment later', (_, isKnown) => {
+  const bo = new Device(BO, { isKnown });
+  bo.calls.hear(offerFrom(ANA));
+  expect(bo.incoming).toBeUndefined();
+  bo.calls.follow({ ...bo.world, isKnown: (caller) => caller === ANA });
+  expect(bo.incoming).toBe(ANA);
+});
+
+test.each([
+  [ANA, BO],
+  [BO, ANA],
+])('whoever calls a stranger that is calling already meets them in one call', async (first, second) => {
+  const [caller, stranger] = [new Device(first), new Device(second, { isKnown: () => false })];
+  void caller.calls.startCall(second);
+  await pass(100);
+  void stranger.calls.startCall(first);
+  await pass(20_000);
+  expect(callIdOf(stranger)).toBeDefined();
+  expect(callIdOf(stranger)).toBe(callIdOf(caller));
+});
+
+test.each<[string, (bo: Device) => void, DirectCallNotice[], DirectCallNotice[]]>([
+  ['talks to somebody else', (bo) => void bo.calls.startCall(CY), ['busy'], ['missed in a direct call']],
+  [
+    'is in a voice channel',
+    (bo) => bo.setActive({ relayUrl: BROKER, groupId: 'x' }),
+    ['never rang'],
+    ['missed in another call'],
+  ],
+  ['does not answer', () => {}, ['no answer'], []],
+  ['is not there', (bo) => void (bo.isOnline = false), ['never rang'], []],
+  ['has a key elsewhere', (bo) => bo.calls.follow({ ...bo.world, mayReplyQuietly: false }), ['never rang'], []],
+])('what the caller hears when the other one %s', async (_, arrange, heard, seen) => {
+  const [ana, bo] = [new Device(ANA), new Device(BO)];
+  arrange(bo);
+  await pass(100);
+  void ana.calls.startCall(BO);
+  await pass(46_000);
+  expect(ana.notices).toEqual(heard);
+  expect(ana.active).toBeUndefined();
+  expect(bo.notices.slice(0, 1)).toEqual(seen);
+  expect(bo.incoming).toBeUndefined();
+});
+
+test('a call that can not begin says why, and leaves nothing behind', async () => {
+  const ana = new Device(ANA, { findBroker: async () => undefined });
+  await ana.calls.startCall(BO);
+  ana.calls.follow({ ...ana.world, findBroker: async () => BROKER });
+  ana.isOnline = false;
+  await ana.calls.startCall(BO);
+  expect(ana.notices).toEqual(['no voice server', 'not delivered']);
+  expect(ana.calls.state().outgoingPeer).toBeUndefined();
+});

@@ -1,0 +1,117 @@
+import { Phone, PhoneOff } from 'lucide-react';
+import { useEffect, type ReactNode } from 'react';
+import { isAndroid } from '#src/core/config/platform.ts';
+import { dismissNativeCallRing } from '#src/core/native/native-calls.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { ChromeDialogContent, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { ConversationAvatar } from '#src/dm/ui/people/conversation-avatar.tsx';
+import { startRingTone, stopRingTone } from '../audio/tones.ts';
+import type { DmCallOffer } from './call-signals.ts';
+import type { DirectCalls } from './direct-calls.ts';
+
+const MESSAGES = messageDescriptorMap({
+  title: { id: 'dmCallProvider.incomingTitle', defaultMessage: 'Incoming call' },
+  incoming: { id: 'dmCallProvider.incoming', defaultMessage: 'Incoming call…' },
+  declineCall: { id: 'dmCallProvider.declineCall', defaultMessage: 'Decline call' },
+  decline: { id: 'dmCallProvider.decline', defaultMessage: 'Decline' },
+  acceptCall: { id: 'dmCallProvider.acceptCall', defaultMessage: 'Accept call' },
+  accept: { id: 'dmCallProvider.accept', defaultMessage: 'Accept' },
+});
+
+const FACE_PX = 96;
+const stay = (event: Event) => event.preventDefault();
+
+interface IncomingCallProps {
+  readonly offer: DmCallOffer;
+  readonly calls: Pick<DirectCalls, 'accept' | 'decline'>;
+}
+
+/** Rings until somebody decides. */
+export function IncomingCall({ calls, offer: { author, callId } }: IncomingCallProps) {
+  const { formatMessage } = useAppIntl();
+  useRing(callId);
+  return (
+    <Dialog open>
+      <ChromeDialogContent
+        title={formatMessage(MESSAGES.title)}
+        hideClose
+        aria-describedby={undefined}
+        onEscapeKeyDown={stay}
+        onInteractOutside={stay}
+        // Who is writing something now must not answer with the next key.
+        onOpenAutoFocus={(event) => {
+          event.preventDefault();
+          if (event.target instanceof HTMLElement) event.target.focus();
+        }}
+        contentClassName="grid justify-items-center gap-2 p-6 text-center"
+      >
+        <ConversationAvatar peers={[author]} sizePx={FACE_PX} />
+        <p className="max-w-full truncate text-lg font-semibold">
+          <UserName pubkey={author} />
+        </p>
+        <p className="animate-pulse text-muted-foreground">{formatMessage(MESSAGES.incoming)}</p>
+        <div className="mt-4 flex gap-12">
+          <RoundButton
+            label={formatMessage(MESSAGES.declineCall)}
+            caption={formatMessage(MESSAGES.decline)}
+            className="bg-destructive text-destructive-foreground"
+            onClick={calls.decline}
+          >
+            <PhoneOff />
+          </RoundButton>
+          <RoundButton
+            label={formatMessage(MESSAGES.acceptCall)}
+            caption={formatMessage(MESSAGES.accept)}
+            className="bg-success text-success-foreground"
+            onClick={calls.accept}
+          >
+            <Phone />
+          </RoundButton>
+        </div>
+      </ChromeDialogContent>
+    </Dialog>
+  );
+}
+
+interface RoundButtonProps {
+  readonly label: string;
+  readonly caption: string;
+  readonly className: string;
+  readonly onClick: () => void;
+  readonly children: ReactNode;
+}
+
+const RoundButton = ({ caption, children, className, label, onClick }: RoundButtonProps) => (
+  <span className="grid justify-items-center gap-2 text-sm">
+    <button
+      type="button"
+      aria-label={label}
+      onClick={onClick}
+      className={cn('grid size-16 place-items-center rounded-full [&>svg]:size-7', className)}
+    >
+      {children}
+    </button>
+    <span aria-hidden>{caption}</span>
+  </span>
+);
+
+function useRing(callId: string): void {
+  useEffect(() => {
+    const ring = () => {
+      const isSeen = document.visibilityState === 'visible';
+      if (isSeen) dismissNativeCallRing(callId);
+      // A hidden page leaves it to the phone.
+      if (isSeen || !isAndroid()) startRingTone();
+    };
+    ring();
+    document.addEventListener('visibilitychange', ring);
+    return () => {
+      document.removeEventListener('visibilitychange', ring);
+      stopRingTone();
+      dismissNativeCallRing(callId);
+    };
+  }, [callId]);
+}

@@ -1,0 +1,35 @@
+// Which calls this tab has placed. Their copies for the account's other devices come back to it, also after a reload.
+import { BoundedSet } from '#src/core/bounded-set.ts';
+import { OWN_DM_CALLS_KEY } from '#src/core/names/storage-keys.ts';
+import type { Hex64 } from '#src/community/protocol/types.ts';
+
+const MAX_CALLS = 32;
+
+export interface OwnCalls {
+  readonly has: (callId: Hex64) => boolean;
+  readonly add: (callId: Hex64) => void;
+}
+
+export function ownCallsOfTab(): OwnCalls {
+  const calls = new BoundedSet<Hex64>(MAX_CALLS, storedCalls());
+  return {
+    has: (callId) => calls.has(callId),
+    add(callId) {
+      calls.add(callId);
+      try {
+        sessionStorage.setItem(OWN_DM_CALLS_KEY, JSON.stringify([...calls]));
+      } catch {
+        // It is known here until the page is loaded again.
+      }
+    },
+  };
+}
+
+function storedCalls(): Hex64[] {
+  try {
+    const stored: unknown = JSON.parse(sessionStorage.getItem(OWN_DM_CALLS_KEY) ?? '[]');
+    return Array.isArray(stored) ? stored.filter((each) => typeof each === 'string') : [];
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,81 @@
+import { useContext } from 'react';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { OnlyIconsContext } from '#src/shell/ui/panes/only-icons-context.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import type { ChannelRowPartProps } from '#src/community/view/panes/page-parts.ts';
+import { useVoiceActivity, type VoiceActivityValue } from '../../context.ts';
+import { type ChannelCall, channelCallPeople } from '../../signals/channel-call.ts';
+import { voiceTransportBadges } from '../../signals/other-calls.ts';
+import type { VoiceRoster } from '../../signals/presence.ts';
+import { useVoiceRoster } from '../../signals/use-voice-roster.ts';
+import { useIsInCallOf } from '../use-is-in-call-of.ts';
+import { useJoinVoice } from '../use-join-voice.ts';
+import { useVoiceActions } from '../use-voice-actions.ts';
+import { VoicePresenceList } from '../voice-presence-list.tsx';
+import { VoiceMenuActionsContext } from '../voice-user-menu.tsx';
+import { type RowButton, RowButtons } from './row-buttons.tsx';
+
+/** Below a channel's row: who is in its call. The row's buttons lie over the row. */
+export function ChannelCallPeople({ channel }: ChannelRowPartProps) {
+  const { formatMessage } = useAppIntl();
+  const { community, openChannel } = useCommunityPage();
+  const isIcon = useContext(OnlyIconsContext);
+  const People = useIsInCallOf(channel) ? PeopleAroundMe : PeopleInCall;
+  const join = useJoinVoice();
+  if (!community || isIcon || channel.view === 'forum') return null;
+  const draw = ({ does, icon: Icon, label, look }: RowButton) => (
+    <IconButton
+      label={formatMessage(label)}
+      className={`size-6 ${look}`}
+      onClick={() => (does === 'open' ? openChannel(channel.idHex) : join(community, channel))}
+    >
+      <Icon className="size-4" />
+    </IconButton>
+  );
+  return (
+    <>
+      <span className="absolute inset-e-1 top-0 flex h-8 items-center touch:inset-e-0 touch:h-11">
+        <RowButtons community={community} channel={channel} draw={draw} />
+      </span>
+      <People community={community} channel={channel} />
+    </>
+  );
+}
+
+interface PeopleProps extends ChannelRowPartProps {
+  readonly community: Community;
+  /** What the call's room says, for somebody inside. */
+  readonly activity?: VoiceActivityValue;
+}
+
+/** Every word that is said changes this, but only in the row of the person's own call. */
+const PeopleAroundMe = (props: PeopleProps) => <PeopleInCall {...props} activity={useVoiceActivity()} />;
+
+function PeopleInCall(props: PeopleProps) {
+  const roster = useVoiceRoster(props.community, props.channel);
+  const people = channelCallPeople(roster, props.activity);
+  return people.participants.length > 0 && <ListedPeople {...props} people={people} roster={roster} />;
+}
+
+interface ListedPeopleProps extends PeopleProps {
+  readonly people: ChannelCall;
+  readonly roster: VoiceRoster;
+}
+
+function ListedPeople({ activity, channel, community, people, roster }: ListedPeopleProps) {
+  const actions = useVoiceActions(community, channel, [...roster.present, ...roster.otherTransport]);
+  return (
+    <VoiceMenuActionsContext value={actions}>
+      <div className="ps-6">
+        <VoicePresenceList
+          {...people}
+          {...(activity && { speaking: activity.speakingPubkeys })}
+          transports={voiceTransportBadges(roster)}
+          canWatch={activity !== undefined}
+        />
+      </div>
+    </VoiceMenuActionsContext>
+  );
+}

@@ -1,0 +1,41 @@
+import { useEffect } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import type { ChannelCalls } from '#src/community/view/channel/channel-calls.ts';
+import { channelCallPeople } from '../../signals/channel-call.ts';
+import { voiceRosterOf, watchVoiceRoster } from '../../signals/roster-watch.ts';
+
+export type ChannelRosters = Pick<ChannelCalls, 'isKnown' | 'membersOf' | 'watch'>;
+
+export interface ChannelRostersSourceProps {
+  readonly onReady: (rosters: ChannelRosters) => void;
+}
+
+/** Tells the page who is in the calls of its channels. Draws nothing. */
+export function ChannelRostersSource({ onReady }: ChannelRostersSourceProps): null {
+  const { nostr } = useNostr();
+  useEffect(
+    () =>
+      onReady({
+        isKnown: true,
+        membersOf,
+        watch: (community, channel, onChange) =>
+          channel.view === 'forum' ? () => {} : watchVoiceRoster(nostr, community, channel, onChange),
+      }),
+    [nostr, onReady],
+  );
+  return null;
+}
+
+/** By the address of the channel's stream. */
+const lists = new Map<Pubkey, readonly Pubkey[]>();
+
+/** The same list for as long as the same people are there. */
+const membersOf: ChannelCalls['membersOf'] = (channel) => {
+  const { pk } = channel.current.group;
+  const before = lists.get(pk);
+  const { participants } = channelCallPeople(voiceRosterOf(channel));
+  if (before?.join() === participants.join()) return before;
+  lists.set(pk, participants);
+  return participants;
+};

@@ -1,0 +1,66 @@
+import 'fake-indexeddb/auto';
+import { nsecEncode } from 'nostr-tools/nip19';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { addLogin } from '#src/accounts/login/switch-account.ts';
+import { createNsecLogin } from '#src/accounts/login/login-record.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
+import { presentToasts } from '#src/shell/ui/toasts/toast.ts';
+import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
+import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
+import { ChannelFixture, newMember } from '#src/community/sync/channel.fixture.ts';
+import { computeDeferredFold } from '#src/community/sync/control/deferred-folds.ts';
+import { shownControlState } from '../signals/roster-watch.ts';
+import type { ActiveCall } from '../types.ts';
+import { joinVoice } from './join-voice.ts';
+
+const [me, owner] = [newMember(), newMember()];
+const room = newMember();
+const UP = 'https://up.example';
+
+const naming = (...brokers: readonly string[]) => ({ metadata: { name: '', relays: [], av_brokers: brokers } });
+
+let told: unknown[];
+let release: () => void;
+
+beforeAll(() => addLogin(createNsecLogin(nsecEncode(me.sk))));
+beforeEach(() => {
+  told = [];
+  release = presentToasts({
+    show: ({ title, description }) => void told.push([title, description]),
+    dismiss: () => {},
+  });
+  vi.stubGlobal('fetch', async (url: string) => {
+    if (!url.startsWith(UP)) throw new TypeError('Failed to fetch');
+    return new Response(null, { status: 204 });
+  });
+});
+afterEach(() => {
+  release();
+  vi.unstubAllGlobals();
+});
+
+test.each<[string, Partial<ControlState>, string | undefined, string | undefined]>([
+  ['the broker that answers', naming('https://down.example', UP), UP, undefined],
+  ['no broker of the community', naming('https://down.example'), undefined, 'None of'],
+  ['no broker at all', {}, undefined, 'No reachable voice server.'],
+  ['a ban', { banned: new Set<Pubkey>([me.pubkey]) }, undefined, "You can't connect to this channel"],
+])('joining a call: %s', async (_, changes, broker, reason) => {
+  const fixture = new ChannelFixture();
+  const community = { idHex: fixture.communityIdHex } as Community;
+  const channel = { idHex: fixture.idHex, isPrivate: false, voice: { room: { pk: room.pubkey, sk: room.sk } } };
+  const state = controlStateWith({ ownerHex: owner.pubkey, ...changes });
+  computeDeferredFold(foldStateKey(community.idHex), async () => state);
+  await vi.waitUntil(() => shownControlState(community) !== undefined);
+
+  const joined: unknown[] = [];
+  const call = { activeCall: undefined, joinTavrineCall: (target: { broker: string }) => joined.push(target.broker) };
+  await joinVoice(call, community, channel as unknown as CommunityChannel);
+  expect(joined).toEqual(broker ? [broker] : []);
+  expect(told.flat().join(' ')).toContain(reason ?? '');
+
+  // Whoever is in the call already stays where they are.
+  const activeCall = { tavrine: { channel } } as unknown as ActiveCall;
+  await joinVoice({ ...call, activeCall }, community, channel as unknown as CommunityChannel, UP);
+  expect(joined).toHaveLength(broker ? 1 : 0);
+});

@@ -1,0 +1,62 @@
+import { getCurrentUser } from '#src/accounts/login/current-user.ts';
+import { avBrokersOf, firstReachableVoiceBroker } from '#src/core/voice/brokers.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
+import { canJoinVoiceChannel } from '#src/community/protocol/rules/voice-access.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import type { CallContextValue } from '../context.ts';
+import { controlsOf } from '../provider/call-controls.ts';
+import { OngoingCall } from '../provider/call-provider.tsx';
+import type { HeldCallStore } from '../provider/held-call.ts';
+import { shownControlState } from '../signals/roster-watch.ts';
+import type { ActiveCall, BrokerOrigin } from '../types.ts';
+
+const MESSAGES = messageDescriptorMap({
+  cantConnect: { id: 'tavrinePage.voice.cantConnect', defaultMessage: "You can't connect to this channel" },
+  unavailable: { id: 'tavrinePage.voice.unavailable', defaultMessage: 'Voice unavailable' },
+  communityServersDown: {
+    id: 'tavrinePage.voice.communityServersDown',
+    defaultMessage:
+      "None of this community's voice servers answered. Your own server isn't used here, because a community that sets voice servers uses only those.",
+  },
+  noServer: {
+    id: 'tavrinePage.voice.noServer',
+    defaultMessage:
+      'No reachable voice server. Add one to this community under Settings → Network, or set your own under Settings → Voice.',
+  },
+});
+
+export const isInCallOf = (activeCall: ActiveCall | undefined, { idHex }: Pick<CommunityChannel, 'idHex'>): boolean =>
+  activeCall?.tavrine?.channel.idHex === idHex;
+
+/** For whoever was there before all that can be done with a call. */
+export const joinVoiceOf = (
+  store: HeldCallStore,
+  ...place: readonly [community: Community, channel: CommunityChannel, broker?: BrokerOrigin]
+): Promise<void> => joinVoice({ ...store.held(), ...controlsOf(store).actions }, ...place);
+
+/** Brings the person into the channel's call, or says why not. `broker`: one that has just answered. */
+export async function joinVoice(
+  { activeCall, joinTavrineCall }: Pick<CallContextValue, 'activeCall' | 'joinTavrineCall'>,
+  community: Community,
+  channel: CommunityChannel,
+  broker?: BrokerOrigin,
+): Promise<void> {
+  const me = getCurrentUser().user?.pubkey;
+  if (!me || isInCallOf(activeCall, channel)) return;
+  const state = shownControlState(community);
+  if (!canJoinVoiceChannel(state, channel.idHex, channel.isPrivate, me)) {
+    toast({ title: translate(MESSAGES.cantConnect), variant: 'destructive' });
+    return;
+  }
+  OngoingCall.preload();
+  const named = avBrokersOf(state?.metadata);
+  const found = broker ?? (await firstReachableVoiceBroker(channel.voice.room.pk, named));
+  if (found) return joinTavrineCall({ community, channel, broker: found });
+  toast({
+    title: translate(MESSAGES.unavailable),
+    description: translate(named.length > 0 ? MESSAGES.communityServersDown : MESSAGES.noServer),
+    variant: 'destructive',
+  });
+}

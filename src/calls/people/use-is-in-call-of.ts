@@ -1,0 +1,10 @@
+import { useSyncExternalStore } from 'react';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { useHeldCallStore } from '../provider/held-call.ts';
+import { isInCallOf } from './join-voice.ts';
+
+/** Whether this device is in the channel's call. Draws again for no other channel. */
+export function useIsInCallOf(channel: CommunityChannel | undefined): boolean {
+  const { held, subscribe } = useHeldCallStore();
+  return useSyncExternalStore(subscribe, () => channel !== undefined && isInCallOf(held().activeCall, channel));
+}

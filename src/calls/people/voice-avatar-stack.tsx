@@ -1,0 +1,57 @@
+import { Volume2 } from 'lucide-react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { Tooltip, TooltipContent, TooltipTrigger } from '#src/shell/ui/overlays/tooltip.tsx';
+import { getAvatarShape, shapedAvatarGapStyle } from '#src/shell/ui/people/avatar-shape.ts';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+
+const IN_VOICE = { id: 'voicePresence.inVoice', defaultMessage: '{count} in voice' };
+
+export interface VoiceAvatarStackProps {
+  readonly participants: readonly Pubkey[];
+  /** How many show a face; the others are counted. */
+  readonly max?: number;
+}
+
+/** Who is in a call, where there is little room. */
+export function VoiceAvatarStack({ max = 3, participants }: VoiceAvatarStackProps) {
+  const label = useAppIntl().formatMessage(IN_VOICE, { count: participants.length });
+  if (participants.length === 0) return null;
+  const others = participants.length - max;
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <span role="img" aria-label={label} className="inline-flex items-center gap-1 text-xs text-success">
+          <Volume2 className="size-4" />
+          <span className="flex -space-x-1.5">
+            {participants.slice(0, max).map((pubkey) => (
+              <SmallVoiceAvatar key={pubkey} pubkey={pubkey} />
+            ))}
+          </span>
+          {others > 0 && `+${others}`}
+        </span>
+      </TooltipTrigger>
+      <TooltipContent>
+        <span className="block font-semibold">{label}</span>
+        {participants.map((pubkey) => (
+          <span key={pubkey} className="block">
+            <UserName pubkey={pubkey} />
+          </span>
+        ))}
+      </TooltipContent>
+    </Tooltip>
+  );
+}
+
+/** They overlap, so each is parted from the next. */
+function SmallVoiceAvatar({ pubkey }: { readonly pubkey: Pubkey }) {
+  const isShaped = getAvatarShape(useAuthor(pubkey).data?.metadata) !== undefined;
+  return (
+    <span className="flex" style={isShaped ? shapedAvatarGapStyle : undefined}>
+      <PersonFace pubkey={pubkey} className={cn('size-5', !isShaped && 'ring-2 ring-background')} />
+    </span>
+  );
+}

@@ -1,0 +1,111 @@
+// What can be done with the call that a device holds, and who does what in it.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { Listeners } from '#src/core/listeners.ts';
+import type { CallContextValue, VoiceActivityValue } from '../context.ts';
+import type { ActiveCall } from '../types.ts';
+import { type HeldCall, type HeldCallStore, merge } from './held-call.ts';
+
+/** How long its bar and its stage take to fade. */
+const LEAVE_MS = 200;
+
+const NOBODY: ReadonlySet<Pubkey> = new Set();
+
+type CallControls = ReturnType<typeof createControls>;
+
+const controls = new WeakMap<HeldCallStore, CallControls>();
+
+/** Always the same for a store. */
+export function controlsOf(store: HeldCallStore): CallControls {
+  const known = controls.get(store) ?? createControls(store);
+  controls.set(store, known);
+  return known;
+}
+
+function createControls({ end, held, update }: HeldCallStore) {
+  let activity: VoiceActivityValue = {
+    speakingPubkeys: NOBODY,
+    mutedPubkeys: NOBODY,
+    streamingPubkeys: NOBODY,
+    watchedStreams: NOBODY,
+    raisedHands: NOBODY,
+    voiceRoomPubkeys: undefined,
+  };
+  let leaving: ReturnType<typeof setTimeout> | undefined;
+  const changes = new Listeners();
+
+  const tell = (next: Partial<VoiceActivityValue>) => {
+    activity = merge(activity, next);
+    changes.notify();
+  };
+  const setterOf =
+    (name: 'speakingPubkeys' | 'mutedPubkeys' | 'streamingPubkeys' | 'raisedHands') =>
+    (people: ReadonlySet<Pubkey>) => {
+      if (people.size !== activity[name].size || [...people].some((each) => !activity[name].has(each))) {
+        tell({ [name]: people });
+      }
+    };
+  const join = (activeCall: ActiveCall) => {
+    clearTimeout(leaving);
+    // A channel that gets new keys gets a new room, in which people watch on.
+    if (activeCall.groupId !== held().activeCall?.groupId) tell({ watchedStreams: NOBODY });
+    update({ activeCall, exiting: false, stageOpen: true });
+  };
+
+  const actions = {
+    joinCall: (relayUrl, groupId) => join({ relayUrl, groupId }),
+    joinDmCall: (dm) => join({ relayUrl: dm.broker, groupId: dm.callId, dm, dmPeer: dm.peer }),
+    joinTavrineCall: (tavrine) => join({ relayUrl: tavrine.broker, groupId: tavrine.channel.idHex, tavrine }),
+    leaveCall: () => {
+      tell({ speakingPubkeys: NOBODY, mutedPubkeys: NOBODY, raisedHands: NOBODY, voiceRoomPubkeys: undefined });
+      update({ exiting: true, stageOpen: false, floatingHidden: false });
+      clearTimeout(leaving);
+      leaving = setTimeout(end, LEAVE_MS);
+    },
+    toggleStage: () => {
+      const { floatingHidden, stageOpen, stageSlots } = held();
+      update(stageSlots.length > 0 ? { stageOpen: !stageOpen } : { floatingHidden: !floatingHidden });
+    },
+    setStageOpen: (stageOpen) => update({ stageOpen }),
+    setCallBarHeight: (callBarHeight) => update({ callBarHeight }),
+    setFloatingHidden: (floatingHidden) => update({ floatingHidden }),
+    registerFocusActiveCall: (focusActiveCall) => update({ focusActiveCall }),
+    registerCallSummary: (summary) => update({ summary }),
+    setSpeakingPubkeys: setterOf('speakingPubkeys'),
+    setMutedPubkeys: setterOf('mutedPubkeys'),
+    setStreamingPubkeys: setterOf('streamingPubkeys'),
+    setRaisedHands: setterOf('raisedHands'),
+    setVoiceRoomPubkeys: (people) => {
+      if (people?.join() !== activity.voiceRoomPubkeys?.join()) tell({ voiceRoomPubkeys: people });
+    },
+    watchStream: (owner) => {
+      tell({ watchedStreams: new Set([...activity.watchedStreams, owner]) });
+      update(held().stageSlots.length > 0 ? { stageOpen: true } : { floatingHidden: false });
+    },
+    stopWatchingStream: (owner) => {
+      if (!activity.watchedStreams.has(owner)) return;
+      tell({ watchedStreams: new Set([...activity.watchedStreams].filter((each) => each !== owner)) });
+    },
+  } satisfies Partial<CallContextValue>;
+
+  return {
+    actions,
+    placeFloating: (element: HTMLElement | null, variant: 'desktop' | 'mobile' = 'desktop') =>
+      update({ [variant]: element ?? undefined }),
+    activity: () => activity,
+    subscribeToActivity: (listener: () => void) => changes.subscribe(listener),
+  };
+}
+
+/** What follows from where the call can show. */
+export function presentationOf({ activeCall, desktop, exiting, floatingHidden, mobile, ...held }: HeldCall) {
+  const stageDocked = activeCall !== undefined && held.stageSlots.length > 0;
+  const isFloating = activeCall !== undefined && !stageDocked && !floatingHidden && !exiting;
+  const floatingVariant = desktop ? ('desktop' as const) : mobile && ('mobile' as const);
+  return {
+    stageDocked,
+    floatingVariant,
+    isFloating,
+    stageFloating: isFloating && floatingVariant !== undefined,
+    stageVisible: stageDocked ? held.stageOpen : isFloating,
+  };
+}

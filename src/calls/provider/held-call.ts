@@ -1,0 +1,73 @@
+// The one call that a device holds, and where it shows. Its room comes later (`ongoing-call.tsx`), and so does all that can
+// be done with it (`call-controls.ts`).
+import { createContext, useContext } from 'react';
+import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
+import type { ActiveCall, CallSummary } from '../types.ts';
+
+export interface HeldCall {
+  readonly activeCall: ActiveCall | undefined;
+  readonly exiting: boolean;
+  readonly stageOpen: boolean;
+  readonly floatingHidden: boolean;
+  readonly callBarHeight: number;
+  readonly barSlots: readonly HTMLElement[];
+  /** The newest has the stage. */
+  readonly stageSlots: readonly HTMLElement[];
+  /** Small windows, for a call that no page shows. */
+  readonly desktop?: HTMLElement | undefined;
+  readonly mobile?: HTMLElement | undefined;
+  readonly focusActiveCall: (() => void) | undefined;
+  readonly summary?: CallSummary | undefined;
+}
+
+export type HeldCallStore = ReturnType<typeof createHeldCall>;
+
+export function createHeldCall() {
+  let held: HeldCall = {
+    activeCall: undefined,
+    exiting: false,
+    stageOpen: false,
+    floatingHidden: false,
+    callBarHeight: 0,
+    barSlots: [],
+    stageSlots: [],
+    focusActiveCall: undefined,
+  };
+  const changes = new Listeners();
+  const update = (next: Partial<HeldCall>) => {
+    held = merge(held, next);
+    changes.notify();
+  };
+  const offerSlot = (name: 'barSlots' | 'stageSlots', element: HTMLElement): Release => {
+    const others = () => held[name].filter((each) => each !== element);
+    update({ [name]: [...others(), element] });
+    return () => update({ [name]: others() });
+  };
+  return {
+    held: () => held,
+    subscribe: (listener: () => void) => changes.subscribe(listener),
+    update,
+    /** At once: nobody is there any more to see it fade. */
+    end: () => update({ activeCall: undefined, exiting: false }),
+    registerCallBarSlot: (element: HTMLElement) => offerSlot('barSlots', element),
+    registerCallStageSlot: (element: HTMLElement) => {
+      update({ floatingHidden: false });
+      return offerSlot('stageSlots', element);
+    },
+  };
+}
+
+/** The same object when nothing in it is different. */
+export function merge<State extends object>(now: State, next: Partial<State>): State {
+  const isSame = Object.entries(next).every(([name, value]) => value === now[name as keyof State]);
+  return isSame ? now : { ...now, ...next };
+}
+
+export const HeldCallContext = createContext<HeldCallStore | undefined>(undefined);
+
+export function useHeldCallStore(): HeldCallStore {
+  const store = useContext(HeldCallContext);
+  if (!store) throw new Error('calls must be used within a CallProvider');
+  return store;
+}

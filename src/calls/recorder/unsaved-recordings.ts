@@ -1,0 +1,19 @@
+// What was recorded when the page was closed, or when the device had no room left.
+import { useEffect } from 'react';
+import { lazyModule } from '#src/core/waves.ts';
+import { stagedRecordingIds } from '#src/media/recording/staged-recordings.ts';
+
+const loadRecovery = lazyModule('elsewhere', () => import('./recover-recording.ts'));
+
+/** Saves it at the next start. */
+export function UnsavedRecordings() {
+  useEffect(() => void saveAll(), []);
+  return null;
+}
+
+async function saveAll(): Promise<void> {
+  const ids = await stagedRecordingIds();
+  if (ids.length === 0) return;
+  const { recoverRecording } = await loadRecovery();
+  for (const id of ids) await recoverRecording(id);
+}

@@ -1,0 +1,38 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { ControlState } from '#src/community/protocol/types.ts';
+
+export type ReasonToLeave = 'banned' | 'kicked' | 'blocked' | 'removed' | 'channel-gone';
+
+export interface CallMembership {
+  readonly isBanned: boolean;
+  readonly isKicked: boolean;
+  /** By the operator of this deployment. */
+  readonly isBlocked: boolean;
+  /** Who has a call while the community ends may finish it. */
+  readonly isDissolved: boolean;
+  /** Undefined while the account's list of communities is being read. */
+  readonly isMember: boolean | undefined;
+  /** Undefined while the community's channels are being read. */
+  readonly hasChannel: boolean | undefined;
+}
+
+/** Why a member can't stay in a channel's call. */
+export function reasonToLeave(membership: CallMembership): ReasonToLeave | undefined {
+  if (membership.isBanned) return 'banned';
+  if (membership.isKicked) return 'kicked';
+  if (membership.isBlocked) return 'blocked';
+  if (membership.isDissolved) return undefined;
+  if (membership.isMember === false) return 'removed';
+  return membership.hasChannel === false ? 'channel-gone' : undefined;
+}
+
+/** Who was banned once and let in again may stay. `joinedMs`: since when the account is in the community. */
+export function isBannedSinceJoin(
+  state: Pick<ControlState, 'banned' | 'bannedAt' | 'ownerHex'> | undefined,
+  member: Pubkey | undefined,
+  joinedMs: number | undefined,
+): boolean {
+  if (!state || !member || joinedMs === undefined || member === state.ownerHex || !state.banned.has(member))
+    return false;
+  return (state.bannedAt.get(member) ?? 0) * 1000 > joinedMs;
+}

@@ -1,0 +1,156 @@
+import type { Room } from 'livekit-client';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
+import type { ControlState } from '#src/community/protocol/types.ts';
+import { useBlossomServers, useMediaPolicy } from '#src/core/media/use-media-policy.ts';
+import { avBrokersOf } from '#src/core/voice/brokers.ts';
+import { encryptedImageThumbnail } from '#src/media/encrypted/image-thumbnail.ts';
+import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import { CallFeaturesContext, CallIdentityContext, useCall } from '../../context.ts';
+import { useVoiceActions } from '../../people/use-voice-actions.ts';
+import { VoiceMenuActionsContext } from '../../people/voice-user-menu.tsx';
+import { readNoRecord, subscribeNoRecord } from '../../recorder/no-record.ts';
+import { useHevcScreenShare } from '../../sharing/use-hevc-screen-share.ts';
+import { claimedAuthor, isScreenShareIdentity } from '../../signals/presence.ts';
+import { useVoicePresence, type VoiceFlags } from '../../signals/use-voice-presence.ts';
+import { useVoiceReactions } from '../../signals/use-voice-reactions.ts';
+import { useVoiceRoster } from '../../signals/use-voice-roster.ts';
+import type { CallIdentityResolver, MediaIdentity, TavrineCallTarget } from '../../types.ts';
+import { logCallEnd } from '../connection/use-encrypted-room.ts';
+import { CallErrorBar, type RoomProps, TavrineCallLabel } from '../host/call-bars.tsx';
+import { CallRoomHost } from '../host/call-room-host.tsx';
+import { RequestingAccess } from '../host/requesting-access.tsx';
+import { useCallNotificationIcon } from '../host/use-call-notification-icon.ts';
+import { roomState, watchRoom } from '../room-state.ts';
+import { useCallPlace } from '../use-call-place.ts';
+import { useFrameAccess } from './frame-access.ts';
+import { useCallRights } from './use-call-rights.ts';
+import { useFollowedChannel } from './use-followed-channel.ts';
+import { useMediaSession } from './use-media-session.ts';
+import { useOtherCallsNotice } from './use-other-calls-notice.tsx';
+import { useRecordingSignals } from './use-recording-signals.ts';
+import { useSentAlong } from './use-sent-along.ts';
+import { useVoiceOrders } from './use-voice-orders.ts';
+
+const NO_IDENTITIES: readonly MediaIdentity[] = [];
+
+/** The call of a community's channel, which only its members can hear. It goes on when the channel gets new keys. */
+export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly ctx: TavrineCallTarget } & RoomProps) {
+  const self = useCurrentUser().user?.pubkey;
+  const { joinTavrineCall, setRaisedHands } = useCall();
+  const followed = useFollowedChannel(ctx, onLeave);
+  const { community, control, timeouts } = followed;
+  const communityBrokers = avBrokersOf(control?.metadata);
+  const { error, renewToken, session } = useMediaSession(followed.channel, ctx.broker, communityBrokers);
+  const channel = session?.channel ?? followed.channel;
+  const { room, token } = session ?? {};
+  const roster = useVoiceRoster(community, channel);
+
+  const [hand, setHand] = useState(false);
+  const [shellIdentities, setShellIdentities] = useState(NO_IDENTITIES);
+  const noRecord = useSyncExternalStore(subscribeNoRecord, readNoRecord);
+  const sending = useSending(room);
+  const { announceAdditionalIdentities, announceRecording, sendReaction } = useVoicePresence(
+    community,
+    channel,
+    token?.identity,
+    token?.origin,
+    hand,
+    shellIdentities,
+    noRecord,
+    { ...sending, screen: sending.screen || shellIdentities.length > 0 },
+  );
+  const hevcScreenShare = useHevcScreenShare({
+    token,
+    room,
+    voice: channel.voice,
+    onIdentities: setShellIdentities,
+    announceIdentities: announceAdditionalIdentities,
+  });
+  const names = { host: control?.metadata?.name ?? community.name, channel: channel.name };
+  const recording = useRecordingSignals({ roster, self, names, announceRecording });
+  const reactions = useVoiceReactions(community, channel);
+  const actionsFor = useVoiceActions(community, channel, [...roster.present, ...roster.otherTransport]);
+  useSentAlong(room, hevcScreenShare);
+  useFrameAccess(session, shellIdentities, roster);
+  useCallRights(room, { control, channel, timeouts, present: roster.present, self });
+  useVoiceOrders({ community, channel, control, room, onLeave });
+  useOtherCallsNotice({
+    roster,
+    broker: token?.origin,
+    hasOwnBrokers: communityBrokers.length > 0,
+    onJoin: (broker) => joinTavrineCall({ community, channel, broker }),
+  });
+  const raised = [
+    ...roster.present.filter((member) => member.hand).map(({ author }) => author),
+    ...(hand && self ? [self] : []),
+  ];
+  useEffect(() => setRaisedHands(new Set(raised)));
+  useEffect(() => () => setRaisedHands(new Set()), [setRaisedHands]);
+
+  const icon = useCommunityIcon(control);
+  const path = buildRoutePath({ kind: 'tavrine', communityId: community.idHex, channelId: channel.idHex });
+  const focus = useCallPlace(path, { title: `#${names.channel}`, subtitle: names.host, ...(icon && { icon }) });
+
+  if (error) return <CallErrorBar placeBar={placeBar} error={error} onLeave={onLeave} />;
+  if (!token) return <RequestingAccess placeBar={placeBar} />;
+  const resolveIdentity: CallIdentityResolver = (identity) => {
+    // A new token has another identity, which counts only when the room is connected with it.
+    const isOwn = identity === token.identity || identity === room?.localParticipant.identity;
+    if (self && isOwn) return { pubkey: self, verified: true, role: 'member' };
+    if (self && shellIdentities.includes(identity)) return { pubkey: self, verified: true, role: 'screen-share' };
+    const owner = claimedAuthor(roster, identity);
+    if (!owner) return { pubkey: identity, verified: false, role: 'member' };
+    return { pubkey: owner, verified: true, role: isScreenShareIdentity(roster, identity) ? 'screen-share' : 'member' };
+  };
+  const features = {
+    enabled: true,
+    myHandRaised: hand,
+    toggleHand: () => setHand(!hand),
+    sendReaction,
+    reactions,
+    hevcScreenShare,
+    recording,
+  };
+  return (
+    <CallIdentityContext value={resolveIdentity}>
+      <CallFeaturesContext value={features}>
+        <VoiceMenuActionsContext value={actionsFor}>
+          <CallRoomHost
+            {...stage}
+            serverUrl={token.url}
+            token={token.token}
+            renewToken={renewToken}
+            room={room}
+            placeBar={placeBar}
+            label={<TavrineCallLabel community={names.host} channel={names.channel} onFocus={focus} />}
+            onDisconnected={(reason) => {
+              logCallEnd('tavrine voice', reason);
+              onLeave();
+            }}
+          />
+        </VoiceMenuActionsContext>
+      </CallFeaturesContext>
+    </CallIdentityContext>
+  );
+}
+
+const NOTHING_SENT = { muted: true, camera: false, screen: false };
+
+/** What this device sends, as the others are told. */
+function useSending(room: Room | undefined): VoiceFlags {
+  const own = useSyncExternalStore(
+    (onChange) => (room ? watchRoom(room, onChange) : () => {}),
+    () => room && roomState(room).participants.find(({ isLocal }) => isLocal),
+  );
+  return own ? { muted: !own.hasMicrophone, camera: own.hasCamera, screen: own.hasScreenShare } : NOTHING_SENT;
+}
+
+function useCommunityIcon(control: ControlState | undefined): string | undefined {
+  const servers = useBlossomServers();
+  const policy = useMediaPolicy();
+  const icon = control?.metadata?.icon;
+  const image = isEncryptedImageRef(icon) ? icon : undefined;
+  return useCallNotificationIcon(image?.hash, async () => image && encryptedImageThumbnail(image, { servers, policy }));
+}

@@ -1,0 +1,124 @@
+import {
+  ConnectionState,
+  DisconnectReason,
+  EngineEvent,
+  type Room,
+  RoomEvent,
+  Track,
+  type TrackPublication,
+} from 'livekit-client';
+import { isNativePlatform } from '#src/core/config/platform.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { isPushToTalkReady } from '../../controls/push-to-talk.ts';
+import { isRejoinableDisconnect, keepRejoining } from './rejoin.ts';
+
+/** What lets somebody into a media room. */
+export interface RoomAccess {
+  readonly url: string;
+  readonly token: string;
+}
+
+export interface RoomConnection {
+  readonly access: RoomAccess;
+  /** Asks for a new one, since a long call outlives the first, and its server can be gone for good. */
+  readonly renewAccess: (() => Promise<RoomAccess | undefined>) | undefined;
+  readonly onRejoiningChange: (isRejoining: boolean) => void;
+  /** Nothing brings the connection back. */
+  readonly onEnd: (reason?: DisconnectReason) => void;
+}
+
+/** Keeps a room connected until released. */
+export function connectRoom(room: Room, { onEnd, onRejoiningChange, renewAccess, ...first }: RoomConnection): Release {
+  const released = new AbortController();
+  const switchedOn = watchSwitchedOn(room);
+  let { access } = first;
+  let isRejoining = false;
+
+  const rejoin = async (reason?: DisconnectReason) => {
+    isRejoining = true;
+    onRejoiningChange(true);
+    const sources = switchedOn.sources();
+    const isBack = await keepRejoining(async (attempt) => {
+      // Brokers may be out of reach as well.
+      if (attempt > 0) access = (await renewAccess?.().catch(() => undefined)) ?? access;
+      await room.connect(access.url, access.token);
+    }, released.signal);
+    if (released.signal.aborted) return;
+    isRejoining = false;
+    onRejoiningChange(false);
+    if (isBack) await switchOnAgain(room, sources);
+    else onEnd(reason);
+  };
+  const onDisconnected = (reason?: DisconnectReason) => {
+    if (isRejoining) return;
+    // So the client calls a token that is no longer good.
+    const isOldToken = reason === DisconnectReason.USER_REJECTED && renewAccess !== undefined;
+    if (isOldToken || isRejoinableDisconnect(reason)) void rejoin(reason);
+    else onEnd(reason);
+  };
+  // The server renews the token from time to time.
+  const keepToken = () =>
+    room.engine.on(EngineEvent.TokenRefreshed, (token) => {
+      access = { ...access, token };
+    });
+
+  room.on(RoomEvent.Disconnected, onDisconnected).on(RoomEvent.SignalConnected, keepToken);
+  room.connect(access.url, access.token).catch(() => {}); // The room itself says that it is disconnected.
+  const leaveWithPage = () => void room.disconnect();
+  // The phone shell leaves its page without ending the call.
+  if (!isNativePlatform()) addEventListener('pagehide', leaveWithPage);
+  return () => {
+    removeEventListener('pagehide', leaveWithPage);
+    released.abort();
+    room.off(RoomEvent.Disconnected, onDisconnected).off(RoomEvent.SignalConnected, keepToken);
+    switchedOn.release();
+    if (isRejoining) onRejoiningChange(false);
+    void room.disconnect();
+  };
+}
+
+type Device = Track.Source.Microphone | Track.Source.Camera;
+const DEVICES: readonly Device[] = [Track.Source.Microphone, Track.Source.Camera];
+
+/** The key may have been let go of meanwhile. */
+const followsKey = (source: Device): boolean => source === Track.Source.Microphone && isPushToTalkReady();
+
+/** What the person has switched on: a lost connection switches everything off. */
+function watchSwitchedOn(room: Room) {
+  const on = new Set<Track.Source>();
+  const note = ({ isMuted, source }: TrackPublication, participant: unknown) => {
+    if (participant !== room.localParticipant) return;
+    if (isMuted) on.delete(source);
+    else on.add(source);
+  };
+  const noteEnd = ({ source }: TrackPublication) =>
+    void Promise.resolve().then(() => {
+      if (room.state === ConnectionState.Connected) on.delete(source);
+    });
+  room
+    .on(RoomEvent.LocalTrackPublished, note)
+    .on(RoomEvent.LocalTrackUnpublished, noteEnd)
+    .on(RoomEvent.TrackMuted, note)
+    .on(RoomEvent.TrackUnmuted, note);
+  return {
+    sources: () => DEVICES.filter((source) => on.has(source) && !followsKey(source)),
+    release() {
+      room
+        .off(RoomEvent.LocalTrackPublished, note)
+        .off(RoomEvent.LocalTrackUnpublished, noteEnd)
+        .off(RoomEvent.TrackMuted, note)
+        .off(RoomEvent.TrackUnmuted, note);
+    },
+  };
+}
+
+async function switchOnAgain({ localParticipant }: Room, sources: readonly Device[]): Promise<void> {
+  for (const source of sources) {
+    try {
+      if (source === Track.Source.Camera) await localParticipant.setCameraEnabled(true);
+      else await localParticipant.setMicrophoneEnabled(true);
+    } catch (error) {
+      console.warn(`voice: rejoined but could not republish the ${source}`, error);
+    }
+  }
+}

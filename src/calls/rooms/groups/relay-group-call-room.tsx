@@ -1,0 +1,72 @@
+import { useQuery } from '@tanstack/react-query';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { useBlossomServers, useMediaPolicy, useProxiedMediaUrl } from '#src/core/media/use-media-policy.ts';
+import { useRelayInfo } from '#src/core/relay/use-relay-info.ts';
+import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
+import { thumbnailFromUrl } from '#src/media/encrypted/image-thumbnail.ts';
+import { roomIdentity } from '#src/notify/identities/room-identity.ts';
+import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import { useRelayLivekitToken } from '../../signals/use-voice-token.ts';
+import type { RelayGroupCallTarget } from '../../types.ts';
+import { useVoiceRoomOptions } from '../connection/create-voice-room.ts';
+import { logCallEnd } from '../connection/use-encrypted-room.ts';
+import { CallErrorBar, type RoomProps } from '../host/call-bars.tsx';
+import { CallRoomHost } from '../host/call-room-host.tsx';
+import { RequestingAccess } from '../host/requesting-access.tsx';
+import { useCallNotificationIcon } from '../host/use-call-notification-icon.ts';
+import { useCallPlace } from '../use-call-place.ts';
+
+interface RelayGroupCallRoomProps extends RoomProps {
+  readonly call: RelayGroupCallTarget;
+}
+
+/** The call of a relay's group. The relay says who may come in, and its media server can hear it. */
+export function RelayGroupCallRoom({ call, onLeave, placeBar, ...stage }: RelayGroupCallRoomProps) {
+  const { groupId, relayUrl } = call;
+  const token = useRelayLivekitToken(relayUrl, groupId, true);
+  const options = useVoiceRoomOptions();
+  const { icon: picture, name, relayName } = useNames(call);
+  const icon = useCallNotificationIcon(picture, () => thumbnailFromUrl(picture));
+  const path = buildRoutePath({ kind: 'nip29', relayUrl: relayUrl as RelayUrl, groupId });
+  const focus = useCallPlace(path, { title: `#${name}`, subtitle: relayName, ...(icon && { icon }) });
+
+  // A call that goes on needs no new token yet.
+  if (token.error && !token.data) return <CallErrorBar placeBar={placeBar} error={token.error} onLeave={onLeave} />;
+  if (!token.data) return <RequestingAccess placeBar={placeBar} />;
+  return (
+    <CallRoomHost
+      {...stage}
+      serverUrl={token.data.url}
+      token={token.data.token}
+      renewToken={async () => (await token.refetch()).data}
+      options={options}
+      scopeRelayUrl={relayUrl}
+      placeBar={placeBar}
+      label={
+        <button type="button" onClick={focus} className="flex min-w-0 items-baseline gap-1 text-start">
+          <span className="truncate text-muted-foreground max-sidebar:hidden">{relayName}</span>
+          <span className="truncate font-medium">#{name}</span>
+        </button>
+      }
+      onDisconnected={(reason) => {
+        logCallEnd('voice', reason);
+        onLeave();
+      }}
+    />
+  );
+}
+
+function useNames({ groupId, relayUrl }: RelayGroupCallTarget) {
+  const sources = { mediaPolicy: useMediaPolicy(), blossomServers: useBlossomServers() };
+  const { data: group } = useQuery({
+    queryKey: ['nip29', 'call-names', relayUrl, groupId],
+    queryFn: () => roomIdentity({ relay: relayUrl, groupId }, sources),
+  });
+  const relay = useRelayInfo(relayUrl).data;
+  const relayIcon = useProxiedMediaUrl(sanitizeMediaUrl(relay?.icon));
+  return {
+    name: group?.title ?? 'voice',
+    relayName: relay?.name || relayUrl.replace(/^wss?:\/\//, ''),
+    icon: relayIcon ?? group?.image,
+  };
+}

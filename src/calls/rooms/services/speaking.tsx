@@ -1,0 +1,26 @@
+import { RoomEvent } from 'livekit-client';
+import { useEffect, useState, type ReactNode } from 'react';
+import { useSpeakingDetector } from '../../audio/speaking-detector.ts';
+import { SpeakingContext } from '../../context.ts';
+import type { MediaIdentity } from '../../types.ts';
+import { onRoomEvents } from '../room-events.ts';
+import { useMediaRoom } from '../room-state.ts';
+
+/** Says who speaks: as measured here or, where that can't be done, as the media server has it. */
+export function SpeakingProvider({ children }: { readonly children: ReactNode }) {
+  const measured = useSpeakingDetector();
+  const told = useActiveSpeakers();
+  return <SpeakingContext value={measured ?? told}>{children}</SpeakingContext>;
+}
+
+const NOBODY: readonly MediaIdentity[] = [];
+
+function useActiveSpeakers(): readonly MediaIdentity[] {
+  const room = useMediaRoom();
+  const [speakers, setSpeakers] = useState(NOBODY);
+  useEffect(() => {
+    const look = () => setSpeakers(room.activeSpeakers.map(({ identity }) => identity));
+    return onRoomEvents(room, [RoomEvent.ActiveSpeakersChanged, RoomEvent.Disconnected], look);
+  }, [room]);
+  return speakers;
+}

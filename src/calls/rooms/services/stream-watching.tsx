@@ -1,0 +1,73 @@
+import { type Room, RoomEvent, Track } from 'livekit-client';
+import { useEffect, useEffectEvent, useMemo, type ReactNode } from 'react';
+import { sleep } from '#src/core/clock.ts';
+import { StreamWatchingContext, useCall, useCallIdentityResolver, useVoiceActivity } from '../../context.ts';
+import { streamOwnerOf } from '../../stage/people.ts';
+import type { CallIdentityResolver } from '../../types.ts';
+import { onRoomEvents } from '../room-events.ts';
+import { useMediaRoom } from '../room-state.ts';
+
+const CHANGES = [
+  RoomEvent.TrackPublished,
+  RoomEvent.TrackSubscribed,
+  RoomEvent.Connected,
+  RoomEvent.Reconnected,
+] as const;
+
+/** Another quality can need a new stream, which comes a moment after the old one has gone. */
+const GONE_AFTER_MS = 3_000;
+
+/** A shared screen is received only while the person watches it. */
+export function StreamWatchingProvider({ children }: { readonly children: ReactNode }) {
+  const room = useMediaRoom();
+  const resolve = useCallIdentityResolver();
+  const { stopWatchingStream, watchStream } = useCall();
+  const { watchedStreams } = useVoiceActivity();
+
+  useEffect(() => {
+    const choose = () => receiveWatched(room, watchedStreams, resolve);
+    choose();
+    return onRoomEvents(room, CHANGES, choose);
+  }, [room, watchedStreams, resolve]);
+
+  const forget = useEffectEvent((identity: string) => {
+    const owner = streamOwnerOf(identity, resolve);
+    if (!isSharing(room, owner, resolve)) stopWatchingStream(owner);
+  });
+  useEffect(() => {
+    const left = new AbortController();
+    const onEnd = ({ source }: { source: Track.Source }, { identity }: { identity: string }) => {
+      if (source !== Track.Source.ScreenShare) return;
+      void sleep(GONE_AFTER_MS, left.signal).then(() => left.signal.aborted || forget(identity));
+    };
+    room.on(RoomEvent.TrackUnpublished, onEnd);
+    return () => {
+      left.abort();
+      room.off(RoomEvent.TrackUnpublished, onEnd);
+    };
+  }, [room]);
+
+  const watching = useMemo(
+    () => ({ watching: watchedStreams, watch: watchStream, stopWatching: stopWatchingStream }),
+    [watchedStreams, watchStream, stopWatchingStream],
+  );
+  return <StreamWatchingContext value={watching}>{children}</StreamWatchingContext>;
+}
+
+const isSharing = (room: Room, owner: string, resolve: CallIdentityResolver): boolean =>
+  [...room.remoteParticipants.values()].some(
+    (participant) =>
+      participant.getTrackPublication(Track.Source.ScreenShare) !== undefined &&
+      streamOwnerOf(participant.identity, resolve) === owner,
+  );
+
+function receiveWatched(room: Room, watched: ReadonlySet<string>, resolve: CallIdentityResolver): void {
+  for (const { identity, trackPublications } of room.remoteParticipants.values()) {
+    const isWatched = watched.has(streamOwnerOf(identity, resolve));
+    for (const publication of trackPublications.values()) {
+      const isScreen =
+        publication.source === Track.Source.ScreenShare || publication.source === Track.Source.ScreenShareAudio;
+      if (isScreen && publication.isDesired !== isWatched) publication.setSubscribed(isWatched);
+    }
+  }
+}

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { HevcSessionGate } from './hevc-session-gate.ts';
+
+test('late reports of a former share never end the present one', () => {
+  const gate = new HevcSessionGate();
+  const report = (state: string, sessionId?: string) =>
+    gate.accept({ state, sessionId, active: state === 'starting' || state === 'published' }, true);
+
+  expect(report('stopped', 'a')).toBe(false); // Of a share that nobody here knows.
+  expect(report('starting', 'a')).toBe(true); // The shell's word comes before the answer to the start.
+  expect(gate.bind('a')).toBe(true);
+  expect(gate.bind('b')).toBe(false);
+  expect([report('published', 'b'), report('published'), report('stopped')]).toEqual([false, false, false]);
+
+  gate.retireCurrent();
+  expect(gate.bind('a')).toBe(false);
+  expect(report('starting', 'b')).toBe(true);
+  expect([report('error', 'a'), report('error', 'b')]).toEqual([false, true]);
+});
+
+test('without a share only reports that belong to none count', () => {
+  const gate = new HevcSessionGate();
+  expect(gate.accept({ state: 'idle', active: false }, false)).toBe(true);
+  expect(gate.accept({ state: 'published', active: true, sessionId: 'a' }, false)).toBe(false);
+});

@@ -1,0 +1,31 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { every } from '#src/core/clock.ts';
+
+/** What `read` finds now and each second from now on, while `isOn`. A failure leaves the last answer. */
+export function useEachSecond<Value>(
+  isOn: boolean,
+  read: () => Promise<Value | undefined>,
+  failed: string,
+): Value | undefined {
+  const [value, setValue] = useState<Value>();
+  const look = useEffectEvent(async (isWanted: () => boolean) => {
+    try {
+      const found = await read();
+      if (isWanted()) setValue(found);
+    } catch (error) {
+      console.warn(failed, error);
+    }
+  });
+  useEffect(() => {
+    if (!isOn) return undefined;
+    let isOver = false;
+    const lookNow = () => void look(() => !isOver);
+    lookNow();
+    const stop = every(1_000, lookNow);
+    return () => {
+      isOver = true;
+      stop();
+    };
+  }, [isOn]);
+  return isOn ? value : undefined;
+}

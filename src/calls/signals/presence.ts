@@ -1,0 +1,456 @@
+// What members tell each other of a channel's call: who is in it, by which connection, and how they take part. The media
+// server knows none of it. Members of another messenger can also share a call without the server, over a transport of
+// their own; then a member has two halves, which come and go separately.
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { normalizeBrokerUrl } from '#src/core/voice/brokers.ts';
+import { DUPLICATED, singleTagValue } from '#src/community/protocol/blobs/single-tag.ts';
+import type { PlainRumor } from '#src/community/protocol/types.ts';
+import { isWithinClockWindow } from '#src/community/sync/wire/watch-group-wraps.ts';
+import type { BrokerOrigin, MediaIdentity, VoiceReaction } from '../types.ts';
+
+export const VOICE_PRESENCE_KIND = 23_313;
+
+/** Whoever isn't heard for this long is gone. */
+export const PRESENCE_LIFETIME_MS = 90_000;
+
+const MAX_IDENTITIES = 4;
+const MAX_IDENTITY_LENGTH = 128;
+const MAX_BROKER_LENGTH = 512;
+const MAX_TRANSPORT_LENGTH = 32;
+const MAX_EMOJI_BYTES = 64;
+const SCREEN_SHARE = 'screen-share';
+
+type Tags = readonly (readonly string[])[];
+
+export interface VoicePresence {
+  readonly author: Pubkey;
+  readonly status: 'joined' | 'left';
+  readonly identity?: MediaIdentity;
+  readonly identities: readonly MediaIdentity[];
+  readonly screenShareIdentities: readonly MediaIdentity[];
+  readonly broker?: BrokerOrigin;
+  readonly hand: boolean;
+  readonly recording: boolean;
+  readonly noRecord: boolean;
+  readonly muted: boolean;
+  readonly deafened: boolean;
+  readonly screen: boolean;
+  readonly camera: boolean;
+  readonly transport?: string;
+  /** The transport whose call the member brings into the room. */
+  readonly bridge?: string;
+  /** Only this half of the member leaves. */
+  readonly leaves?: VoiceLeave;
+  readonly ms: number;
+  readonly rumorId: string;
+}
+
+export type VoiceLeave = { readonly transport: string } | { readonly identity: MediaIdentity };
+
+type HeardPresence = VoicePresence & { readonly heardAt: number };
+
+export interface OtherTransport {
+  readonly transport: string;
+  readonly muted: boolean;
+  readonly deafened: boolean;
+  readonly ms: number;
+  readonly heardAt: number;
+}
+
+/** All that is known of one member. */
+export interface VoiceRosterEntry extends HeardPresence {
+  /** When the session began: by the member's clock, and when it was heard of here. */
+  readonly sinceMs: number;
+  readonly sinceHeard: number;
+  readonly serverMuted?: boolean;
+  readonly serverDeafened?: boolean;
+  readonly mutedAt?: number;
+  readonly deafenedAt?: number;
+  /** When one half has left. */
+  readonly leftMs?: number;
+  /** The half on the media server, where the entry itself tells of another transport. */
+  readonly brokered?: HeardPresence;
+  readonly other?: OtherTransport;
+}
+
+export type VoicePresenceMap = Map<Pubkey, VoiceRosterEntry>;
+
+export interface PresenceState {
+  readonly hand: boolean;
+  readonly recording: boolean;
+  readonly noRecord: boolean;
+  readonly muted: boolean;
+  readonly screen: boolean;
+  readonly camera: boolean;
+  /** Of connections that only carry a shared screen. */
+  readonly additionalIdentities: readonly MediaIdentity[];
+}
+
+/** What stands after the names of channel and epoch. Who leaves says nothing more. */
+export function voicePresenceTags(
+  status: VoicePresence['status'],
+  identity: MediaIdentity | undefined,
+  broker: BrokerOrigin | undefined,
+  state: PresenceState,
+): string[][] {
+  if (status === 'left') return [];
+  const extra = new Set(state.additionalIdentities);
+  extra.delete(identity ?? '');
+  return [
+    ...(identity ? [['identity', identity], ...Array.from(extra, (each) => ['identity', each, SCREEN_SHARE])] : []),
+    ...(broker ? [['broker', broker]] : []),
+    ...(state.hand ? [['hand', '1']] : []),
+    ...(state.recording ? [['recording', '1']] : []),
+    ...(state.noRecord ? [['norecord', '1']] : []),
+    ...(state.muted ? [['muted']] : []),
+    ...(state.screen ? [['video', 'screen']] : []),
+    ...(state.camera ? [['video', 'camera']] : []),
+  ];
+}
+
+export function parseVoicePresence({
+  author,
+  content,
+  kind,
+  ms,
+  rumorId,
+  tags,
+}: PlainRumor): VoicePresence | undefined {
+  if (kind !== VOICE_PRESENCE_KIND || (content !== 'joined' && content !== 'left')) return undefined;
+  const identities = identitiesOf(tags);
+  const identity = identities[0];
+  const nothing = { identities: [], screenShareIdentities: [], ...NO_FLAGS };
+  const transport = transportOf(tags);
+  if (transport === MALFORMED) return undefined;
+  if (content === 'left') {
+    const leaves = transport ? { transport } : identity ? { identity } : undefined;
+    return { author, status: content, ...nothing, ...(leaves && { leaves }), ms, rumorId };
+  }
+  if (!(identity || transport) || (transport === 'iroh' && !hasEndpoint(tags))) return undefined;
+  const bridge = transport ? undefined : singleTagValue(tags, 'bridge');
+  const broker = brokerOf(tags);
+  return {
+    author,
+    status: content,
+    ...(identity && { identity }),
+    identities,
+    screenShareIdentities: screenSharesAmong(identities, tags),
+    ...(broker && { broker }),
+    ...flagsOf(tags),
+    ...(transport && { transport }),
+    ...(typeof bridge === 'string' && bridge && { bridge: cutName(bridge) }),
+    ms,
+    rumorId,
+  };
+}
+
+const identitiesOf = (tags: Tags): MediaIdentity[] => {
+  const values = tags.flatMap(([name, value]) => (name === 'identity' && isIdentity(value) ? value : []));
+  return [...new Set(values)].slice(0, MAX_IDENTITIES);
+};
+
+const isIdentity = (value: unknown): value is MediaIdentity =>
+  typeof value === 'string' && value.length > 0 && value.length <= MAX_IDENTITY_LENGTH;
+
+function screenSharesAmong([first, ...others]: readonly MediaIdentity[], tags: Tags): MediaIdentity[] {
+  const marked = new Set(
+    tags.flatMap(([name, value, role]) => (name === 'identity' && role === SCREEN_SHARE ? value : [])),
+  );
+  return others.filter((identity) => identity !== first && marked.has(identity));
+}
+
+function brokerOf(tags: Tags): BrokerOrigin | undefined {
+  const named = tags.find(([name]) => name === 'broker')?.[1];
+  return typeof named === 'string' && named.length <= MAX_BROKER_LENGTH ? normalizeBrokerUrl(named) : undefined;
+}
+
+const NO_FLAGS = {
+  hand: false,
+  recording: false,
+  noRecord: false,
+  muted: false,
+  deafened: false,
+  screen: false,
+  camera: false,
+};
+
+function flagsOf(tags: Tags): typeof NO_FLAGS {
+  const has = (name: string, value?: string) =>
+    tags.some((tag) => tag[0] === name && (value === undefined || tag[1] === value));
+  const deafened = has('deafened');
+  return {
+    hand: has('hand', '1'),
+    recording: has('recording', '1'),
+    noRecord: has('norecord', '1'),
+    muted: deafened || has('muted'),
+    deafened,
+    screen: has('video', 'screen'),
+    camera: has('video', 'camera'),
+  };
+}
+
+const cutName = (name: string): string => Array.from(name).slice(0, MAX_TRANSPORT_LENGTH).join('');
+
+/** A signal that contradicts itself is dropped whole. */
+const MALFORMED: unique symbol = Symbol('malformed');
+
+/** Nothing for the media server. */
+function transportOf(tags: Tags): string | typeof MALFORMED | undefined {
+  const named = tags.filter(([name]) => name === 'transport');
+  if (named.length > 1 || named.some((tag) => tag.length < 2)) return MALFORMED;
+  return cutName(named[0]?.[1] ?? '') || undefined;
+}
+
+function hasEndpoint(tags: Tags): boolean {
+  const endpoint = singleTagValue(tags, 'endpoint');
+  const isNamed = typeof endpoint === 'string' && /^[0-9a-f]{64}$/i.test(endpoint);
+  return isNamed && singleTagValue(tags, 'relay') !== DUPLICATED;
+}
+
+export const isVoiceEntryLive = ({ heardAt }: { readonly heardAt: number }, nowMs: number): boolean =>
+  nowMs - heardAt < PRESENCE_LIFETIME_MS;
+
+const isPresent = (entry: VoiceRosterEntry | undefined, nowMs: number): entry is VoiceRosterEntry =>
+  entry?.status === 'joined' && isVoiceEntryLive(entry, nowMs);
+
+/** The member on the media server. */
+function brokeredHalf(entry: VoiceRosterEntry, nowMs: number): HeardPresence | undefined {
+  const half = entry.transport ? entry.brokered : entry;
+  return half?.status === 'joined' && half.identity && isVoiceEntryLive(half, nowMs) ? half : undefined;
+}
+
+/** The member in the call that does without the server. */
+function otherTransportHalf(entry: VoiceRosterEntry, nowMs: number): OtherTransport | undefined {
+  if (entry.status !== 'joined') return undefined;
+  const half = entry.transport ? otherTransportSummary(entry, entry.heardAt) : entry.other;
+  return half && isVoiceEntryLive(half, nowMs) ? half : undefined;
+}
+
+const otherTransportSummary = (
+  { deafened, ms, muted, transport = '' }: VoicePresence,
+  heardAt: number,
+): OtherTransport => ({ transport, muted, deafened, ms, heardAt });
+
+/** Whether the map has changed. Signals come late, twice and in any order. */
+export function applyVoicePresence(map: VoicePresenceMap, presence: VoicePresence, nowMs: number): boolean {
+  if (!isWithinClockWindow(presence.ms, nowMs)) return false;
+  if (presence.status === 'joined' && presence.identity && presence.transport) {
+    const { broker: _, identity: __, ...onTransport } = presence;
+    const { transport: ___, ...onServer } = presence;
+    const changes = [onServer, { ...onTransport, identities: [], screenShareIdentities: [] }].map((half) =>
+      applyVoicePresence(map, half, nowMs),
+    );
+    return changes.includes(true);
+  }
+  const entry = map.get(presence.author);
+  const next = nextEntry(entry, presence, nowMs);
+  if (!next) return false;
+  map.set(presence.author, next);
+  return true;
+}
+
+/** Nothing when the presence says nothing new. */
+function nextEntry(
+  entry: VoiceRosterEntry | undefined,
+  presence: VoicePresence,
+  nowMs: number,
+): VoiceRosterEntry | undefined {
+  const present = isPresent(entry, nowMs) ? entry : undefined;
+  const isJoining = presence.status === 'joined';
+  if (present && presence.leaves) {
+    const rest = applyVoiceLeave(present, presence, nowMs);
+    if (rest === 'stale') return undefined;
+    if (rest) return rest;
+  }
+  if (isJoining && present?.leftMs !== undefined && presence.ms <= present.leftMs) {
+    const half = presence.transport ? otherTransportHalf(present, nowMs) : brokeredHalf(present, nowMs);
+    // It was sent before that half has left.
+    if (!half) return undefined;
+  }
+  if (entry && entry.ms >= presence.ms)
+    return present && isJoining ? withOlderHalf(present, presence, nowMs) : undefined;
+  const heard = { ...presence, heardAt: nowMs };
+  if (!present || !isJoining) return { ...heard, sinceMs: presence.ms, sinceHeard: nowMs };
+  const brokered = presence.transport ? brokeredHalf(present, nowMs) : undefined;
+  const other = presence.transport ? undefined : otherTransportHalf(present, nowMs);
+  return { ...heard, ...sessionOf(present), ...(brokered && { brokered }), ...(other && { other }) };
+}
+
+/** What stays with a member for as long as a session lasts. */
+const sessionOf = (entry: VoiceRosterEntry) => ({
+  sinceMs: entry.sinceMs,
+  sinceHeard: entry.sinceHeard,
+  ...(entry.serverMuted !== undefined && { serverMuted: entry.serverMuted }),
+  ...(entry.serverDeafened !== undefined && { serverDeafened: entry.serverDeafened }),
+  ...(entry.mutedAt !== undefined && { mutedAt: entry.mutedAt }),
+  ...(entry.deafenedAt !== undefined && { deafenedAt: entry.deafenedAt }),
+  ...(entry.leftMs !== undefined && { leftMs: entry.leftMs }),
+});
+
+/** An older presence can still tell of the half that isn't known yet. */
+function withOlderHalf(entry: VoiceRosterEntry, presence: VoicePresence, nowMs: number): VoiceRosterEntry | undefined {
+  if (Boolean(entry.transport) === Boolean(presence.transport) || presence.ms < entry.sinceMs) return undefined;
+  const known = presence.transport ? entry.other : entry.brokered;
+  if (known && known.ms >= presence.ms) return undefined;
+  return presence.transport
+    ? { ...entry, other: otherTransportSummary(presence, nowMs) }
+    : { ...entry, brokered: { ...presence, heardAt: nowMs } };
+}
+
+/** What is left of the member; nothing when that is nothing. */
+function applyVoiceLeave(
+  entry: VoiceRosterEntry,
+  { leaves, ms }: VoicePresence,
+  nowMs: number,
+): VoiceRosterEntry | 'stale' | undefined {
+  const brokered = brokeredHalf(entry, nowMs);
+  const other = otherTransportHalf(entry, nowMs);
+  const kept = { ...sessionOf(entry), leftMs: ms };
+  if (leaves && 'transport' in leaves) {
+    if (other?.transport !== leaves.transport || ms <= other.ms) return 'stale';
+    if (!brokered) return undefined;
+    const { brokered: _, other: __, ...rest } = brokered as VoiceRosterEntry;
+    return { ...rest, ...kept };
+  }
+  if (brokered?.identity !== leaves?.identity || !brokered || ms <= brokered.ms) return 'stale';
+  if (!other) return undefined;
+  const { author, rumorId } = entry;
+  const nothing = { identities: [], screenShareIdentities: [], ...NO_FLAGS };
+  return { author, status: 'joined', ...nothing, ...other, rumorId, ...kept };
+}
+
+/** Whether the member has just come, or by another connection than before. */
+export function isNewVoiceJoin(entry: VoiceRosterEntry | undefined, presence: VoicePresence, nowMs: number): boolean {
+  if (presence.status === 'left') return false;
+  if (!isPresent(entry, nowMs)) return true;
+  if (!presence.identity) return entry.transport !== undefined && entry.transport !== presence.transport;
+  return brokeredHalf(entry, nowMs)?.identity !== presence.identity;
+}
+
+/** Those who have just gone stay, or a late copy of an older signal would bring them back. */
+export function pruneVoiceEntries(map: VoicePresenceMap, nowMs: number): void {
+  for (const [author, entry] of map) {
+    if (!isVoiceEntryLive(entry, nowMs) && !isWithinClockWindow(entry.ms, nowMs)) map.delete(author);
+  }
+}
+
+/** For a time in which nothing can be heard: nobody has gone only because of that. */
+export function holdVoiceEntries(map: VoicePresenceMap, nowMs: number): void {
+  const held = <Half extends { readonly heardAt: number }>(half: Half): Half =>
+    isVoiceEntryLive(half, nowMs) ? { ...half, heardAt: nowMs } : half;
+  for (const [author, entry] of map) {
+    const { brokered, other } = entry;
+    map.set(author, {
+      ...held(entry),
+      ...(brokered && { brokered: held(brokered) }),
+      ...(other && { other: held(other) }),
+    });
+  }
+}
+
+/** A member in the room of the media server. */
+export interface VoicePresent {
+  readonly author: Pubkey;
+  readonly identity: MediaIdentity;
+  readonly broker?: BrokerOrigin;
+  readonly screenShareIdentities: readonly MediaIdentity[];
+  readonly hand: boolean;
+  readonly recording: boolean;
+  readonly noRecord: boolean;
+  readonly muted: boolean;
+  readonly deafened: boolean;
+  readonly screen: boolean;
+  readonly camera: boolean;
+  readonly serverMuted: boolean;
+  readonly serverDeafened: boolean;
+  /** The other transport by which the member takes part as well. */
+  readonly alsoOn?: string;
+  /** The same, when the member brings its call into the room. */
+  readonly bridge?: string;
+  readonly ms: number;
+}
+
+/** A member who can't be heard here, or only through a bridge. */
+export interface OtherTransportMember {
+  readonly author: Pubkey;
+  readonly transport: string;
+  readonly muted: boolean;
+  readonly deafened: boolean;
+  readonly serverMuted: boolean;
+  readonly serverDeafened: boolean;
+  readonly ms: number;
+}
+
+export interface VoiceRoster {
+  readonly present: readonly VoicePresent[];
+  readonly claims: ReadonlyMap<MediaIdentity, readonly Pubkey[]>;
+  readonly otherTransport: readonly OtherTransportMember[];
+}
+
+export const EMPTY_VOICE_ROSTER: VoiceRoster = { present: [], claims: new Map(), otherTransport: [] };
+
+/** In the order in which they have come: it stays while everybody only says again that they are there. */
+export function buildVoiceRoster(entries: Iterable<VoiceRosterEntry>, nowMs: number): VoiceRoster {
+  const present: VoicePresent[] = [];
+  const otherTransport: OtherTransportMember[] = [];
+  const claims = new Map<MediaIdentity, Pubkey[]>();
+  for (const entry of Array.from(entries).toSorted(byArrival)) {
+    if (!isPresent(entry, nowMs)) continue;
+    const { author, ms, serverDeafened = false, serverMuted = false } = entry;
+    const brokered = brokeredHalf(entry, nowMs);
+    const other = otherTransportHalf(entry, nowMs);
+    if (brokered?.identity) {
+      for (const identity of brokered.identities) claims.set(identity, [...(claims.get(identity) ?? []), author]);
+      present.push({
+        author,
+        identity: brokered.identity,
+        ...(brokered.broker && { broker: brokered.broker }),
+        screenShareIdentities: brokered.screenShareIdentities,
+        hand: brokered.hand,
+        recording: brokered.recording,
+        noRecord: brokered.noRecord,
+        muted: brokered.muted,
+        deafened: brokered.deafened,
+        screen: brokered.screen,
+        camera: brokered.camera,
+        serverMuted,
+        serverDeafened,
+        ...(other && { alsoOn: other.transport }),
+        ...(other && brokered.bridge === other.transport && { bridge: other.transport }),
+        ms,
+      });
+    } else if (other) {
+      const { deafened, muted, transport } = other;
+      otherTransport.push({ author, transport, muted, deafened, serverMuted, serverDeafened, ms });
+    }
+  }
+  return { present, claims, otherTransport };
+}
+
+const byArrival = (a: VoiceRosterEntry, b: VoiceRosterEntry): number =>
+  a.sinceMs - b.sinceMs || (a.author < b.author ? -1 : 1);
+
+/** Whose connection this is. Two who claim the same one contradict each other. */
+export function claimedAuthor({ claims }: VoiceRoster, identity: MediaIdentity): Pubkey | undefined {
+  const authors = claims.get(identity);
+  return authors?.length === 1 ? authors[0] : undefined;
+}
+
+export function isScreenShareIdentity(roster: VoiceRoster, identity: MediaIdentity): boolean {
+  const owner = claimedAuthor(roster, identity);
+  return roster.present.some(
+    ({ author, screenShareIdentities }) => author === owner && screenShareIdentities.includes(identity),
+  );
+}
+
+/** Transports whose people are heard in the room. */
+export const bridgeTransports = ({ present }: VoiceRoster): ReadonlySet<string> =>
+  new Set(present.flatMap(({ bridge }) => bridge ?? []));
+
+export const voiceReactionTag = (emoji: string, nonce: string): string[] => ['react', emoji, nonce];
+
+export function parseVoiceReaction({ author, kind, ms, tags }: PlainRumor): VoiceReaction | undefined {
+  const [, emoji = '', nonce = ''] = (kind === VOICE_PRESENCE_KIND && tags.find(([name]) => name === 'react')) || [];
+  const isShort = new TextEncoder().encode(emoji).length <= MAX_EMOJI_BYTES;
+  return emoji && isShort && isIdentity(nonce) ? { author, emoji, nonce, ms } : undefined;
+}

@@ -1,0 +1,205 @@
+// Listens to what members tell of a channel's call, and keeps who is in it.
+import { every, nowMs } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { Listeners } from '#src/core/listeners.ts';
+import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
+import { lendStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { checkChannelBinding } from '#src/community/protocol/codec/channel-binding.ts';
+import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
+import { canActOnMember } from '#src/community/protocol/roster/outranks.ts';
+import { canJoinVoiceChannel } from '#src/community/protocol/rules/voice-access.ts';
+import type { Community, CommunityChannel, ControlState, OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { deferredFoldOf, subscribeDeferredFolds } from '#src/community/sync/control/deferred-folds.ts';
+import { isWithinClockWindow, watchGroupWraps } from '#src/community/sync/wire/watch-group-wraps.ts';
+import {
+  applyVoiceDirective,
+  directiveApplies,
+  parseVoiceDirective,
+  permissionForVoiceVerb,
+  VOICE_DIRECTIVE_KIND,
+} from './directives.ts';
+import {
+  applyVoicePresence,
+  buildVoiceRoster,
+  EMPTY_VOICE_ROSTER,
+  isNewVoiceJoin,
+  parseVoicePresence,
+  parseVoiceReaction,
+  PRESENCE_LIFETIME_MS,
+  pruneVoiceEntries,
+  type VoiceRoster,
+} from './presence.ts';
+import {
+  tellVoiceDirective,
+  tellVoiceJoin,
+  tellVoiceLeave,
+  tellVoiceReaction,
+  voicePresenceMapFor,
+} from './voice-events.ts';
+
+type Pool = Pick<RelayPool, 'relay'>;
+
+const LOOK_AGAIN_MS = PRESENCE_LIFETIME_MS / 6;
+/** Screens that are drawn anew let go of the call for a moment. */
+const LINGER_MS = 1_000;
+
+/** By the address of the channel's stream. */
+const watches = new Map<Pubkey, RosterWatch>();
+
+/** The community as screens show it at the moment; nothing while it isn't known. */
+export const shownControlState = ({ idHex }: Pick<Community, 'idHex'>): ControlState | undefined =>
+  deferredFoldOf(foldStateKey(idHex)) as ControlState | undefined;
+
+/** The same object until something in it changes; empty while nobody watches. */
+export const voiceRosterOf = ({ current }: Pick<CommunityChannel, 'current'>): VoiceRoster =>
+  watches.get(current.group.pk)?.roster ?? EMPTY_VOICE_ROSTER;
+
+export function watchVoiceRoster(
+  pool: Pool,
+  community: Community,
+  channel: CommunityChannel,
+  onChange: () => void,
+): Release {
+  const { pk } = channel.current.group;
+  let watch = watches.get(pk);
+  if (!watch?.isFor(community)) {
+    watch?.close();
+    watches.set(pk, (watch = new RosterWatch(pool, community, channel, watch)));
+  }
+  return watch.add(onChange);
+}
+
+class RosterWatch {
+  roster: VoiceRoster;
+  readonly #community: Community;
+  readonly #channel: CommunityChannel;
+  readonly #listeners: Listeners;
+  readonly #releases: readonly Release[];
+  /** Each relay brings its own copy of a signal. */
+  readonly #seen = new Map<string, number>();
+  #looks: string;
+  #state: ControlState | undefined;
+  #linger: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(pool: Pool, community: Community, channel: CommunityChannel, former?: RosterWatch) {
+    this.#community = community;
+    this.#channel = channel;
+    this.#listeners = former ? former.#listeners : new Listeners();
+    this.roster = former ? former.roster : EMPTY_VOICE_ROSTER;
+    this.#looks = looksOf(this.roster);
+    const { group } = channel.current;
+    this.#releases = [
+      lendStreamAuthKeys([group], community.relays),
+      ...community.relays.map((url) => watchGroupWraps(pool, url, group.pk, (wrap) => this.#receive(wrap))),
+      every(LOOK_AGAIN_MS, () => this.#rebuild()),
+      subscribeDeferredFolds(() => {
+        // A ban counts at once.
+        if (shownControlState(community) !== this.#state) this.#rebuild();
+      }),
+    ];
+    this.#rebuild();
+  }
+
+  isFor({ relays }: Community): boolean {
+    return relays.join() === this.#community.relays.join();
+  }
+
+  add(onChange: () => void): Release {
+    clearTimeout(this.#linger);
+    const release = this.#listeners.subscribe(onChange);
+    return () => {
+      release();
+      if (this.#listeners.size > 0) return;
+      const { pk } = this.#channel.current.group;
+      clearTimeout(this.#linger);
+      this.#linger = setTimeout(() => {
+        const present = watches.get(pk);
+        if (!present || present.#listeners.size > 0) return;
+        present.close();
+        watches.delete(pk);
+      }, LINGER_MS);
+    };
+  }
+
+  close(): void {
+    clearTimeout(this.#linger);
+    for (const release of this.#releases) release();
+  }
+
+  #rebuild(): void {
+    const now = nowMs();
+    const { idHex, isPrivate, current } = this.#channel;
+    for (const [id, ms] of this.#seen) if (!isWithinClockWindow(ms, now)) this.#seen.delete(id);
+    const map = voicePresenceMapFor(current.group.pk);
+    pruneVoiceEntries(map, now);
+    this.#state = shownControlState(this.#community);
+    const state = this.#state;
+    const allowed = [...map.values()].filter(({ author }) => canJoinVoiceChannel(state, idHex, isPrivate, author));
+    const roster = buildVoiceRoster(allowed, now);
+    const looks = looksOf(roster);
+    if (looks === this.#looks) return;
+    this.#looks = looks;
+    this.roster = roster;
+    this.#listeners.notify();
+  }
+
+  #receive(wrap: NostrEvent): void {
+    if (this.#seen.has(wrap.id)) return;
+    const { current, idHex } = this.#channel;
+    try {
+      const rumor = openStreamRumor(wrap, current.group);
+      checkChannelBinding(rumor, idHex, current.epoch);
+      if (rumor.sealKind !== ENCRYPTED_SEAL_KIND || this.#seen.has(rumor.rumorId)) return;
+      if (rumor.kind !== VOICE_DIRECTIVE_KIND) this.#note(rumor);
+      // Another copy of an order may find the community known, or its target there.
+      else if (!this.#obey(rumor)) return;
+      for (const id of [wrap.id, rumor.rumorId]) this.#seen.set(id, rumor.ms);
+    } catch {
+      // Whatever it is, it says nothing of this call.
+    }
+  }
+
+  #obey(rumor: OpenedRumorRow): boolean {
+    const directive = parseVoiceDirective(rumor);
+    const state = shownControlState(this.#community);
+    if (!directive || !state || state.banned.has(directive.author)) return false;
+    const { author, ms, target, verb } = directive;
+    if (!canActOnMember(state.roster, author, state.ownerHex, target, permissionForVoiceVerb(verb))) return false;
+    const { pk } = this.#channel.current.group;
+    const map = voicePresenceMapFor(pk);
+    const now = nowMs();
+    if (!directiveApplies(map.get(target), ms, now)) return false;
+    const isChanged = applyVoiceDirective(map, directive, now);
+    if (isChanged) this.#rebuild();
+    if (isChanged || verb === 'move' || verb === 'disconnect') tellVoiceDirective(this.#channel, directive);
+    return true;
+  }
+
+  #note(rumor: OpenedRumorRow): void {
+    const presence = parseVoicePresence(rumor);
+    if (!presence) return;
+    const { pk } = this.#channel.current.group;
+    const map = voicePresenceMapFor(pk);
+    const now = nowMs();
+    const isNew = isNewVoiceJoin(map.get(presence.author), presence, now);
+    if (applyVoicePresence(map, presence, now)) {
+      this.#rebuild();
+      if (isNew) tellVoiceJoin(pk, presence.author);
+      if (presence.status === 'left') tellVoiceLeave(pk, presence.author);
+    }
+    const reaction = parseVoiceReaction(rumor);
+    const { idHex, isPrivate } = this.#channel;
+    const isWelcome = canJoinVoiceChannel(shownControlState(this.#community), idHex, isPrivate, presence.author);
+    if (reaction && isWelcome && isWithinClockWindow(reaction.ms, now)) tellVoiceReaction(pk, reaction);
+  }
+}
+
+/** All that can be seen of a roster. Members say again and again that they are there, which changes nothing. */
+const looksOf = ({ claims, otherTransport, present }: VoiceRoster): string =>
+  JSON.stringify([present.map(withoutTime), [...claims], otherTransport.map(withoutTime)]);
+
+const withoutTime = (member: { readonly ms: number }) => ({ ...member, ms: undefined });

@@ -1,0 +1,175 @@
+import 'fake-indexeddb/auto';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { DEFAULT_EVERYONE_PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
+import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import { ChannelFixture, type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
+import { computeDeferredFold } from '#src/community/sync/control/deferred-folds.ts';
+import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import type { VoiceDirective } from './directives.ts';
+import type { VoicePlace } from './publish-voice-signal.ts';
+import { voiceRosterOf, watchVoiceRoster } from './roster-watch.ts';
+import { VoiceAnnouncer } from './voice-announcer.ts';
+import { onVoiceDirective, onVoiceReaction } from './voice-events.ts';
+import { giveVoiceOrder, keepSilenced } from './voice-orders.ts';
+
+const [owner, ana, ben] = [newMember(), newMember(), newMember()];
+const elsewhere = 'e'.repeat(64) as ChannelId;
+
+let relays: readonly TestRelay[];
+let pool: RoutedRelayPool;
+let community: Community;
+let channel: CommunityChannel;
+let releases: (() => void)[];
+
+/** As the community's entries say. */
+const govern = (...banned: readonly Pubkey[]) =>
+  computeDeferredFold(foldStateKey(community.idHex), async () =>
+    controlStateWith({
+      ownerHex: owner.pubkey,
+      roster: { everyone: DEFAULT_EVERYONE_PERMISSIONS, roles: [], grants: [] },
+      banned: new Set(banned),
+    }),
+  );
+
+const placeOf = ({ pubkey, sk }: FixtureMember): VoicePlace => ({
+  pool,
+  user: { method: 'nsec', pubkey, signer: new SecretKeySigner(sk) },
+  community,
+  channel,
+});
+
+function enter(member: FixtureMember, identity: string) {
+  const announcer = new VoiceAnnouncer();
+  const leave = announcer.start({ place: placeOf(member), identity, broker: 'https://voice.example' });
+  releases.push(leave);
+  return { announcer, leave };
+}
+
+const framesOf = ({ received }: TestRelay, name: string) =>
+  received.filter(([type]) => type === name).map((frame) => JSON.stringify(frame));
+const present = () => voiceRosterOf(channel).present;
+const identities = () => present().map(({ identity }) => identity);
+
+beforeAll(async () => {
+  relays = await Promise.all([startTestRelay(), startTestRelay()]);
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
+});
+afterAll(async () => {
+  await pool.close();
+  await Promise.all(relays.map((relay) => relay.close()));
+});
+
+beforeEach(async () => {
+  const fixture = new ChannelFixture();
+  channel = { ...fixture.channel(), isPrivate: false, current: fixture.stream() } as unknown as CommunityChannel;
+  community = {
+    id: new Uint8Array(32),
+    idHex: fixture.communityIdHex,
+    relays: relays.map(({ url }) => url),
+  } as unknown as Community;
+  govern();
+  const stream = channel.current.group.pk;
+  releases = [watchVoiceRoster(pool, community, channel, () => {})];
+  const isWatched = (relay: TestRelay) => framesOf(relay, 'REQ').some((frame) => frame.includes(stream));
+  await vi.waitUntil(() => relays.every(isWatched));
+});
+afterEach(async () => {
+  for (const release of releases) release();
+  for (const relay of relays) relay.script();
+  await runExitResets();
+});
+
+test('everybody sees who comes, how they take part, and who goes', async () => {
+  const { announcer, leave } = enter(ana, 'one');
+  enter(ben, 'two');
+  await vi.waitFor(() => expect(identities().toSorted()).toEqual(['one', 'two']));
+  announcer.update({ hand: true });
+  await vi.waitFor(() =>
+    expect(
+      present()
+        .filter(({ hand }) => hand)
+        .map(({ identity }) => identity),
+    ).toEqual(['one']),
+  );
+
+  const reactions: string[] = [];
+  releases.push(onVoiceReaction(channel.current.group.pk, ({ emoji }) => reactions.push(emoji)));
+  announcer.sendReaction('👋');
+  await vi.waitFor(() => expect(reactions).toEqual(['👋']));
+
+  // By another connection, in the same moment.
+  leave();
+  const again = enter(ana, 'three');
+  await vi.waitFor(() => expect(identities().toSorted()).toEqual(['three', 'two']));
+  again.leave();
+  await vi.waitFor(() => expect(identities()).toEqual(['two']));
+
+  // One word of a member who leaves counts for all their devices.
+  const phone = enter(ben, 'phone');
+  await vi.waitFor(() => expect(identities()).toEqual(['phone']));
+  phone.leave();
+  await vi.waitFor(() => expect(identities()).toEqual(['two']));
+  govern(ben.pubkey);
+  await vi.waitFor(() => expect(identities()).toEqual([]));
+});
+
+test('the roster stays the same while everybody only says again that they are there', async () => {
+  const { announcer } = enter(ana, 'one');
+  await vi.waitFor(() => expect(identities()).toEqual(['one']));
+  const before = voiceRosterOf(channel);
+  const countOf = (relay: TestRelay) => framesOf(relay, 'EVENT').length;
+  const counts = relays.map(countOf);
+  await announcer.announceRecording(false);
+  await vi.waitFor(() => expect(relays.map(countOf)).toEqual(counts.map((count) => count + 1)));
+  expect(voiceRosterOf(channel)).toBe(before);
+});
+
+test('a recording is announced only when a relay has taken it', async () => {
+  const { announcer } = enter(ana, 'one');
+  relays[0]!.script({ refuseEvents: 'blocked: no' });
+  expect(await announcer.announceRecording(true)).toBe(true);
+  relays[1]!.script({ refuseEvents: 'blocked: no' });
+  expect(await announcer.announceRecording(true)).toBe(false);
+  await expect(announcer.announceAdditionalIdentities(['screen'])).rejects.toThrow('Could not announce');
+});
+
+test('whom a moderator has muted stays muted after coming back, until somebody lifts it', async () => {
+  const { leave } = enter(ana, 'one');
+  await vi.waitFor(() => expect(identities()).toEqual(['one']));
+  releases.push(keepSilenced(placeOf(owner)));
+  expect(await giveVoiceOrder(placeOf(ben), ana.pubkey, 'mute')).toBe(false);
+  expect(await giveVoiceOrder(placeOf(owner), ana.pubkey, 'mute')).toBe(true);
+  const isMuted = () => present().map(({ serverMuted }) => serverMuted);
+  await vi.waitFor(() => expect(isMuted()).toEqual([true]));
+
+  leave();
+  await vi.waitFor(() => expect(identities()).toEqual([]));
+  const again = enter(ana, 'again');
+  await vi.waitFor(() => expect(isMuted()).toEqual([true]));
+  await giveVoiceOrder(placeOf(owner), ana.pubkey, 'unmute');
+  await vi.waitFor(() => expect(isMuted()).toEqual([false]));
+  again.leave();
+  await vi.waitFor(() => expect(identities()).toEqual([]));
+  enter(ana, 'once more');
+  await vi.waitFor(() => expect(isMuted()).toEqual([false]));
+});
+
+test('each order is obeyed once, though every relay brings it', async () => {
+  enter(ana, 'one');
+  await vi.waitFor(() => expect(identities()).toEqual(['one']));
+  const orders: VoiceDirective[] = [];
+  releases.push(onVoiceDirective(channel.current.group.pk, (order) => orders.push(order)));
+  await giveVoiceOrder(placeOf(owner), ana.pubkey, 'move', elsewhere);
+  await giveVoiceOrder(placeOf(owner), ana.pubkey, 'disconnect');
+  await vi.waitFor(() => expect(orders.map(({ to, verb }) => [verb, to])).toContainEqual(['disconnect', undefined]));
+  expect(orders.map(({ verb }) => verb)).toEqual(['move', 'disconnect']);
+});

@@ -1,0 +1,139 @@
+import { nowMs } from '#src/core/clock.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { hurryGroupWraps } from '#src/community/sync/wire/watch-group-wraps.ts';
+import type { BrokerOrigin, MediaIdentity } from '../types.ts';
+import {
+  holdVoiceEntries,
+  type PresenceState,
+  VOICE_PRESENCE_KIND,
+  voicePresenceTags,
+  voiceReactionTag,
+} from './presence.ts';
+import { publishVoiceSignal, type VoicePlace } from './publish-voice-signal.ts';
+import { onVoiceJoin, onVoiceLeave, voicePresenceMapFor } from './voice-events.ts';
+
+const ANNOUNCE_FAILED = {
+  id: 'useVoice.h265AnnounceFailed',
+  defaultMessage: 'Could not announce the H.265 publisher identity to a community relay.',
+};
+
+const ANNOUNCE_MS = 30_000;
+const LONGEST_ECHO_MS = 1_500;
+/** A page that has just been opened may not listen yet, and relays keep no signals. */
+const AGAIN_AFTER_MS = 3_000;
+
+/** Everybody at another moment, so that relays don't get all signals at once. */
+const nextAnnounceMs = (): number => ANNOUNCE_MS * (0.8 + 0.2 * Math.random());
+
+interface Connection {
+  readonly place: VoicePlace;
+  readonly identity: MediaIdentity;
+  readonly broker: BrokerOrigin;
+}
+
+/** Tells the others again and again that this member is in the call, and how. */
+export class VoiceAnnouncer {
+  #connection: Connection | undefined;
+  #state: PresenceState = {
+    hand: false,
+    recording: false,
+    noRecord: false,
+    muted: false,
+    screen: false,
+    camera: false,
+    additionalIdentities: [],
+  };
+
+  /** From now on, until the release says that the member has left. */
+  start(connection: Connection): Release {
+    const { place } = connection;
+    this.#connection = connection;
+    let echo: ReturnType<typeof setTimeout> | undefined;
+    let again: ReturnType<typeof setTimeout> | undefined;
+    let timer: ReturnType<typeof setTimeout>;
+    const goOn = () => {
+      this.#tell();
+      timer = setTimeout(goOn, nextAnnounceMs());
+    };
+    const tellAgain = () => {
+      clearTimeout(again);
+      again = setTimeout(() => this.#tell(), AGAIN_AFTER_MS);
+    };
+    /** Not all members in the same moment. */
+    const tellSoon = () => {
+      echo ??= setTimeout(() => {
+        echo = undefined;
+        this.#tell();
+        tellAgain();
+      }, Math.random() * LONGEST_ECHO_MS);
+    };
+    const releases = [
+      // Whoever has just come knows nobody yet.
+      onVoiceJoin(place.channel.current.group.pk, (author) => author !== place.user.pubkey && tellSoon()),
+      // Another device of theirs has left, and took this one off the list.
+      onVoiceLeave(place.channel.current.group.pk, (author) => author === place.user.pubkey && this.#tell()),
+      // After a while without relays nobody counts as present any more.
+      onRelaySocketOpen((url) => place.community.relays.some((relay) => relay === url) && tellSoon()),
+    ];
+    const leave = () => void publishVoiceSignal(place, VOICE_PRESENCE_KIND, 'left', []).catch(() => {});
+    addEventListener('pagehide', leave);
+    for (const url of place.community.relays) hurryGroupWraps(place.pool, url);
+    goOn();
+    tellAgain();
+    return () => {
+      clearTimeout(timer);
+      clearTimeout(again);
+      clearTimeout(echo);
+      for (const release of releases) release();
+      removeEventListener('pagehide', leave);
+      if (this.#connection === connection) this.#connection = undefined;
+      leave();
+    };
+  }
+
+  /** The others hear of it at once when something has changed. */
+  update(change: Partial<PresenceState>): void {
+    const next = { ...this.#state, ...change };
+    if (JSON.stringify(next) === JSON.stringify(this.#state)) return;
+    this.#state = next;
+    this.#tell();
+  }
+
+  readonly sendReaction = (emoji: string): void => this.#tell(voiceReactionTag(emoji, crypto.randomUUID()));
+
+  /** Connections of this member that only carry a shared screen. Fails when nobody can have heard of them. */
+  readonly announceAdditionalIdentities = async (identities: readonly MediaIdentity[]): Promise<void> => {
+    this.#state = { ...this.#state, additionalIdentities: identities };
+    if (!this.#connection) return;
+    const isHeard = await this.#announce();
+    if (!isHeard && identities.length > 0) throw new Error(translate(ANNOUNCE_FAILED));
+  };
+
+  /** Whether a relay has taken it. */
+  readonly announceRecording = async (isOn: boolean): Promise<boolean> => {
+    this.#state = { ...this.#state, recording: isOn };
+    return this.#announce().catch(() => false);
+  };
+
+  async #announce(reaction?: string[]): Promise<boolean> {
+    if (!this.#connection) return false;
+    const { broker, identity, place } = this.#connection;
+    const tags = voicePresenceTags('joined', identity, broker, this.#state);
+    const isHeard = await publishVoiceSignal(
+      place,
+      VOICE_PRESENCE_KIND,
+      'joined',
+      reaction ? [...tags, reaction] : tags,
+    );
+    // No relay passes on what the others say either, and the call itself needs none.
+    if (!isHeard) holdVoiceEntries(voicePresenceMapFor(place.channel.current.group.pk), nowMs());
+    return isHeard;
+  }
+
+  /** What is lost is said again with the next round. */
+  #tell(reaction?: string[]): void {
+    this.#announce(reaction).catch(() => {});
+  }
+}

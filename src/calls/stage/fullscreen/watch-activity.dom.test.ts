@@ -1,0 +1,52 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FULLSCREEN_CONTROLS, watchActivity } from './watch-activity.ts';
+
+let element: HTMLElement;
+let isVisible = false;
+let stop = () => {};
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  element = document.createElement('div');
+  element.innerHTML = `<div ${FULLSCREEN_CONTROLS}></div>`;
+  document.body.append(element);
+  stop = watchActivity(element, (next) => (isVisible = next));
+});
+afterEach(() => {
+  stop();
+  element.remove();
+  vi.useRealTimers();
+});
+const send = (type: string, target: EventTarget = element) => target.dispatchEvent(new Event(type, { bubbles: true }));
+
+test('the controls go three seconds after the last movement', () => {
+  vi.advanceTimersByTime(2_900);
+  send('pointermove');
+  vi.advanceTimersByTime(2_900);
+  expect(isVisible).toBe(true);
+  vi.advanceTimersByTime(200);
+  expect(isVisible).toBe(false);
+  send('keydown', document);
+  expect(isVisible).toBe(true);
+});
+
+test('they stay while a finger rests on the picture', () => {
+  send('pointerdown');
+  vi.advanceTimersByTime(10_000);
+  expect(isVisible).toBe(true);
+  send('pointerup', window);
+  vi.advanceTimersByTime(3_000);
+  expect(isVisible).toBe(false);
+});
+
+test('they stay while a menu is open over the picture', () => {
+  const menu = document.createElement('div');
+  menu.role = 'menu';
+  menu.dataset.state = 'open';
+  element.append(menu);
+  vi.advanceTimersByTime(10_000);
+  expect(isVisible).toBe(true);
+  menu.remove();
+  vi.advanceTimersByTime(3_000);
+  expect(isVisible).toBe(false);
+});

@@ -1,0 +1,53 @@
+// Controls over a picture that fills the screen go away while somebody only looks.
+import type { Release } from '#src/core/contracts/release.ts';
+
+const HIDE_AFTER_MS = 3_000;
+/** Marks the element that holds the controls. */
+export const FULLSCREEN_CONTROLS = 'data-fullscreen-controls';
+
+const OPEN_WINDOW = ':is([role="dialog"], [role="menu"], [role="listbox"])[data-state="open"]';
+
+/** Tells when to show the controls, and when to hide them. */
+export function watchActivity(element: HTMLElement, setVisible: (isVisible: boolean) => void): Release {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isPressed = false;
+  const stop = new AbortController();
+
+  const isHeld = () => {
+    const controls = element.querySelector(`[${FULLSCREEN_CONTROLS}]`);
+    return (
+      isPressed ||
+      element.querySelector(OPEN_WINDOW) !== null ||
+      controls?.matches(':hover, :has(:focus-visible)') === true
+    );
+  };
+  const show = () => {
+    setVisible(true);
+    clearTimeout(timer);
+    timer = setTimeout(() => (isHeld() ? show() : setVisible(false)), HIDE_AFTER_MS);
+  };
+  const press = () => {
+    isPressed = true;
+    show();
+  };
+  const letGo = () => {
+    if (!isPressed) return;
+    isPressed = false;
+    show();
+  };
+
+  const on = (target: EventTarget, types: readonly string[], listener: () => void) => {
+    for (const type of types) {
+      target.addEventListener(type, listener, { capture: true, passive: true, signal: stop.signal });
+    }
+  };
+  on(element, ['pointermove', 'focusin', 'focusout'], show);
+  on(element, ['pointerdown', 'touchstart'], press);
+  on(document, ['keydown'], show);
+  on(window, ['pointerup', 'pointercancel', 'touchend', 'touchcancel'], letGo);
+  show();
+  return () => {
+    clearTimeout(timer);
+    stop.abort();
+  };
+}

@@ -1,0 +1,67 @@
+import { useContext } from 'react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { FallbackImage } from '#src/media/pictures/fallback-image.tsx';
+import { cn } from '#src/shell/ui/cn.ts';
+import { getAvatarShape, shapedAvatarActiveStyle } from '#src/shell/ui/people/avatar-shape.ts';
+import { Avatar, AvatarFallback, ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
+
+export interface CallFaceProps {
+  /** Nothing for a connection that nobody has claimed. */
+  readonly person: Pubkey | undefined;
+  readonly isSpeaking?: boolean;
+  /** Its size. */
+  readonly className: string;
+}
+
+/** Somebody's picture, with a ring while they speak. */
+export function CallFace({ person, isSpeaking = false, className }: CallFaceProps) {
+  const { data } = useAuthor(person);
+  const isShaped = getAvatarShape(data?.metadata) !== undefined;
+  return (
+    <span
+      className={cn(
+        'inline-flex rounded-full transition-shadow duration-120',
+        isSpeaking && !isShaped && 'shadow-[0_0_0_3px_hsl(var(--success)),0_0_1.5rem_hsl(var(--success)/0.5)]',
+      )}
+      style={isSpeaking && isShaped ? shapedAvatarActiveStyle : undefined}
+    >
+      {person ? (
+        <PersonFace pubkey={person} className={className} />
+      ) : (
+        <Avatar aria-hidden className={className}>
+          <AvatarFallback>?</AvatarFallback>
+        </Avatar>
+      )}
+    </span>
+  );
+}
+
+interface FaceBackdropProps {
+  readonly person: Pubkey | undefined;
+  /** Dims it, so that what stands before it can be read. */
+  readonly veil?: string;
+}
+
+/** The person's picture, blurred, behind what stands in its place. */
+export function FaceBackdrop({ person, veil = 'bg-black/40' }: FaceBackdropProps) {
+  const { data } = useAuthor(person);
+  const isShown = useContext(ShowFacesContext);
+  const src = sanitizeMediaUrl(data?.metadata?.picture);
+  return (
+    src &&
+    isShown(src, person) && (
+      <div aria-hidden className="pointer-events-none absolute inset-0 overflow-hidden">
+        <FallbackImage
+          src={src}
+          imeta={data?.imeta?.picture}
+          draggable={false}
+          className="size-full scale-150 object-cover blur-2xl"
+        />
+        <div className={cn('absolute inset-0', veil)} />
+      </div>
+    )
+  );
+}

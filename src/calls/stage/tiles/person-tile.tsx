@@ -1,0 +1,79 @@
+import { useStreamWatching, useVoiceActivity } from '../../context.ts';
+import { LiveBadge } from '../../people/badges.tsx';
+import { VoiceUserContextMenu } from '../../people/voice-user-menu.tsx';
+import type { RoomParticipant, RoomTrack } from '../../rooms/room-state.ts';
+import { CallFace, FaceBackdrop } from '../people/call-face.tsx';
+import { useParticipantIdentity } from '../people/use-participant-identity.ts';
+import { Nameplate } from './nameplate.tsx';
+import { FocusToggleButton, RaisedHandBadge, TileCorner, TileFoot } from './tile-parts.tsx';
+import { TrackVideo } from './track-video.tsx';
+
+/** Whether a picture fills its tile, or is seen to its edges. */
+export type TileView = 'small' | 'large' | 'whole';
+
+/** Smaller where the tile is. */
+const SIZES = {
+  large: 'size-[min(7rem,55cqh)]!',
+  largeCamera: 'size-[min(6rem,55cqh)]!',
+  small: 'size-[min(55cqh,max(4rem,25cqh))]!',
+};
+
+export interface PersonTileProps {
+  readonly participant: RoomParticipant;
+  /** Their camera; their face stands there without one, or while it is off. */
+  readonly camera: RoomTrack | undefined;
+  readonly isSpeaking: boolean;
+  readonly view: TileView;
+  readonly focused: boolean;
+  readonly onToggleFocus: () => void;
+}
+
+export function PersonTile({ participant, camera, isSpeaking, view, focused, onToggleFocus }: PersonTileProps) {
+  const { isLocal } = participant;
+  const identity = useParticipantIdentity(participant);
+  const { person, pubkey, verified, displayName } = identity;
+  const { streamingPubkeys } = useVoiceActivity();
+  const { watch } = useStreamWatching();
+  const picture = camera && !camera.isMuted ? camera.track : undefined;
+  const tile = (
+    <div className="group/tile relative grid size-full place-items-center overflow-hidden rounded-lg bg-card [container-type:size]">
+      {picture ? (
+        <TrackVideo track={picture} fit={view === 'whole' ? 'contain' : 'cover'} isMirrored={isLocal} />
+      ) : (
+        <>
+          <FaceBackdrop person={person} />
+          <CallFace
+            person={person}
+            isSpeaking={isSpeaking && !camera}
+            className={view === 'small' ? SIZES.small : camera ? SIZES.largeCamera : SIZES.large}
+          />
+        </>
+      )}
+      {isSpeaking && camera && <SpeakingFrame />}
+      <TileCorner at="left">
+        <RaisedHandBadge person={person} />
+      </TileCorner>
+      <TileCorner at="right">
+        <FocusToggleButton focused={focused} onClick={onToggleFocus} />
+      </TileCorner>
+      <TileFoot>
+        <Nameplate participant={participant} identity={identity} />
+        {person && streamingPubkeys.has(person) && <LiveBadge onWatch={isLocal ? undefined : () => watch(person)} />}
+      </TileFoot>
+    </div>
+  );
+  if (isLocal) return tile;
+  return (
+    <VoiceUserContextMenu pubkey={pubkey} displayName={displayName} verified={verified}>
+      {tile}
+    </VoiceUserContextMenu>
+  );
+}
+
+/** Lies over the picture, where no edge of the stage cuts it off. */
+const SpeakingFrame = () => (
+  <span
+    aria-hidden
+    className="pointer-events-none absolute inset-0 rounded-lg shadow-[inset_0_0_0_3px_hsl(var(--success)),inset_0_0_1rem_hsl(var(--success)/0.5)]"
+  />
+);

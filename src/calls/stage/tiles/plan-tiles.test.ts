@@ -1,0 +1,104 @@
+import { Track } from 'livekit-client';
+import { expect, test } from 'vitest';
+import type { RoomParticipant, RoomTrack } from '../../rooms/room-state.ts';
+import type { CallIdentityResolver } from '../../types.ts';
+import { countCallPeople, HEVC_TRACK_NAME } from '../people.ts';
+import { planTiles, shareKeysOf, type StageView } from './plan-tiles.ts';
+
+const { Camera, ScreenShare, Microphone } = Track.Source;
+
+/** `ana@phone` belongs to ana, `?x` to nobody yet. `ana@shell` carries a screen that ana's desktop shell sends. */
+const resolve: CallIdentityResolver = (identity) => {
+  const [pubkey = '', device] = identity.split('@');
+  return { pubkey, verified: !identity.startsWith('?'), role: device === 'shell' ? 'screen-share' : 'member' };
+};
+
+function someone(identity: string, ...sources: (Track.Source | 'announced')[]): RoomParticipant {
+  const isShell = identity.endsWith('@shell');
+  const tracks = sources.map((source) => ({
+    source: source === 'announced' ? ScreenShare : source,
+    name: isShell ? HEVC_TRACK_NAME : '',
+    track: source === 'announced' ? undefined : {},
+    publication: { kind: source === Microphone ? Track.Kind.Audio : Track.Kind.Video },
+  })) as unknown as RoomTrack[];
+  return { identity, isLocal: identity === 'me@1', tracks } as unknown as RoomParticipant;
+}
+
+const VIEW: StageView = {
+  resolve,
+  watching: new Set(),
+  mayVideo: () => true,
+  ownScreen: { isShown: false, publisher: undefined },
+};
+const me = someone('me@1', Microphone);
+
+test.each<[string, RoomParticipant[], Partial<StageView>, string[], string[]]>([
+  ['people without pictures', [me, someone('ana@1')], {}, ['me@1:avatar', 'ana@1:avatar'], []],
+  [
+    'each camera, and no avatar beside it',
+    [me, someone('ana@1', Camera), someone('ana@2', Camera), someone('ana@3'), someone('?x', Camera)],
+    {},
+    ['ana@1:camera', 'ana@2:camera', '?x:camera', 'me@1:avatar'],
+    [],
+  ],
+  [
+    'a person on two devices once, strangers each',
+    [me, someone('ana@1'), someone('ana@2'), someone('?x'), someone('?y')],
+    {},
+    ['me@1:avatar', 'ana@1:avatar', '?x:avatar', '?y:avatar'],
+    [],
+  ],
+  [
+    'an offer in place of a screen that nobody asked for',
+    [me, someone('ben@1', 'announced'), someone('ana@1', ScreenShare)],
+    {},
+    ['ben:stream-invite', 'ana:stream-invite', 'me@1:avatar', 'ben@1:avatar', 'ana@1:avatar'],
+    ['ana', 'ben'],
+  ],
+  [
+    'the screen once it is watched, and one’s own always',
+    [someone('me@1', ScreenShare), someone('ana@1', ScreenShare)],
+    { watching: new Set(['ana']) },
+    ['me@1:screen_share', 'ana@1:screen_share', 'me@1:avatar', 'ana@1:avatar'],
+    ['ana'],
+  ],
+  [
+    'neither pictures nor offers of somebody who may show none',
+    [me, someone('ana@1', Camera, ScreenShare)],
+    { mayVideo: (pubkey) => pubkey !== 'ana', watching: new Set(['ana']) },
+    ['me@1:avatar', 'ana@1:avatar'],
+    [],
+  ],
+  [
+    'a screen that another’s desktop shell sends is nobody of its own',
+    [me, someone('ana@1'), someone('ana@shell', ScreenShare)],
+    { watching: new Set(['ana']) },
+    ['ana@shell:screen_share', 'me@1:avatar', 'ana@1:avatar'],
+    ['ana'],
+  ],
+  [
+    'one’s own screen as it was captured, not as it comes back',
+    [me, someone('me@shell', ScreenShare)],
+    { ownScreen: { isShown: true, publisher: 'me@shell' }, watching: new Set(['me']) },
+    ['local:hevc-screen-share', 'me@1:avatar'],
+    [],
+  ],
+])('the stage shows %s', (_, participants, view, keys, sharers) => {
+  const plan = planTiles(participants, { ...VIEW, ...view });
+  expect(plan.tiles.map(({ key }) => key)).toEqual(keys);
+  expect(plan.sharers).toEqual(sharers);
+});
+
+test('the own screen is the last of those that can be seen', () => {
+  const { tiles } = planTiles([me, someone('ana@1', ScreenShare)], {
+    ...VIEW,
+    watching: new Set(['ana']),
+    ownScreen: { isShown: true, publisher: undefined },
+  });
+  expect(shareKeysOf(tiles)).toEqual(['ana@1:screen_share', 'local:hevc-screen-share']);
+});
+
+test('people are counted, not their devices', () => {
+  const devices = [me, someone('ana@1'), someone('ana@2'), someone('ana@shell', ScreenShare), someone('?x')];
+  expect(countCallPeople(devices, resolve)).toBe(3);
+});

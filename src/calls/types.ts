@@ -1,0 +1,69 @@
+// What all parts of a call share.
+import type { Hex64, Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+
+/** The origin of a voice broker, as `normalizeBrokerUrl` gives it. */
+export type BrokerOrigin = string;
+
+/** How the media server calls one connection of a person. */
+export type MediaIdentity = string;
+
+export interface TavrineCallTarget {
+  readonly community: Community;
+  readonly channel: CommunityChannel;
+  readonly broker: BrokerOrigin;
+}
+
+export interface DmCallTarget {
+  readonly callId: Hex64;
+  readonly peer: Pubkey;
+  /** Both sides derive the room's keys from it. */
+  readonly secretHex: Hex64;
+  readonly broker: BrokerOrigin;
+}
+
+export interface RelayGroupCallTarget {
+  readonly relayUrl: string;
+  readonly groupId: string;
+}
+
+/** The one call that a device holds. */
+export type ActiveCall =
+  | (RelayGroupCallTarget & { readonly tavrine?: undefined; readonly dm?: undefined })
+  | (RelayGroupCallTarget & { readonly tavrine: TavrineCallTarget; readonly dm?: undefined })
+  | (RelayGroupCallTarget & { readonly tavrine?: undefined; readonly dm: DmCallTarget; readonly dmPeer: Pubkey });
+
+export interface CallIdentity {
+  /** The identity itself while nobody has claimed it. */
+  readonly pubkey: string;
+  readonly verified: boolean;
+  readonly role: 'member' | 'screen-share';
+}
+
+export type CallIdentityResolver = (identity: MediaIdentity) => CallIdentity;
+
+/** For the notification that Android shows during a call. */
+export interface CallSummary {
+  readonly title: string;
+  readonly subtitle?: string;
+  /** A data URL. */
+  readonly icon?: string;
+}
+
+export interface VoiceReaction {
+  readonly author: Pubkey;
+  readonly emoji: string;
+  readonly nonce: string;
+  readonly ms: number;
+}
+
+/** Who records, and who doesn't want to be recorded. */
+export interface RecordingSignals {
+  readonly recorders: ReadonlySet<Pubkey>;
+  readonly refusing: ReadonlySet<Pubkey>;
+  readonly noRecord: boolean;
+  readonly setNoRecord: (isOn: boolean) => void;
+  /** Whether a relay has taken it. */
+  readonly announce: (isOn: boolean) => Promise<boolean>;
+  readonly names: { readonly host: string; readonly channel: string };
+}
