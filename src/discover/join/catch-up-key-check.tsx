@@ -75,7 +75,7 @@ function useAdoption(
   { channelIds: offered, verdict }: CatchUpJudgement,
   state: ControlState | undefined,
 ): void {
-  const { formatMessage } = useAppIntl();
+  const { formatList, formatMessage } = useAppIntl();
   const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();
   const queryClient = useQueryClient();
@@ -98,7 +98,7 @@ function useAdoption(
         return;
       }
       const names = await takeChannelKeys({ changeList, pool }, invite, entry, channelIds);
-      const channels = names.map((name) => `#${name}`).join(', ');
+      const channels = formatList(names.map((name) => `#${name}`));
       toast({
         title: formatMessage(MESSAGES.channelsAdded, { count: names.length }),
         description: formatMessage(MESSAGES.channelsAddedDescription, { channels, community: invite.name }),

@@ -16,15 +16,12 @@ export function CommunityTile({ className, communityId, icon, name }: CommunityT
   const picture = useDecryptedImage(icon) ?? communityMark(communityId);
   const [initial = '·'] = Array.from(name.trim().toUpperCase());
   return (
-    <span
-      aria-hidden
-      className={cn('grid flex-none place-items-center overflow-hidden bg-chrome font-semibold', className)}
-    >
+    <span aria-hidden className={cn('grid flex-none place-items-center bg-chrome font-semibold', className)}>
       {picture ? (
-        <img src={picture} alt="" className="size-full object-cover" />
+        <img src={picture} alt="" className="size-full rounded-[inherit] object-cover" />
       ) : (
         <span
-          className="grid size-full place-items-center"
+          className="grid size-full place-items-center rounded-[inherit]"
           style={{ backgroundImage: communityGradient(communityHue(communityId)) }}
         >
           {initial}

@@ -1,5 +1,5 @@
 import { ChevronRight, Inbox } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { requestDecryptConsent, useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
 import { tavrineInviteReadKey } from '#src/core/names/room-keys.ts';
@@ -103,7 +103,10 @@ interface InviteListProps {
 function InviteList({ inbox: { items, requests, unreadCount }, onSelect, selectedId }: InviteListProps) {
   const { formatMessage, formatNumber } = useAppIntl();
   const closedCount = useClosedInviteCount();
+  const heading = useRef<HTMLHeadingElement>(null);
   usePageTitle(formatMessage(MESSAGES.title));
+  // With the invite that was just answered goes the button that had the focus.
+  useEffect(() => takeLostFocus(heading.current), [selectedId]);
   // Whoever has nothing else to look at has come for these.
   const [isExpanded = items.length === 0, setExpanded] = useState<boolean>();
   const rowProps = ({ invite: { wrapId } }: InviteInbox['items'][number]) => ({
@@ -115,7 +118,7 @@ function InviteList({ inbox: { items, requests, unreadCount }, onSelect, selecte
     <aside className="flex w-72 min-w-0 flex-none flex-col border-r border-chrome-divider bg-chrome xl:w-80 swipes:w-auto swipes:flex-1 swipes:border-r-0">
       <header className="flex min-h-[calc(3rem+env(safe-area-inset-top))] flex-none items-center gap-2 px-4 pt-[env(safe-area-inset-top)] touch:min-h-[calc(3.25rem+env(safe-area-inset-top))]">
         <Inbox aria-hidden />
-        <h1 ref={takeLostFocus} tabIndex={-1} className="text-base font-semibold">
+        <h1 ref={heading} tabIndex={-1} className="text-base font-semibold">
           {formatMessage(MESSAGES.title)}
         </h1>
         {unreadCount > 0 && <span className="num text-sm text-ring">{formatNumber(unreadCount)}</span>}

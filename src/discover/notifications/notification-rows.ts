@@ -1,10 +1,12 @@
 // What the page of notifications lists: where the account was mentioned, and the invites that it has received.
 import type { CommunityId } from '#src/core/contracts/ids.ts';
-import { tavrineInviteReadKey, tavrineMentionReadKey } from '#src/core/names/room-keys.ts';
+import { groupReadKey, tavrineInviteReadKey, tavrineMentionReadKey } from '#src/core/names/room-keys.ts';
 import { textBesideFiles } from '#src/core/wire/notify-candidates.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { InviteInboxItem } from '#src/community/admin/invites/received/direct-invites.ts';
+import type { GroupMention } from '#src/groups/following/use-group-mentions.ts';
+import { threadAround } from '#src/groups/model/thread-around.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 
 const MAX_ROWS = 300;
@@ -23,7 +25,12 @@ interface Row {
 
 export type NotificationRow = Row &
   (
-    | { readonly kind: 'mention'; readonly content: string; readonly channelId: string }
+    | {
+        readonly kind: 'mention';
+        readonly content: string;
+        /** A channel of the community, or the name of another place. */
+        readonly place: { readonly channelId: string } | { readonly name: string };
+      }
     | { readonly kind: 'invite'; readonly communityName: string; readonly isCatchUp: boolean }
   );
 
@@ -72,6 +79,28 @@ export function mentionRow(
     }),
     author: pubkey,
     content: textBesideFiles(content, tags),
-    channelId,
+    place: { channelId },
+  };
+}
+
+export function groupMentionRow({ event, group, serverName, unread }: GroupMention): NotificationRow {
+  const { content, created_at: createdAt, id, pubkey, tags } = event;
+  const threadRoot = threadAround(event);
+  return {
+    kind: 'mention',
+    id: `nip29:${group.relay}:${id}`,
+    createdAt,
+    unread,
+    readKey: groupReadKey(group.relay, group.id),
+    route: buildRoutePath({
+      kind: 'nip29',
+      relayUrl: group.relay,
+      groupId: group.id,
+      messageId: id,
+      ...(threadRoot && { threadRoot }),
+    }),
+    author: pubkey,
+    content: textBesideFiles(content, tags),
+    place: { name: `${serverName} · #${group.name}` },
   };
 }

@@ -17,8 +17,15 @@ import { useControlState } from '#src/community/sync/control/use-control-state.t
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { useTavrineMentions } from '#src/community/view/read-marks/use-tavrine-mentions.ts';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
+import { useGroupMentions } from '#src/groups/following/use-group-mentions.ts';
 import { NotificationItem } from './notification-item.tsx';
-import { inviteRow, listNotificationRows, mentionRow, type NotificationRow } from './notification-rows.ts';
+import {
+  groupMentionRow,
+  inviteRow,
+  listNotificationRows,
+  mentionRow,
+  type NotificationRow,
+} from './notification-rows.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'notificationsPage.title', defaultMessage: 'Notifications' },
@@ -128,10 +135,13 @@ function useNotificationRows() {
   const mentionRows = community
     ? mentions.flatMap((message) => mentionRow(message, community.idHex, lastReadSecs) ?? [])
     : [];
+  const groupRows = useGroupMentions().map(groupMentionRow);
   const sourceOf = (row: NotificationRow): string => {
     if (row.kind === 'invite') return formatMessage(MESSAGES.invite);
-    const channel = channels.find(({ idHex }) => idHex === row.channelId)?.name;
+    const { place } = row;
+    if ('name' in place) return place.name;
+    const channel = channels.find(({ idHex }) => idHex === place.channelId)?.name;
     return `${state?.metadata?.name ?? community?.name ?? ''} · #${channel ?? formatMessage(MESSAGES.unknownChannel)}`;
   };
-  return { rows: listNotificationRows(inbox.items.map(inviteRow), mentionRows), sourceOf };
+  return { rows: listNotificationRows(inbox.items.map(inviteRow), [...mentionRows, ...groupRows]), sourceOf };
 }

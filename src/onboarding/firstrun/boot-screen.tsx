@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useLayoutEffect, useState, useSyncExternalStore } from 'react';
+import { HAS_GROUP_PAGES } from '#src/core/config/build-config.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
@@ -13,6 +14,8 @@ import { BrandMark } from '#src/shell/ui/brand/brand-mark.tsx';
 import { SarvikCrest } from '#src/shell/ui/brand/crest.tsx';
 import type { BootLine } from '#src/shell/ui/brand/exit-log.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import type { GroupListData } from '#src/accounts/lists/groups/load-group-list.ts';
+import { GROUP_LISTS_KEY } from '#src/accounts/lists/groups/use-user-group-list.ts';
 import { settingsDocQueryKey } from '#src/accounts/settings/documents/settings-doc-key.ts';
 import { liveCommunityEntries } from '#src/community/sync/list/live-entries.ts';
 import type { CommunityListQueryData } from '#src/community/sync/list/types.ts';
@@ -24,6 +27,7 @@ const MESSAGES = messageDescriptorMap({
   offline: { id: 'useInitialSync.offlineMode', defaultMessage: 'offline mode active' },
   relays: { id: 'useInitialSync.phase.relays', defaultMessage: 'locating signed relay map' },
   settings: { id: 'useInitialSync.phase.settings', defaultMessage: 'establishing secure channel' },
+  groups: { id: 'useInitialSync.phase.groups', defaultMessage: 'mounting channel directory' },
   communities: { id: 'useInitialSync.phase.communities', defaultMessage: 'restoring encrypted communities' },
   channels: { id: 'useInitialSync.phase.channels', defaultMessage: 'decrypting channel history' },
   ready: { id: 'useInitialSync.ready', defaultMessage: 'all systems nominal' },
@@ -37,6 +41,10 @@ const STATUS = messageDescriptorMap({
   restored: { id: 'useInitialSync.status.restored', defaultMessage: 'RESTORED' },
   defaults: { id: 'useInitialSync.status.defaults', defaultMessage: 'DEFAULTS' },
   off: { id: 'useInitialSync.status.off', defaultMessage: 'OFF' },
+  channels: {
+    id: 'useInitialSync.status.channels',
+    defaultMessage: '{count, plural, one {# channel} other {# channels}}',
+  },
   communities: {
     id: 'useInitialSync.status.communities',
     defaultMessage: '{count, plural, one {# community} other {# communities}}',
@@ -111,6 +119,8 @@ function useBootLines({ isDone, pubkey, relayCount, wasOnline }: Progress): Boot
   const settings = useCached<object | null>(settingsDocQueryKey('metadata', pubkey));
   const list = useCached<CommunityListQueryData>(communityListKey(pubkey))?.list;
   const communityCount = list && liveCommunityEntries(list).length;
+  const groups = useCached<GroupListData>([...GROUP_LISTS_KEY, pubkey])?.groups;
+  const groupCount = HAS_GROUP_PAGES && groups ? groups.length : 0;
 
   const line = (id: keyof typeof MESSAGES, status?: MessageDescriptor, values = {}, tone: BootLine['tone'] = 'ok') => ({
     id,
@@ -126,6 +136,7 @@ function useBootLines({ isDone, pubkey, relayCount, wasOnline }: Progress): Boot
     line('authenticated', STATUS.ok),
     line('relays', relays || undefined, { count: relayCount }, relayCount ? 'ok' : 'info'),
     line('settings', setup, {}, setup === STATUS.restored ? 'ok' : 'info'),
+    ...(groupCount > 0 ? [line('groups', STATUS.channels, { count: groupCount })] : []),
     ...(communityCount === 0 ? [] : [line('communities', list && STATUS.communities, { count: communityCount })]),
     ...(communityCount ? [line('channels', isDone ? STATUS.ok : undefined)] : []),
     ...(isDone ? [line('ready', STATUS.ready)] : []),

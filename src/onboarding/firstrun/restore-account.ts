@@ -11,6 +11,7 @@ export function restoreAccount(
   settings: AppContextValue,
   user: SignedInUser,
 ): Promise<readonly RelayListEntry[]> {
-  void restoreSettings(pool, settings, user).catch(() => {}); // Their own service asks again.
-  return restoreRelayList(pool, settings, user.pubkey);
+  const relayList = restoreRelayList(pool, settings, user.pubkey);
+  void restoreSettings(pool, settings, user, relayList).catch(() => {}); // Their own service asks again.
+  return relayList;
 }

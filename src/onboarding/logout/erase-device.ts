@@ -54,9 +54,19 @@ export async function eraseDevice(): Promise<void> {
   clearPageStorage();
   await attempt(forgetVaultKey);
   await attempt(wipeLocalDatabases);
-  await Promise.all([attempt(deleteAllDatabases), attempt(clearCaches), attempt(removePrivateFolders)]);
+  await Promise.all([
+    attempt(deleteAllDatabases),
+    attempt(clearCaches),
+    attempt(removePrivateFolders),
+    attempt(keepSignedOut),
+  ]);
   // The service worker may still be woken by a push that is on its way.
   await attempt(() => pushStatePut('disabled', true));
+}
+
+/** Else the login screen would be handed a key from the browser's passwords at once. */
+async function keepSignedOut(): Promise<void> {
+  if ('credentials' in navigator) await navigator.credentials.preventSilentAccess();
 }
 
 async function silencePhone(): Promise<void> {

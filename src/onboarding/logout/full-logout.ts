@@ -6,9 +6,17 @@ import { setActivePubkey } from '#src/core/config/active-account.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { stopSync } from '#src/core/sync/sync-scheduler.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
 import { addExitLogLine, finishExitLog, startExitLog } from '#src/shell/ui/brand/exit-log.ts';
 import { eraseDevice } from './erase-device.ts';
 import { beginWipe, forgetLogins } from './owed-wipe.ts';
+
+const STEPS = messageDescriptorMap({
+  teardown: { id: 'exitLog.teardown', defaultMessage: 'closing secure channel' },
+  purge: { id: 'exitLog.purge', defaultMessage: 'purging local vault' },
+  done: { id: 'exitLog.signedOff', defaultMessage: 'signed off' },
+});
 
 /** Whatever hangs, the page starts again by then, and the wipe is finished there. */
 const RELOAD_AT_LATEST_MS = 3_000;
@@ -24,11 +32,11 @@ export async function fullLogout(pubkey: Pubkey | null): Promise<void> {
   setActivePubkey(null);
   announceAccountExit(pubkey, null);
 
-  addExitLogLine('teardown', 'closing secure channel');
+  addExitLogLine('teardown', translate(STEPS.teardown));
   await runAccountExitHooks('final-logout', HOOKS_TIMEOUT_MS);
-  addExitLogLine('purge', 'purging local vault');
+  addExitLogLine('purge', translate(STEPS.purge));
   await purgeDevice();
-  finishExitLog('signed off');
+  finishExitLog(translate(STEPS.done));
   clearTimeout(fallback);
   reload();
 }

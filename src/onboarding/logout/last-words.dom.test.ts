@@ -17,7 +17,10 @@ import { foldControlState } from '#src/community/protocol/fold/fold-control-stat
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
 import { saveDeviceCopy } from '#src/community/sync/list/save-device-copy.ts';
+import { communityStore } from '#src/community/sync/store/community-store.ts';
 import { addReadCutPending, noteReadCut } from '#src/community/sync/wire/read-cut-records.ts';
+import { satsOf } from '#src/wallet/amounts.ts';
+import { paymentNotesOf } from '#src/wallet/payments/payment-notes.ts';
 import { countUnsentMessages, discardUnsentMessages, sendLastWords } from './last-words.ts';
 
 let network: AccountNetwork;
@@ -29,8 +32,8 @@ afterEach(() => network.close());
 const blocks = edition({ kind: 10_000, tags: [['p', 'a'.repeat(64)]] });
 
 test.each([
-  ['no relay can be reached', [true, true], { messages: 0, hasChanges: true, owesKeys: false }],
-  ['one relay has them', [false, true], { messages: 0, hasChanges: false, owesKeys: false }],
+  ['no relay can be reached', [true, true], { messages: 0, hasChanges: true, owesKeys: false, isPaying: false }],
+  ['one relay has them', [false, true], { messages: 0, hasChanges: false, owesKeys: false, isPaying: false }],
 ])('changes are sent before a logout, whenever the next try was due: %s', async (_, down, unsent) => {
   const { nostr, relays } = await network.openDevice();
   network.relays.forEach((relay, at) => relay.script({ down: down[at] === true }));
@@ -60,13 +63,35 @@ test('whoever has banned somebody hears that the new keys are still owed, and wa
   expect(await leaving).toBe(false);
 }, 20_000);
 
-test('a message that somebody gives up is gone when the account comes back', async () => {
+test('whoever has a payment under way hears that nobody would ask about it any more', async () => {
+  const { nostr } = await network.openDevice();
+  const notes = paymentNotesOf(pubkey);
+  const note = {
+    id: 'a',
+    rail: 'lightning',
+    purpose: 'zap:b',
+    sats: satsOf(21),
+    begunMs: Date.now(),
+    comment: '',
+  } as const;
+  await notes.begin({ ...note, state: 'under-way' });
+  const isPaying = async () => (await sendLastWords(nostr, pubkey, settingsOf())).isPaying;
+  expect(await isPaying()).toBe(true);
+  await notes.change('a', { state: 'done' });
+  expect(await isPaying()).toBe(false);
+});
+
+test('a message that somebody gives up is gone when the account comes back, and for the other accounts', async () => {
   await network.openDevice();
   const entry = { communityIdHex: 'c0'.repeat(32) as CommunityId, channelIdHex: 'c1'.repeat(32) as ChannelId, kind: 9 };
   const texts = { content: 'better not', tags: [], ms: 1, createdAt: 1, epoch: '1', relays: [] };
-  putOutboxEntry({ ...entry, ...texts, rumorId: 'e1'.repeat(32) as EventId, viewer: pubkey, state: 'failed' }, false);
+  const rumorId = 'e1'.repeat(32) as EventId;
+  putOutboxEntry({ ...entry, ...texts, rumorId, viewer: pubkey, state: 'failed' }, false);
+  const store = communityStore(entry.communityIdHex);
+  await store.event({ id: rumorId, pubkey, created_at: 1, kind: 9, tags: [], content: texts.content });
   expect(await countUnsentMessages(pubkey)).toBe(1);
   await discardUnsentMessages(pubkey);
+  expect(await store.query([{ ids: [rumorId] }])).toEqual([]);
   resetOutbox();
   resetKvPrefixMaps();
   expect(await countUnsentMessages(pubkey)).toBe(0);

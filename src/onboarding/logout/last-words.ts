@@ -14,6 +14,7 @@ import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 import { readDeviceCopy } from '#src/community/sync/list/device-copy.ts';
 import { listOpenRefoundings } from '#src/community/sync/rekey/refound-journal.ts';
+import { withdrawMessage } from '#src/community/sync/send/withdraw-message.ts';
 import { listReadCuts } from '#src/community/sync/wire/read-cut-records.ts';
 import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { AppContextValue } from '#src/core/config/app-context.ts';
@@ -22,6 +23,7 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { hasUntakenEvents } from '#src/core/publish/outbox.ts';
 import { sendOutboxNow } from '#src/core/publish/send-outbox.ts';
 import { countUnsentLetters, discardUnsentLetters } from '#src/dm/send/unsent-letters.ts';
+import { paymentNotesOf } from '#src/wallet/payments/payment-notes.ts';
 
 export interface Unsent {
   readonly messages: number;
@@ -29,6 +31,8 @@ export interface Unsent {
   readonly hasChanges: boolean;
   /** A community waits for new keys that only this device can give it. */
   readonly owesKeys: boolean;
+  /** Nobody knows yet whether the money of a payment has left, and only this device asks. */
+  readonly isPaying: boolean;
 }
 
 const TIMEOUT_MS = 5_000;
@@ -50,7 +54,19 @@ export async function sendLastWords(
   ]);
   const isLost = !areSettingsSaved || (await hasUntakenEvents());
   // Beside another account all of it stays on the device, and goes out from there.
-  return { messages: await countUnsentMessages(pubkey), hasChanges: isLost && (await isOnlyLogin()), owesKeys };
+  return {
+    messages: await countUnsentMessages(pubkey),
+    hasChanges: isLost && (await isOnlyLogin()),
+    owesKeys,
+    isPaying: await isPaymentOpen(pubkey),
+  };
+}
+
+async function isPaymentOpen(pubkey: Pubkey): Promise<boolean> {
+  const notes = await paymentNotesOf(pubkey)
+    .list()
+    .catch(() => []); // While the device's secrets are locked nobody can tell.
+  return notes.some(({ state }) => state === 'under-way');
 }
 
 /** Some tab may be at it. Resolves to whether they are still owed. */
@@ -88,10 +104,18 @@ export async function countUnsentMessages(pubkey: Pubkey): Promise<number> {
 /** Somebody has heard that these are lost. They must not go out when the account comes back. */
 export async function discardUnsentMessages(pubkey: Pubkey): Promise<void> {
   await outboxReady();
-  const ids = unsentEntries(pubkey).map(({ rumorId }) => rumorId);
+  const entries = unsentEntries(pubkey);
+  const ids = entries.map(({ rumorId }) => rumorId);
   for (const id of ids) removeOutboxEntry(id);
   // The page starts again soon: what is read after the deletion tells that it has been done.
-  await Promise.all([discardUnsentLetters(pubkey), ...ids.map(latestOutboxEntry)]);
+  await Promise.all([
+    discardUnsentLetters(pubkey),
+    ...ids.map(latestOutboxEntry),
+    // Beside another account the communities stay on the device, and would show them as sent.
+    ...entries.map(({ channelIdHex, communityIdHex, rumorId }) =>
+      withdrawMessage(communityIdHex, channelIdHex, rumorId).catch(() => {}),
+    ),
+  ]);
 }
 
 const unsentEntries = (pubkey: Pubkey) => outboxEntriesOf(pubkey).filter(({ state }) => state !== 'verifying');

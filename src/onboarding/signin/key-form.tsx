@@ -12,7 +12,7 @@ import {
 } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { getCurrentUser } from '#src/accounts/login/current-user.ts';
-import { getStoredCredential } from '../backup/credential-manager.ts';
+import { findKeyInBrowser } from '../backup/browser-passwords.ts';
 import type { Attempt } from './extension-login.tsx';
 import { LoginNotKeptError } from './log-in.ts';
 import { useLoginActions } from './use-login-actions.ts';
@@ -93,7 +93,7 @@ export function KeyForm({ busy, variant, attempt, onConnectSigner, onOpenSignerA
   const logInWithKey = (nsec: string) => logIn(() => actions.nsec(nsec), ERRORS.nsec);
   const tryStoredKey = useEffectEvent(async (isWanted: () => boolean) => {
     if (getCurrentUser().user) return;
-    const nsec = (await getStoredCredential())?.nsec;
+    const nsec = await findKeyInBrowser();
     if (nsec && isCompleteNsec(nsec) && isWanted()) await logInWithKey(nsec);
   });
   useEffect(() => {

@@ -23,6 +23,10 @@ import { parseBunkerLink, type NostrconnectParams } from './nostrconnect-link.ts
 const MESSAGES = messageDescriptorMap({
   noRelay: { id: 'useLoginActions.noRelay', defaultMessage: 'No relay provided' },
   signerTimeout: { id: 'useLoginActions.signerTimeout', defaultMessage: 'Timeout waiting for remote signer' },
+  noAccount: {
+    id: 'useLoginActions.noAccount',
+    defaultMessage: "The signer didn't say which account it signs for. Try again.",
+  },
 });
 
 export type NostrconnectPhase = 'awaiting-connect' | 'getting-public-key';
@@ -52,7 +56,7 @@ export const logInWithExtension = async (signal?: AbortSignal): Promise<void> =>
 
 export async function logInWithAndroidSigner(packageName: string, signal?: AbortSignal): Promise<void> {
   const pubkey = toHexPubkey(await new AndroidSigner(packageName).getPublicKey());
-  if (!pubkey) throw new Error('The signer app returned no public key.');
+  if (!pubkey) throw new Error(translate(MESSAGES.noAccount));
   await addLogin(newLogin({ type: 'x-android-signer', pubkey, data: { packageName } }), signal);
 }
 
@@ -104,7 +108,7 @@ async function addRemoteLogin(
   signal: AbortSignal | undefined,
 ): Promise<void> {
   const pubkey = parsePubkey(await client.getPublicKey());
-  if (!pubkey) throw new Error('The remote signer returned no public key.');
+  if (!pubkey) throw new Error(translate(MESSAGES.noAccount));
   const data = {
     bunkerPubkey,
     clientNsec: writeBech32('nsec', clientSecretKey),

@@ -1,6 +1,4 @@
 import { Check, Copy } from 'lucide-react';
-import { useEffect, useState } from 'react';
-import { sleep } from '#src/core/clock.ts';
 import { copyText } from '#src/core/media/clipboard.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -8,6 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { QRCode } from '#src/shell/ui/qr-code.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
+import { useBriefly } from '#src/shell/ui/use-briefly.ts';
 
 const MESSAGES = messageDescriptorMap({
   scan: {
@@ -29,14 +28,7 @@ const COPIED_MS = 2_000;
 /** The link that a remote signer has to read: as a picture, and to copy. */
 export function SignerLink({ link }: { readonly link: string }) {
   const { formatMessage } = useAppIntl();
-  const [copies, setCopies] = useState(0);
-  const [isCopied, setIsCopied] = useState(false);
-  useEffect(() => {
-    if (copies === 0) return undefined;
-    const left = new AbortController();
-    void sleep(COPIED_MS, left.signal).then(() => left.signal.aborted || setIsCopied(false));
-    return () => left.abort();
-  }, [copies]);
+  const [isCopied, setIsCopied] = useBriefly<true>(COPIED_MS);
 
   const copy = async () => {
     try {
@@ -48,7 +40,6 @@ export function SignerLink({ link }: { readonly link: string }) {
       toast({ title, description, variant: 'destructive' });
       return;
     }
-    setCopies(copies + 1);
     setIsCopied(true);
     toast({ title: formatMessage(MESSAGES.copied), description: formatMessage(MESSAGES.copiedDescription) });
   };

@@ -31,7 +31,7 @@ const DELAY_MS = 400;
 export function FavoriteGifsSync(): null {
   const { user } = useContext(CurrentUserContext);
   const { nostr: pool } = useNostr();
-  const relaySettings = useSettings(...RELAY_SETTINGS);
+  const relaySettings = useSettings(RELAY_SETTINGS);
   const eventStore = useEventStore();
   const { keys, isFetched, ensure } = useSettingsKeys();
   const isOn = useIsSettingsSyncOn() && isFetched && user !== undefined;

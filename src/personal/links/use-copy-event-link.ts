@@ -1,19 +1,18 @@
-import { normalizeRelayList } from '#src/core/config/relay-url.ts';
-import { useSetting } from '#src/core/config/use-setting.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { copyOrTell } from '#src/shell/ui/toasts/copy-or-tell.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
-import { eventNaddr, naddrShareUrl } from './naddr-link.ts';
+import { naddrShareUrl } from './naddr-link.ts';
+import { useEventNaddr } from './use-event-naddr.ts';
 
 const LINK_COPIED = messageDescriptor({ id: 'useNaddrLink.linkCopied', defaultMessage: 'Link copied' });
 
 /** For an event that has a link: copies it and says whether that has worked. Nothing for others. */
 export function useCopyEventLink(): (event: Rumor) => (() => Promise<boolean>) | undefined {
-  const relays = normalizeRelayList(useSetting('appRelays'));
+  const naddrOf = useEventNaddr();
   return (event) => {
-    const naddr = eventNaddr(event, relays);
+    const naddr = naddrOf(event);
     if (!naddr) return undefined;
     return async () => {
       const isCopied = await copyOrTell(naddrShareUrl(naddr));

@@ -23,7 +23,7 @@ export function ThemeSample({ title, colors, font, titleFont = font, background 
   const isTile = background?.mode === 'tile';
   return (
     <div
-      className="in-theme relative isolate grid gap-3 overflow-hidden rounded-lg border border-line bg-background p-4 text-foreground"
+      className="in-theme relative isolate grid grid-cols-1 gap-3 overflow-hidden rounded-lg border border-line bg-background p-4 text-foreground"
       style={{ ...themePaletteCssVars(colors), fontFamily: themeFontFamilyCss(font, policy) } as CSSProperties}
     >
       {picture && (
@@ -43,7 +43,7 @@ export function ThemeSample({ title, colors, font, titleFont = font, background 
           >
             {title.trim() || formatMessage(MESSAGES.preview)}
           </span>
-          <span className="block truncate text-muted-foreground">{formatMessage(MESSAGES.sample)}</span>
+          <span className="block text-muted-foreground">{formatMessage(MESSAGES.sample)}</span>
         </p>
         <span className="cut bg-primary px-3 py-1.5 font-medium text-primary-foreground">
           {formatMessage(MESSAGES.button)}

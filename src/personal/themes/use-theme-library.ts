@@ -3,6 +3,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { CustomTheme, ThemeFont } from '#src/core/config/app-config.ts';
 import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { DISCOVER_THEMES_KEY } from '#src/core/names/query-keys.ts';
 import type { PublishRequest } from '#src/core/publish/publish-event.ts';
 import { useNostrPublish } from '#src/core/publish/use-nostr-publish.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
@@ -50,6 +51,7 @@ export function useThemeLibrary() {
     const queryKey = userThemesKey(pubkey);
     queryClient.setQueryData<UserTheme[]>(queryKey, (themes) => themes && edit(themes));
     void queryClient.invalidateQueries({ queryKey, refetchType: 'none' });
+    void queryClient.invalidateQueries({ queryKey: DISCOVER_THEMES_KEY });
   };
   return {
     isPending,

@@ -15,15 +15,25 @@ import {
   SEEN_WRAPS_PREFIX,
   CONTROL_MARKS_PREFIX,
 } from '#src/core/names/kv-prefixes.ts';
+import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { PLAIN_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 
 export interface LocalMigration {
   /** The version after it. */
   readonly to: number;
-  readonly label: string;
+  readonly label: MessageDescriptor;
   needed(kv: KvStore): Promise<boolean>;
   run(kv: KvStore): Promise<void>;
 }
+
+const LABELS = messageDescriptorMap({
+  guestbookAddresses: { id: 'localMigrations.guestbookAddresses', defaultMessage: 'guestbook addresses' },
+  controlSnapshots: { id: 'localMigrations.controlSnapshots', defaultMessage: 'control snapshots' },
+  sweepMemos: { id: 'localMigrations.sweepMemos', defaultMessage: 'plane sweep memos' },
+  guestbookReadState: { id: 'localMigrations.guestbookReadState', defaultMessage: 'guestbook read state' },
+  chatSeals: { id: 'localMigrations.chatSeals', defaultMessage: 'chat seals' },
+  foldedMessages: { id: 'localMigrations.foldedMessages', defaultMessage: 'folded messages' },
+});
 
 const PAGE_SIZE = 500;
 const GUESTBOOK_CURSORS = foldedKey(scopeCursorName('guestbook:'));
@@ -39,7 +49,7 @@ const SWEEP_MEMOS = [
 export const LOCAL_MIGRATIONS: readonly LocalMigration[] = [
   {
     to: 4,
-    label: 'Guestbook addresses',
+    label: LABELS.guestbookAddresses,
     needed: (kv) => holds(kv, FORMER_GUESTBOOK_MARKS_PREFIX),
     run: (kv) =>
       splitLists(kv, FORMER_GUESTBOOK_MARKS_PREFIX, true, ([communityId, streamPk], rumorId) =>
@@ -48,25 +58,25 @@ export const LOCAL_MIGRATIONS: readonly LocalMigration[] = [
   },
   {
     to: 5,
-    label: 'Control snapshots',
+    label: LABELS.controlSnapshots,
     needed: async (kv) => (await kv.list({ prefix: CONTROL_MARKS_PREFIX })).some(isFormerSnapshot),
     run: (kv) =>
       splitLists(kv, CONTROL_MARKS_PREFIX, false, (parts, rumorId) =>
         [CONTROL_MARKS_PREFIX + parts[0], parts[1], rumorId].join(':'),
       ),
   },
-  { to: 6, label: 'Plane sweep memos', needed: (kv) => holds(kv, ...SWEEP_MEMOS), run: (kv) => drop(kv, SWEEP_MEMOS) },
+  { to: 6, label: LABELS.sweepMemos, needed: (kv) => holds(kv, ...SWEEP_MEMOS), run: (kv) => drop(kv, SWEEP_MEMOS) },
   {
     to: 7,
-    label: 'Guestbook read state',
+    label: LABELS.guestbookReadState,
     needed: (kv) => holds(kv, GUESTBOOK_CURSORS),
     run: (kv) => drop(kv, [GUESTBOOK_CURSORS]),
   },
-  { to: 8, label: 'Chat seals', needed: (kv) => holds(kv, CHANNEL_SEALS_PREFIX), run: dropEncryptedSeals },
+  { to: 8, label: LABELS.chatSeals, needed: (kv) => holds(kv, CHANNEL_SEALS_PREFIX), run: dropEncryptedSeals },
   {
     // Ordinary conversations were among what was taken for spam.
     to: 9,
-    label: 'Folded messages',
+    label: LABELS.foldedMessages,
     needed: (kv) => holds(kv, QUARANTINE_PREFIX),
     run: (kv) => drop(kv, [QUARANTINE_PREFIX]),
   },

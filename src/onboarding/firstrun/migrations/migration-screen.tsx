@@ -14,6 +14,7 @@ const MESSAGES = messageDescriptorMap({
   upgrading: { id: 'dbMigrationGate.upgrading', defaultMessage: 'upgrading local storage' },
   done: { id: 'dbMigrationGate.done', defaultMessage: 'storage upgraded' },
   retried: { id: 'dbMigrationGate.retried', defaultMessage: 'goes on at the next start' },
+  later: { id: 'dbMigrationGate.later', defaultMessage: 'LATER' },
 });
 
 const READ_MS = 500;
@@ -30,12 +31,12 @@ export function MigrationScreen({ onDone }: { readonly onDone: () => void }) {
     const isDone = await runLocalMigrations(getLocalDb().kv, ({ label, done, total }) =>
       setLines((current) => [
         ...settled(current),
-        { id: `${label}:${done}`, text: label.toLowerCase(), status: `${done}/${total}` },
+        { id: `${label.id}:${done}`, text: formatMessage(label), status: `${done}/${total}` },
       ]),
     );
     const last: BootLine = isDone
       ? { id: 'done', text: formatMessage(MESSAGES.done), ...OK }
-      : { id: 'done', text: formatMessage(MESSAGES.retried), status: 'LATER', tone: 'warn' };
+      : { id: 'done', text: formatMessage(MESSAGES.retried), status: formatMessage(MESSAGES.later), tone: 'warn' };
     setLines((current) => [...settled(current), last]);
     await sleep(READ_MS);
     onDone();

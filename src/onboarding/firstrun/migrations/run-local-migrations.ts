@@ -1,9 +1,10 @@
 import type { KvStore } from '#src/core/contracts/store.ts';
+import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { LOCAL_SCHEMA_VERSION, SCHEMA_VERSION_KEY } from '#src/core/names/kv-prefixes.ts';
 import { LOCAL_MIGRATIONS, type LocalMigration } from './local-migrations.ts';
 
 export interface MigrationProgress {
-  readonly label: string;
+  readonly label: MessageDescriptor;
   readonly done: number;
   readonly total: number;
 }

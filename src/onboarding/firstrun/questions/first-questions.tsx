@@ -9,10 +9,10 @@ import { useIsSigningUp } from '#src/shell/routes/signup-in-progress.ts';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { OptionalPart } from '#src/shell/ui/parts/optional-part.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { atCalmMoment } from '#src/shell/ui/overlays/calm-moment.ts';
 import { readNativeNotificationIntent } from '#src/notify/android/native-enablement.ts';
 import { notificationService } from '#src/notify/android/service-plugin.ts';
 import { isNotificationPromptOpen, onNotificationPromptRequest } from '#src/notify/push/notification-prompt.ts';
-import { atCalmMoment } from './calm-moment.ts';
 import type { Question } from './types.ts';
 
 const QuestionScreen = lazyPart('elsewhere', async () => (await import('./question-screen.tsx')).QuestionScreen);

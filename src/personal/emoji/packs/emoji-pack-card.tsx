@@ -1,12 +1,18 @@
 import { Pencil } from 'lucide-react';
 import { useState } from 'react';
-import { emojiPackAbout, emojiPackEmojis, emojiPackTitle } from '#src/accounts/lists/emoji/emoji-pack.ts';
+import {
+  emojiPackAbout,
+  emojiPackEmojis,
+  emojiPackImage,
+  emojiPackTitle,
+} from '#src/accounts/lists/emoji/emoji-pack.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useMediaHostHold } from '#src/media/hold/media-hold.ts';
 import { CustomEmojiImage } from '#src/media/pictures/custom-emoji-image.tsx';
+import { FallbackImage } from '#src/media/pictures/fallback-image.tsx';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
@@ -47,6 +53,7 @@ export function EmojiPackCard({ event }: { readonly event: Rumor }) {
   const coord = packAddress(event);
   const title = emojiPackTitle(event);
   const emojis = emojiPackEmojis(event);
+  const icon = emojiPackImage(event);
   const isListed = list?.packs.some((pack) => pack.coord === coord) ?? false;
 
   const toggle = () => {
@@ -73,6 +80,10 @@ export function EmojiPackCard({ event }: { readonly event: Rumor }) {
     <SharedCard
       event={event}
       title={title}
+      icon={
+        icon &&
+        !isHeld(icon) && <FallbackImage src={icon} alt="" className="size-5 flex-none rounded-xs object-cover" />
+      }
       tag={formatMessage(isListed ? MESSAGES.added : MESSAGES.pack)}
       description={emojiPackAbout(event)}
       author={event.pubkey}

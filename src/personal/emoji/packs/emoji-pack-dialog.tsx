@@ -295,8 +295,8 @@ export function EmojiPackDialog({ editing, onClose }: EmojiPackDialogProps) {
           <p
             role="status"
             className={cn(
-              'flex items-center justify-center gap-1.5 text-center text-sm text-muted-foreground',
-              hasFaults && 'text-destructive',
+              'flex items-center justify-center gap-1.5 text-center text-sm',
+              hasFaults ? 'text-destructive' : 'text-muted-foreground',
             )}
           >
             {hasFaults && <CircleAlert aria-hidden className="size-4 flex-none" />}

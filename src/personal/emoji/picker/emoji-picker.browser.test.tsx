@@ -6,6 +6,7 @@ import { render } from 'vitest-browser-react';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import { paintPicture } from '#src/core/media/painted-picture.fixture.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
 import { clearFrequentReactionsCache, getFrequentReactions } from '../../reactions/frequent-reactions.ts';
 import type { CustomEmoji } from '../custom-emojis.ts';
@@ -108,6 +109,23 @@ test('Escape clears the search first, and then is left to what lies around', asy
   expect([search.value, onKey.mock.calls.length]).toEqual(['', 0]);
   await userEvent.keyboard('{Escape}');
   expect(onKey).toHaveBeenCalledOnce();
+});
+
+test('leads to the emoji packs, and what lies around closes for them', async () => {
+  const happened: string[] = [];
+  const settings = { open: false, section: '', close: () => {}, show: (pane = '') => happened.push(`shows ${pane}`) };
+  document.addEventListener('keydown', ({ key }) => happened.push(key), { once: true });
+  const screen = await render(
+    <AppProvider storageKey="picker-test">
+      <CurrentUserContext value={{ user, users: [user] }}>
+        <SettingsOverlayContext value={settings}>
+          <EmojiPicker onSelect={() => {}} customEmojis={[]} />
+        </SettingsOverlayContext>
+      </CurrentUserContext>
+    </AppProvider>,
+  );
+  await screen.getByRole('button', { name: 'Emoji packs' }).click();
+  expect(happened).toEqual(['Escape', 'shows emojis']);
 });
 
 test('asks nobody on the network', async () => {

@@ -29,7 +29,7 @@ export function useEmojiSource(
   const { formatMessage } = useAppIntl();
   const { nostr } = useNostr();
   const eventStore = useEventStore();
-  const relays = accountWriteRelays(useSettings(...RELAY_SETTINGS));
+  const relays = accountWriteRelays(useSettings(RELAY_SETTINGS));
   const own = useCustomEmojis().emojis.find((emoji) => emoji.url === url && emoji.packCoord);
   const index = useQuery({
     queryKey: EMOJI_PACK_INDEX_KEY,

@@ -1,0 +1,27 @@
+import { Pin } from 'lucide-react';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { CommandItem } from '#src/shell/ui/menus/command.tsx';
+import { ConversationAvatar } from '#src/dm/ui/people/conversation-avatar.tsx';
+import { useDmConversationName } from '#src/dm/ui/people/use-conversation-name.ts';
+
+interface ShareDmRowProps {
+  readonly peer: Pubkey;
+  readonly isPinned: boolean;
+  readonly onSelect: () => void;
+}
+
+/** A person to whom something can be sent. */
+export function ShareDmRow({ isPinned, onSelect, peer }: ShareDmRowProps) {
+  const { name, searchText } = useDmConversationName([peer]);
+  return (
+    <CommandItem
+      value={`${name} ${searchText} ${peer}`}
+      onSelect={onSelect}
+      className="[contain-intrinsic-height:2.25rem] [content-visibility:auto]"
+    >
+      <ConversationAvatar peers={[peer]} sizePx={28} />
+      <span className="truncate">{name}</span>
+      {isPinned && <Pin aria-hidden className="ms-auto size-4 flex-none text-muted-foreground" />}
+    </CommandItem>
+  );
+}
