@@ -1,11 +1,11 @@
 // A relay group's stored events as its timeline: edits and deletions applied, thread replies under their roots.
-import { compareTexts } from '#src/core/compare-texts.ts';
-import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
-import { VELK_DELETE_EVENT_KIND, VELK_EDIT_KIND } from '#src/core/nostr/velk-kinds.ts';
+import { VELK_EDIT_KIND } from '#src/core/nostr/velk-kinds.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { lastPairMemo } from '#src/chat/timeline/fold/last-pair-memo.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { isBroadcastReply, isLooseHex64, lastTargetId, parseNip10Reply } from '#src/chat/timeline/fold/thread-tags.ts';
+import { isBroadcastReply, lastTargetId, parseNip10Reply } from '#src/chat/timeline/fold/thread-tags.ts';
+import { compareByTime } from './compare-by-time.ts';
+import { findDeletions } from './deleted-events.ts';
 
 export interface GroupTimelineFold {
   /** What the channel shows, oldest first. */
@@ -19,7 +19,7 @@ export function foldGroupTimeline(
   events: readonly TimelineMessage[],
   messageKinds: readonly number[],
 ): GroupTimelineFold {
-  const deletedIds = collectDeletedIds(events);
+  const deletedIds = new Set(events.filter(findDeletions(events)).map(({ id }) => id));
   const standing = events.filter(({ id }) => !deletedIds.has(id));
   const messages = new Map(
     standing.filter(({ kind }) => messageKinds.includes(kind)).map((event) => [event.id, event]),
@@ -36,13 +36,6 @@ export function foldGroupTimeline(
     if (rootId) appendTo(repliesByRoot, rootId, shown);
   }
   return { timeline, repliesByRoot, deletedIds };
-}
-
-/** Whose deletions count is for the group's relay to say: it keeps no others. */
-function collectDeletedIds(events: readonly TimelineMessage[]): Set<string> {
-  const deletions = events.filter(({ kind }) => kind === DELETION_KIND || kind === VELK_DELETE_EVENT_KIND);
-  const targets = deletions.flatMap(({ tags }) => tags.filter(([name]) => name === 'e').map(([, id]) => id));
-  return new Set(targets.filter(isLooseHex64));
 }
 
 /** By message; only its author can edit it. */
@@ -75,5 +68,3 @@ type Dated = Pick<TimelineMessage, 'id' | 'created_at'>;
 /** Of two events in one second the one with the lower id counts, so that every device picks the same. */
 export const isNewer = (a: Dated, b: Dated): boolean =>
   a.created_at > b.created_at || (a.created_at === b.created_at && a.id < b.id);
-
-const compareByTime = (a: Dated, b: Dated): number => a.created_at - b.created_at || compareTexts(a.id, b.id);

@@ -1,6 +1,6 @@
 // What velk workspace servers say about their channels, and votes on forum posts.
 import { VELK_FORUM_VOTE_KIND, VELK_SYSTEM_EVENT_KIND } from '#src/core/nostr/velk-kinds.ts';
-import { isRecord } from '#src/core/shapes.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
 import { type Tags, tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { isNewer } from './fold-group-timeline.ts';
@@ -36,15 +36,13 @@ export function velkChannelType({ tags }: ChannelMetadataEvent): VelkChannelType
   return CHANNEL_TYPES.find((type) => type === named) ?? (tags.some(([name]) => name === 'hidden') ? 'dm' : 'stream');
 }
 
-/** @later workspaces */
 export const velkChannelTopic = ({ tags }: ChannelMetadataEvent): string | undefined =>
   tagValue(tags, 'topic') || undefined;
 
-/** @later workspaces */
 export const isVelkChannelArchived = ({ tags }: ChannelMetadataEvent): boolean => tagValue(tags, 'archived') === 'true';
 
 export function parseVelkSystemEvent({ kind, content }: TimelineMessage): VelkSystemEvent | undefined {
-  const notice = kind === VELK_SYSTEM_EVENT_KIND ? parseRecord(content) : undefined;
+  const notice = kind === VELK_SYSTEM_EVENT_KIND ? parseJsonObject(content) : undefined;
   const text = (name: string) => (typeof notice?.[name] === 'string' ? notice[name] : undefined);
   const type = text('type');
   const ttl = notice?.['ttl_seconds'];
@@ -58,15 +56,6 @@ export function parseVelkSystemEvent({ kind, content }: TimelineMessage): VelkSy
     visibility: text('visibility'),
     ttlSeconds: typeof ttl === 'number' ? ttl : undefined,
   };
-}
-
-function parseRecord(json: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(json);
-    return isRecord(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 /** By post; everyone's newest vote counts. Deleted votes must have been taken out. */

@@ -1,0 +1,403 @@
+import 'fake-indexeddb/auto';
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
+import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { nowSeconds } from '#src/core/clock.ts';
+import { settingsOf } from '#src/core/config/app-context.fixture.ts';
+import { AppContext } from '#src/core/config/app-context.ts';
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { hasUntakenEvents } from '#src/core/publish/outbox.ts';
+import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
+import { getEventStore } from '#src/core/store/event-store.ts';
+import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
+import { until } from '#src/core/until.fixture.ts';
+import {
+  pubkey as me,
+  startAccountNetwork,
+  user,
+  type AccountNetwork,
+} from '#src/accounts/lists/own/account-device.fixture.ts';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
+import type { CalendarEventInput } from '#src/chat/timeline/fold/types.ts';
+import {
+  GROUP_RELAY_KEY,
+  startGroupServers,
+  WORKSPACE_KEY,
+  type GroupServers,
+} from '../../../test/network/groups/group-servers.ts';
+import { NEW_GROUP } from '../../../test/network/groups/group-rules.ts';
+import { startMediaServer, type MediaServer } from '../../../test/network/media-server.ts';
+import type { TestRelay } from '../../../test/network/relay.ts';
+import { memberNamed, type MemberName } from '../../../test/network/seed-members.ts';
+import { useCreateGroup } from './use-create-group.ts';
+import { useGroupCalendar } from './use-group-calendar.ts';
+import { useGroupModeration } from './use-group-moderation.ts';
+import { useGroupReports } from './use-group-reports.ts';
+import { useGroup } from './use-group.ts';
+import { useJoinNip29Group, useLeaveNip29Group, useNip29Membership } from './use-group-membership.ts';
+import { useRelayGroups } from './use-relay-groups.ts';
+import { useVelkDms, useVelkDmVisibility } from './use-velk-dms.ts';
+
+const relaySecret = generateSecretKey();
+const relayKey = getPublicKey(relaySecret) as Pubkey;
+const strangerSecret = generateSecretKey();
+const ben = 'b'.repeat(64) as Pubkey;
+
+let network: AccountNetwork;
+let relay: TestRelay;
+let roots: Root[];
+let queryClient: QueryClient;
+/** What the relay says about itself; without a key it fails. */
+let info: { readonly self?: string } | undefined;
+
+beforeEach(async () => {
+  vi.stubGlobal('WebSocket', WebSocket);
+  vi.stubGlobal('fetch', async () => {
+    if (!info) throw new Error('offline');
+    return Response.json(info);
+  });
+  info = { self: relayKey };
+  network = await startAccountNetwork();
+  [relay] = network.relays;
+  await network.openDevice();
+  queryClient = new QueryClient();
+  roots = [];
+});
+afterEach(async () => {
+  await reopen();
+  await network.close();
+  vi.unstubAllGlobals();
+});
+
+/** Mounts a screen with the hook in it; what it returned last is in `current`. */
+async function show<Value>(useValue: () => Value, account = user) {
+  const root = createRoot(document.createElement('div'));
+  roots.push(root);
+  const shown: { current: Value | undefined } = { current: undefined };
+  function Screen() {
+    shown.current = useValue();
+    return null;
+  }
+  const urls = network.relays.map(({ url }) => url);
+  const relaySets = { poolReadRelays: urls, preferredReadRelays: urls, poolWriteRelays: urls, poolSearchRelays: urls };
+  await act(async () =>
+    root.render(
+      <QueryClientProvider client={queryClient}>
+        <AppContext value={settingsOf({ appRelays: urls })}>
+          <EventStoreProvider>
+            <CurrentUserContext value={{ user: account, users: [account] }}>
+              <NostrProvider relaySets={relaySets as never} account={{ ...account, isLocalKey: true }}>
+                <Screen />
+              </NostrProvider>
+            </CurrentUserContext>
+          </EventStoreProvider>
+        </AppContext>
+      </QueryClientProvider>,
+    ),
+  );
+  return shown as { readonly current: Value };
+}
+
+/** As after a new start of the program. */
+async function reopen() {
+  await act(async () => {
+    for (const root of roots.splice(0)) root.unmount();
+  });
+  queryClient = new QueryClient();
+}
+
+let lastSecs = 0;
+/** What a relay says of its groups is dated one after another. */
+function state(kind: number, tags: string[][], secret = relaySecret): NostrEvent {
+  lastSecs = Math.max(lastSecs + 1, nowSeconds() - 1_000);
+  return signWithSecretKey({ kind, tags, content: '', created_at: lastSecs }, secret, getPublicKey(secret) as Pubkey);
+}
+const described = (id: string, name: string, ...tags: string[][]) => state(39000, [['d', id], ['name', name], ...tags]);
+const sent = (kind: number) => relay.events.filter((event) => event.kind === kind);
+
+test('a group keeps what its relay does not say again, with half an answer and with none', async () => {
+  relay.add(
+    described('g', 'Cooks'),
+    state(39001, [
+      ['d', 'g'],
+      ['p', ben, 'admin'],
+    ]),
+    state(39002, [
+      ['d', 'g'],
+      ['p', me],
+    ]),
+  );
+  const group = await show(() => useGroup(relay.url, 'g'));
+  const whole = { group: { name: 'Cooks' }, admins: [{ pubkey: ben }], members: [me] };
+  await until(() => expect(group.current).toMatchObject({ data: whole, isLoading: false }));
+
+  relay.clear();
+  relay.add(
+    state(39002, [
+      ['d', 'g'],
+      ['p', me],
+      ['p', ben],
+    ]),
+  );
+  await act(() => queryClient.invalidateQueries());
+  await until(() => expect(group.current.data).toMatchObject({ ...whole, members: [me, ben] }));
+
+  await reopen();
+  relay.script({ down: true });
+  const later = await show(() => useGroup(relay.url, 'g'));
+  await until(() => expect(later.current.data).toMatchObject({ ...whole, members: [me, ben] }));
+});
+
+test('what a relay says last holds and is all that is kept, also when its clock ran ahead before', async () => {
+  const group = await show(() => useGroup(relay.url, 'g'));
+  const says = async (name: string, event: NostrEvent) => {
+    relay.clear();
+    relay.add(event);
+    await act(() => queryClient.invalidateQueries());
+    await until(() => expect(group.current.data?.group?.name).toBe(name));
+  };
+  await says('Cooks', described('g', 'Cooks'));
+  const { id: _id, sig: _sig, ...early } = described('g', 'Early');
+  await says('Early', signWithSecretKey({ ...early, created_at: nowSeconds() + 1e7 }, relaySecret, relayKey));
+  await says('Bakers', described('g', 'Bakers'));
+  const store = await getEventStore();
+  await vi.waitFor(async () => {
+    const kept = await store.query([{ kinds: [39000] }], { relay: relay.url });
+    expect(kept.map(({ tags }) => tags[1])).toEqual([['name', 'Bakers']]);
+  });
+});
+
+test('a report in a group stays with its relay', async () => {
+  const reports = await show(() => useGroupReports(relay.url, 'g'));
+  const target = { pubkey: ben, eventId: 'e'.repeat(64) };
+  await act(() => reports.current.sendReport({ target, reason: 'spam', comment: 'Again' }));
+  const ofAll = network.relays.map(({ events }) =>
+    events.filter(({ kind }) => kind === 1984).map(({ tags }) => tags[0]),
+  );
+  expect(ofAll).toEqual([[['h', 'g']], ...network.relays.slice(1).map(() => [])]);
+});
+
+test('nobody makes themselves an admin', async () => {
+  relay.add(
+    state(39001, [
+      ['d', 'g'],
+      ['p', ben, 'admin'],
+    ]),
+  );
+  relay.add(
+    state(
+      39001,
+      [
+        ['d', 'g'],
+        ['p', getPublicKey(strangerSecret), 'admin'],
+      ],
+      strangerSecret,
+    ),
+  );
+  info = undefined;
+  const group = await show(() => useGroup(relay.url, 'g'));
+  // As long as the relay does not say who it is, anybody could be.
+  await until(() => expect(group.current.data?.admins).toHaveLength(1));
+  info = { self: relayKey };
+  await act(() => queryClient.invalidateQueries({ queryKey: ['relay-info'] }));
+  await until(() => expect(group.current.data?.admins).toEqual([{ pubkey: ben, roles: ['admin'] }]));
+});
+
+describe('on servers that keep groups', () => {
+  let media: MediaServer;
+  let servers: GroupServers;
+  beforeEach(async () => {
+    media = await startMediaServer();
+    servers = await startGroupServers({ media });
+  });
+  afterEach(async () => {
+    await reopen();
+    await servers.close();
+    await media.close();
+  });
+  const as = (name: MemberName): SignedInUser => {
+    const { pubkey, secretKey } = memberNamed(name);
+    return { method: 'nsec', pubkey, signer: new SecretKeySigner(secretKey) };
+  };
+
+  test('two admins who change a group at once lose nothing of each other', async () => {
+    info = { self: getPublicKey(GROUP_RELAY_KEY) };
+    const { groups, relay: groupRelay } = servers;
+    const [alice, greta] = [as('alice'), as('greta')];
+    const members = new Map([[greta.pubkey, ['admin']]]);
+    groups.found({ ...NEW_GROUP, id: 'g', tags: [['name', 'Cooks'], ['about', 'Food'], ['livekit']], members });
+    const first = await show(() => useGroupModeration(groupRelay.url, 'g'), alice);
+    const second = await show(() => useGroupModeration(groupRelay.url, 'g'), greta);
+    const changes = [
+      first.current.editMetadata({ patch: { name: 'Chefs', isClosed: true } }),
+      second.current.editMetadata({ patch: { about: 'Good food' } }),
+    ];
+    await act(() => Promise.all(changes));
+    const both = [['name', 'Chefs'], ['about', 'Good food'], ['closed'], ['livekit']];
+    await until(() => expect(groups.groups.get('g')?.tags).toEqual(expect.arrayContaining(both)));
+  });
+
+  test('whoever has no invite reads why they are not let in, and with one they are', async () => {
+    info = { self: getPublicKey(GROUP_RELAY_KEY) };
+    const { url } = servers.relay;
+    const place = await show(
+      () => ({
+        join: useJoinNip29Group(url, 'ladder-crew'),
+        leave: useLeaveNip29Group(url, 'ladder-crew'),
+        membership: useNip29Membership(url, 'ladder-crew'),
+        group: useGroup(url, 'ladder-crew').data,
+      }),
+      as('tomas'),
+    );
+    const joining = place.current.join({});
+    await act(() => expect(joining).rejects.toThrow(/^you need an invite code to join$/));
+    expect(place.current.membership.isMember).toBe(false);
+    await act(() => place.current.join({ code: servers.info.inviteCode }));
+    await until(() => expect(place.current.membership.isMember).toBe(true));
+    await until(() => expect(place.current.group?.members).toContain(as('tomas').pubkey));
+    await act(() => place.current.join({}));
+    await act(() => place.current.leave());
+    await until(() => expect(place.current.membership.isMember).toBe(false));
+  });
+
+  test('whoever is removed from a private group is no member any more, though its list is kept from them', async () => {
+    info = { self: getPublicKey(GROUP_RELAY_KEY) };
+    const { groups, relay: groupRelay } = servers;
+    const [greta, tomas] = [as('greta'), as('tomas')];
+    const admins = new Map([[greta.pubkey, ['admin']]]);
+    const members = new Map([...admins, [tomas.pubkey, []]]);
+    groups.found({ ...NEW_GROUP, id: 'attic', tags: [['name', 'Attic'], ['private']], members });
+    const place = await show(
+      () => ({
+        group: useGroup(groupRelay.url, 'attic').data,
+        membership: useNip29Membership(groupRelay.url, 'attic'),
+      }),
+      tomas,
+    );
+    await until(() => expect(place.current.group?.members).toContain(tomas.pubkey));
+    groups.change('attic', { members: admins });
+    const tags = [
+      ['h', 'attic'],
+      ['p', tomas.pubkey],
+    ];
+    const removal = { kind: 9001, content: '', created_at: nowSeconds() + 2, tags };
+    groupRelay.add(signWithSecretKey(removal, GROUP_RELAY_KEY, getPublicKey(GROUP_RELAY_KEY) as Pubkey));
+    await act(() => queryClient.invalidateQueries());
+    await until(() => expect(place.current.membership.wasRemoved).toBe(true));
+    await until(() => expect(place.current.group).toMatchObject({ group: { name: 'Attic' }, members: [] }));
+  });
+
+  test('a workspace opens a conversation for two, and the next time the same', async () => {
+    info = { self: getPublicKey(WORKSPACE_KEY) };
+    const place = await show(
+      () => ({
+        startDm: useVelkDms(servers.workspace.url),
+        hidden: useVelkDmVisibility(servers.workspace.url),
+        groups: useRelayGroups(servers.workspace.url).data,
+      }),
+      as('alice'),
+    );
+    await until(() => expect(place.current.hidden.size).toBe(1));
+    const { pubkey } = memberNamed('ines');
+    const opening = place.current.startDm(pubkey);
+    const id = await act(() => opening);
+    await until(() => expect(place.current.groups?.map((group) => group.id)).toContain(id));
+    const again = place.current.startDm(pubkey);
+    expect(await act(() => again)).toBe(id);
+  });
+});
+
+test('what a relay refuses is said in its words, and never sent again', async () => {
+  relay.script({ refuseEvents: 'restricted: only admins may do this' });
+  const hooks = await show(() => ({ ...useGroupModeration(relay.url, 'g'), join: useJoinNip29Group(relay.url, 'g') }));
+  const removing = hooks.current.removeUser({ pubkey: ben });
+  await act(() => expect(removing).rejects.toThrow(/^only admins may do this$/));
+  expect(await hasUntakenEvents()).toBe(false);
+  expect(await (await getEventStore()).query([{ kinds: [9001] }], { relay: relay.url })).toEqual([]);
+
+  relay.script({ refuseEvents: 'blocked: an invite is needed' });
+  await act(() => expect(hooks.current.join({ code: 'x' })).rejects.toThrow('an invite is needed'));
+  relay.script({ refuseEvents: 'duplicate: already a member' });
+  await act(() => expect(hooks.current.join({})).resolves.toBeUndefined());
+  relay.script({ silent: true });
+  await act(() => expect(hooks.current.join({})).rejects.toThrow('The server did not answer'));
+});
+
+test('whoever was added is a member until they are removed', async () => {
+  const changed = (kind: number) =>
+    state(
+      kind,
+      [
+        ['h', 'g'],
+        ['p', me],
+      ],
+      strangerSecret,
+    );
+  relay.add(changed(9001), changed(9000));
+  const membership = await show(() => useNip29Membership(relay.url, 'g'));
+  await until(() => expect(membership.current).toMatchObject({ isMember: true, wasRemoved: false }));
+  relay.add(changed(9001));
+  await act(() => queryClient.invalidateQueries());
+  await until(() => expect(membership.current).toMatchObject({ isMember: false, wasRemoved: true }));
+});
+
+test('a second try to make a group goes on where the first one failed', async () => {
+  const create = await show(() => useCreateGroup(relay.url));
+  const group = { groupId: 'g', verify: { relaySelf: relayKey } };
+  const first = create.current(group);
+  await act(() => expect(first).rejects.toThrow("didn't create the channel"));
+  relay.add(described('g', 'g'));
+  await act(() => create.current(group));
+  expect(sent(9007)).toHaveLength(1);
+});
+
+test('the groups of a relay stay when it fails, and those that are gone go', async () => {
+  relay.add(described('a', 'Cooks'), described('b', 'Bakers'), state(39000, [['d', 'c']], strangerSecret));
+  const names = () => groups.current.data?.map(({ name }) => name);
+  let groups = await show(() => useRelayGroups(relay.url));
+  await until(() => expect(names()).toEqual(['Bakers', 'Cooks']));
+
+  await reopen();
+  relay.script({ closeRequests: 'error: busy', delayMs: 20 });
+  groups = await show(() => useRelayGroups(relay.url));
+  await until(() => expect(names()).toEqual(['Bakers', 'Cooks']));
+  await until(() => expect(groups.current).toMatchObject({ isFetching: false, isError: true }));
+
+  relay.script();
+  relay.clear();
+  relay.add(described('b', 'Bakery'));
+  await act(() => groups.current.refetch());
+  await until(() => expect(names()).toEqual(['Bakery']));
+});
+
+test('a calendar stays when it can not be read, and an answer that is refused is taken back', async () => {
+  const calendar = await show(() => useGroupCalendar(relay.url, 'g', true));
+  const party: CalendarEventInput = { identifier: 'party', kind: 31922, title: 'Party', start: '2030-01-02' };
+  await act(() => calendar.current.save(party));
+  await until(() => expect(calendar.current.events).toMatchObject([party]));
+  const [entry] = calendar.current.events;
+  const tally = () => calendar.current.rsvpsFor(entry!);
+
+  act(() => calendar.current.setRsvp(entry!, 'accepted'));
+  await until(() => expect(sent(31925)).toHaveLength(1));
+  await until(() => expect(tally()).toMatchObject({ accepted: [me], mine: 'accepted' }));
+  relay.script({ refuseEvents: 'blocked: no', delayMs: 50 });
+  act(() => calendar.current.setRsvp(entry!, 'declined'));
+  await until(() => expect(tally().mine).toBe('declined'));
+  await until(() => expect(tally().mine).toBe('accepted'));
+
+  relay.script({ closeRequests: 'error: busy' });
+  await act(() => queryClient.invalidateQueries());
+  expect([calendar.current.events.length, tally().mine]).toEqual([1, 'accepted']);
+
+  relay.script();
+  await act(() => calendar.current.remove(entry!));
+  await until(() => expect(calendar.current.events).toEqual([]));
+});

@@ -1,0 +1,63 @@
+import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { GROUP_METADATA_KIND } from '#src/core/nostr/kinds.ts';
+import { tagValues } from '#src/core/nostr/tags.ts';
+import { PUT_USER_KIND } from '../model/group-kinds.ts';
+import { groupIdOf, groupMetadataFilters, MAX_GROUPS, mergeRelayGroups } from '../model/relay-group.ts';
+import { withoutWronglyDated } from './dated-ahead.ts';
+import { keepOnly, READ_TIMEOUT_MS, readStored, type RelayReader } from './read-from-relay.ts';
+
+interface GroupsQuestion {
+  readonly relayKey: Pubkey | undefined;
+  /** The account's own groups there. */
+  readonly listedIds: readonly string[];
+}
+
+/** What describes the groups of a relay, and what was asked for it. */
+export interface GroupsAnswer extends GroupsQuestion {
+  readonly events: readonly Rumor[];
+}
+
+export interface GroupsReading extends RelayReader, GroupsQuestion {
+  readonly me: Pubkey | undefined;
+  readonly signal: AbortSignal;
+}
+
+/** Fails when the relay does not say which groups it has. */
+export async function loadRelayGroups(reading: GroupsReading): Promise<GroupsAnswer> {
+  const { listedIds, me, relayKey } = reading;
+  const [shown, invitedIds] = await Promise.all([
+    ask(reading, [{ limit: MAX_GROUPS }, ...(listedIds.length > 0 ? [{ '#d': listedIds }] : [])]),
+    me ? groupsOf(reading, me) : [],
+  ]);
+  const shownIds = new Set(shown.map(groupIdOf));
+  const unseenIds = invitedIds.filter((id) => !shownIds.has(id));
+  const unseen = unseenIds.length > 0 ? await ask(reading, [{ '#d': unseenIds }]).catch(() => []) : [];
+
+  const local = await readStored(reading, groupMetadataFilters(relayKey, listedIds));
+  const answer = [...shown, ...unseen];
+  const events = mergeRelayGroups(withoutWronglyDated(local, answer), answer, shown.length < MAX_GROUPS);
+  await keepOnly(reading, local, events);
+  return { events, listedIds, relayKey };
+}
+
+async function ask(
+  { listedIds, nostr, relay, relayKey, signal }: GroupsReading,
+  filters: readonly NostrFilter[],
+): Promise<Rumor[]> {
+  const all = { kinds: [GROUP_METADATA_KIND], ...(relayKey && { authors: [relayKey] }) };
+  const request = filters.map((filter) => ({ ...all, ...filter }));
+  const found = await nostr.relay(relay).query(request, { signal, timeoutMs: READ_TIMEOUT_MS });
+  // Not every relay keeps to what it was asked for, and each group is a row.
+  return found.filter((event, at) => at < MAX_GROUPS || listedIds.includes(groupIdOf(event) ?? ''));
+}
+
+/** Those that somebody has added the account to: a relay may have more than it shows at once. */
+async function groupsOf({ nostr, relay, signal }: GroupsReading, me: Pubkey): Promise<string[]> {
+  const filter = { kinds: [PUT_USER_KIND], '#p': [me], limit: MAX_GROUPS };
+  const additions = await nostr
+    .relay(relay)
+    .query([filter], { signal, timeoutMs: READ_TIMEOUT_MS })
+    .catch(() => []);
+  return [...new Set(additions.flatMap(({ tags }) => tagValues(tags, 'h')))];
+}

@@ -1,0 +1,29 @@
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { foldGroupState, GROUP_STATE_KINDS } from '../model/group-state.ts';
+import { signedByRelay } from '../model/relay-key.ts';
+import type { RelayGroupState } from '../types.ts';
+import { groupKey } from './group-keys.ts';
+import { useRelayEvents } from './use-relay-events.ts';
+import { useRelayKey } from './use-relay-key.ts';
+
+export interface GroupQuery {
+  /** Nothing while neither the device nor the relay has said anything. */
+  readonly data: RelayGroupState | undefined;
+  readonly isLoading: boolean;
+}
+
+/** What a group is and who belongs to it. */
+export function useGroup(relayUrl: RelayUrl | undefined, groupId: string | undefined): GroupQuery {
+  const relayKey = useRelayKey(relayUrl);
+  const { data: events, isLoading } = useRelayEvents({
+    queryKey: groupKey(relayUrl, groupId),
+    relay: relayUrl,
+    filter: groupId
+      ? { kinds: GROUP_STATE_KINDS, '#d': [groupId], ...(relayKey && { authors: [relayKey] }) }
+      : undefined,
+    freshMs: 15_000,
+    refetchMs: 30_000,
+  });
+  const data = relayUrl && events && foldGroupState(signedByRelay(events, relayKey), relayUrl);
+  return { data, isLoading };
+}

@@ -1,0 +1,53 @@
+import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
+import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { readFromRelay } from './read-from-relay.ts';
+
+export interface RelayQuestion {
+  readonly queryKey: readonly unknown[];
+  readonly relay: RelayUrl | undefined;
+  /** Nothing is asked without one. */
+  readonly filter: NostrFilter | undefined;
+  /** See `RelayReading`. */
+  readonly isWhole?: boolean;
+  readonly freshMs: number;
+  readonly refetchMs?: number;
+  readonly refetchOnWindowFocus?: boolean;
+}
+
+/** The same events as before are the same list. An event never changes, and one can name a hundred thousand people. */
+function shareEvents(before: unknown, now: unknown): unknown {
+  if (!Array.isArray(before) || !Array.isArray(now)) return now;
+  const known = new Map(before.map((event: Rumor) => [event.id, event]));
+  const events = now.map((event: Rumor) => known.get(event.id) ?? event);
+  return events.length === before.length && events.every((event, at) => event === before[at]) ? before : events;
+}
+
+/** What a relay has of something, from the device at once. Without an answer it stays as it is. */
+export function useRelayEvents({
+  filter,
+  freshMs,
+  isWhole = false,
+  queryKey,
+  refetchMs,
+  relay,
+  ...more
+}: RelayQuestion) {
+  const { nostr } = useNostr();
+  const eventStore = useEventStore();
+  const queryClient = useQueryClient();
+  return useQuery({
+    queryKey,
+    queryFn:
+      relay && filter
+        ? ({ signal }) => readFromRelay({ nostr, eventStore, relay, filter, isWhole, queryClient, queryKey, signal })
+        : skipToken,
+    staleTime: freshMs,
+    refetchInterval: refetchMs,
+    networkMode: 'always',
+    structuralSharing: shareEvents,
+    ...more,
+  });
+}

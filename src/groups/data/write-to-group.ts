@@ -1,0 +1,43 @@
+import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { deleteOutboxRecord } from '#src/core/publish/outbox.ts';
+import { publishEvent, type Publisher, type PublishRequest } from '#src/core/publish/publish-event.ts';
+import { isSilence, relayRejectionText } from '#src/core/relay/relay-rejection-text.ts';
+import { translate } from '#src/i18n/translate.ts';
+
+const NO_ANSWER = {
+  id: 'groupWrite.noAnswer',
+  defaultMessage: 'The server did not answer. Check your connection and try again.',
+};
+
+export type GroupWrite = Pick<PublishRequest, 'kind' | 'content' | 'tags' | 'prev' | 'created_at' | 'onSigned'>;
+
+/**
+ * Sends something to the relay of a group, and nowhere else. What is not taken now never goes out: sent an hour later, it
+ * would undo what others have done meanwhile. Fails with the relay's reason, in words for the person.
+ */
+export async function writeToGroup(publisher: Publisher, relay: RelayUrl, write: GroupWrite): Promise<NostrEvent> {
+  let signed: NostrEvent | undefined;
+  try {
+    return await publishEvent(publisher, {
+      ...write,
+      relay,
+      onSigned(event) {
+        signed = event;
+        write.onSigned?.(event);
+      },
+    });
+  } catch (error) {
+    if (!signed) throw error;
+    await takeBack(publisher, relay, signed);
+    const cause = isPublishQueuedError(error) ? error.cause : error;
+    throw new Error(isSilence(cause) ? translate(NO_ANSWER) : relayRejectionText(cause), { cause });
+  }
+}
+
+/** Neither the outbox nor the device's copy of the group keeps it. */
+async function takeBack({ eventStore }: Publisher, relay: RelayUrl, { id }: NostrEvent): Promise<void> {
+  const store = await eventStore.catch(() => undefined);
+  await Promise.allSettled([deleteOutboxRecord(id), store?.remove([{ ids: [id] }], { relay })]);
+}

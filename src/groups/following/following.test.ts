@@ -1,0 +1,95 @@
+import 'fake-indexeddb/auto';
+import { QueryClient } from '@tanstack/react-query';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
+import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import { wireKeyForNip29Relay } from '#src/core/names/wire-scopes.ts';
+import { markWireFocused } from '#src/core/wire/wire-focus.ts';
+import { groupCandidate } from './group-candidates.ts';
+import { foldGroupUnread } from './group-unread.ts';
+import { groupMessagesKey } from '../messages/message-keys.ts';
+import { prefetchLaunchedGroup } from './launch-group-prefetch.ts';
+import { planFollowedGroups } from './plan-followed-groups.ts';
+
+const personOf = (digit: string) => digit.repeat(64) as Pubkey;
+const [me, ana, ben, blocked] = [personOf('a'), personOf('b'), personOf('c'), personOf('d')] as const;
+const hex = (id: number) => id.toString(16).padStart(64, '0');
+const relay = 'wss://relay.example' as RelayUrl;
+
+const event = (id: number, pubkey: string, kind = 9, ...tags: string[][]): Rumor => ({
+  id: hex(id),
+  pubkey: pubkey as Pubkey,
+  kind,
+  content: '',
+  created_at: 100 + id,
+  tags: [['h', 'g'], ...tags],
+});
+
+test.each<[string, Rumor[], object | undefined]>([
+  ['a message of somebody else', [event(1, ana)], { latest: 101, mention: false }],
+  [
+    'one that names the reader, below a newer one',
+    [event(1, ana, 9, ['p', me]), event(2, ben)],
+    { latest: 102, mention: true },
+  ],
+  ['what was read', [event(0, ana)], undefined],
+  ["the reader's own", [event(1, me)], undefined],
+  ['somebody whom the reader blocks', [event(1, blocked)], undefined],
+  ['a message that its author took back', [event(1, ana), event(2, ana, 5, ['e', hex(1)])], undefined],
+  [
+    'one that only somebody else wants gone',
+    [event(1, ana), event(2, ben, 5, ['e', hex(1)])],
+    { latest: 101, mention: false },
+  ],
+  ['one that a moderator has deleted', [event(1, ana), event(2, ben, 9005, ['e', hex(1)])], undefined],
+  ['a reaction', [event(1, ana, 7)], undefined],
+])('unread: %s', (_, events, expected) => {
+  const reader = { me, groupIds: ['g'], mutedPubkeys: new Set([blocked]), lastReadSecs: () => 100 };
+  const unread = foldGroupUnread(events, reader).get('g');
+  expect(unread).toEqual(expected);
+});
+
+test.each<[string, string[][], object]>([
+  ['in the conversation', [['p', me]], { mention: true, threadRoot: undefined }],
+  ['in a thread', [['e', hex(9), '', 'reply']], { mention: false, threadRoot: hex(9), threadReply: true, reply: true }],
+  [
+    'a reply in a thread that the conversation shows too',
+    [
+      ['e', hex(9), '', 'reply'],
+      ['broadcast', '1'],
+    ],
+    { threadRoot: undefined },
+  ],
+])('a message that may notify: %s', (_, tags, expected) => {
+  const message = { ...event(1, ana, 9, ...tags), sig: '' } as NostrEvent;
+  expect(groupCandidate(message, relay, me)).toMatchObject({ relayUrl: relay, groupId: 'g', ...expected });
+  expect(groupCandidate({ ...message, pubkey: me }, relay, me)).toBeUndefined();
+});
+
+const server = { relay, isVelk: false, groupIds: ['g', 'h'] };
+const onBack = vi.fn<() => void>();
+beforeEach(() => onBack.mockClear());
+const plan = (isUnread: boolean) => planFollowedGroups([server], { self: me, hasUnread: async () => isUnread, onBack });
+
+test('of a server with something unread only mentions are followed, until somebody opens it', async () => {
+  expect(await plan(false)).toMatchObject([{ id: 'g' }, { id: 'h' }]);
+  expect(await plan(true)).toMatchObject([{ onlyNaming: me }, { onlyNaming: me }]);
+  expect(onBack).not.toHaveBeenCalled();
+
+  markWireFocused(wireKeyForNip29Relay(relay));
+  expect((await plan(true)).every(({ onlyNaming }) => !onlyNaming)).toBe(true);
+  await plan(true);
+  expect(onBack).toHaveBeenCalledTimes(1);
+});
+
+test('a phone that starts the program for a group has its messages before the page asks', async () => {
+  const queryClient = new QueryClient();
+  const query = async () => [event(2, ana), event(1, ana)] as NostrEvent[];
+  const sources = { queryClient, nostr: { relay: () => ({ query }) as never } };
+  const key = groupMessagesKey(relay, 'g');
+  queryClient.setQueryData(key, [event(1, ana)]);
+  await prefetchLaunchedGroup(sources, '/s/relay.example/g?invite=x');
+  expect(queryClient.getQueryData(key)).toMatchObject([{ id: hex(1) }, { id: hex(2) }]);
+  await prefetchLaunchedGroup(sources, '/dm');
+  expect(queryClient.getQueryCache().getAll()).toHaveLength(1);
+});

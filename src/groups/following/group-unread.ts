@@ -1,0 +1,48 @@
+// What is new in the groups of a server, from the events that the device has.
+import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
+import { DELETION_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
+import { tagValue } from '#src/core/nostr/tags.ts';
+import { VELK_UNREAD_KINDS } from '#src/core/nostr/velk-kinds.ts';
+import { findDeletions } from '../model/deleted-events.ts';
+import { DELETE_GROUP_EVENT_KIND } from '../model/group-kinds.ts';
+import { namesPerson } from '../model/names-person.ts';
+import type { GroupReader } from '../types.ts';
+
+export const GROUP_UNREAD_KINDS: readonly number[] = [...VELK_UNREAD_KINDS, POLL_KIND];
+
+/** Whoever reads has written few of the newest themselves. */
+const NEWEST_OF_GROUP = 20;
+const MAX_EVENTS = 300;
+
+export interface UnreadInGroup {
+  /** Of the newest message that has not been read, in unix seconds. */
+  readonly latest: number;
+  /** One of them names the reader. */
+  readonly mention: boolean;
+}
+
+/** A busy group must not keep the others out of sight, so each has messages of its own. */
+export const unreadFilters = (groupIds: readonly string[], me: string): NostrFilter[] => [
+  ...groupIds.map((id) => ({ kinds: GROUP_UNREAD_KINDS, '#h': [id], limit: NEWEST_OF_GROUP })),
+  { kinds: GROUP_UNREAD_KINDS, '#h': groupIds, '#p': [me], limit: MAX_EVENTS },
+  { kinds: [DELETION_KIND, DELETE_GROUP_EVENT_KIND], '#h': groupIds, limit: MAX_EVENTS },
+];
+
+/** Only groups with something unread. */
+export function foldGroupUnread(
+  events: readonly Rumor[],
+  { groupIds, me, mutedPubkeys, lastReadSecs }: GroupReader,
+): ReadonlyMap<string, UnreadInGroup> {
+  const inGroups = new Set(groupIds);
+  const isDeleted = findDeletions(events);
+  const unread = new Map<string, UnreadInGroup>();
+  for (const event of events) {
+    const { created_at, kind, pubkey, tags } = event;
+    const groupId = tagValue(tags, 'h') ?? '';
+    if (!GROUP_UNREAD_KINDS.includes(kind) || !inGroups.has(groupId)) continue;
+    if (pubkey === me || mutedPubkeys.has(pubkey) || created_at <= lastReadSecs(groupId) || isDeleted(event)) continue;
+    const { latest = 0, mention = false } = unread.get(groupId) ?? {};
+    unread.set(groupId, { latest: Math.max(latest, created_at), mention: mention || namesPerson(event, me) });
+  }
+  return unread;
+}

@@ -1,0 +1,221 @@
+import 'fake-indexeddb/auto';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { NEW_GROUP, nowSecs } from '../../../test/network/groups/group-rules.ts';
+import type { GroupServers } from '../../../test/network/groups/group-servers.ts';
+import { memberNamed, type MemberName } from '../../../test/network/seed-members.ts';
+import type { GroupDevice } from './group-device.fixture.tsx';
+import { openOn, SOON, startServers } from './group-places.fixture.ts';
+
+const GROUP = 'shed';
+const HOUR = 3_600;
+const [ann, bob, eve] = (['alice', 'bob', 'lin'] as const).map(memberNamed);
+let servers: GroupServers;
+
+beforeEach(async () => {
+  servers = await startServers();
+  const members = new Map([ann!, bob!, eve!].map(({ pubkey }, at) => [pubkey, at === 0 ? ['admin'] : []] as const));
+  servers.groups.found({ ...NEW_GROUP, id: GROUP, tags: [['name', 'Shed']], members });
+});
+
+const openAs = (name: MemberName, device: string = name): Promise<GroupDevice> =>
+  openOn(device, ({ openGroup }) => openGroup(memberNamed(name), servers.relay.url, GROUP));
+
+const said = (name: MemberName, content: string, agoSecs: number, tags: string[][] = []) =>
+  memberNamed(name).sign({ kind: 9, content, created_at: nowSecs() - agoSecs, tags: [['h', GROUP], ...tags] });
+const textsOf = ({ screen }: GroupDevice) => screen.data.map(({ content }) => content);
+const find = ({ screen }: GroupDevice, text: string) => screen.data.find(({ content }) => content === text)!;
+const shows = (device: GroupDevice, texts: string[]) => vi.waitFor(() => expect(textsOf(device)).toEqual(texts), SOON);
+
+test('people write, react, answer, edit and delete, and everybody sees the same', async () => {
+  const hers = await openAs('alice');
+  const his = await openAs('bob');
+  await hers.screen.send('Is the saw back?');
+  await shows(his, ['Is the saw back?']);
+  await Promise.all([his.screen.send('Yes'), his.screen.send('It is rusty')]);
+  await shows(hers, ['Is the saw back?', 'Yes', 'It is rusty']);
+  await vi.waitFor(() => expect(his.screen.status).toEqual({}), SOON);
+
+  const question = () => find(his, 'Is the saw back?');
+  his.screen.reactionsFor(question().id)!.react({ content: '🪚' });
+  await his.screen.reply(question(), 'Since noon');
+  const isAnswered = (device: GroupDevice, id: string) =>
+    vi.waitFor(() => {
+      expect(device.screen.reactionsFor(id)?.tallies).toMatchObject([{ key: '🪚', count: 1 }]);
+      expect(device.screen.threadRepliesFor(id)).toMatchObject([{ content: 'Since noon' }]);
+    }, SOON);
+  await isAnswered(hers, question().id);
+
+  // What was said of a message stays with it, though it has another id now.
+  await hers.screen.edit(find(hers, 'Is the saw back?'), ' Is the big saw back? ');
+  const edited = ['Is the big saw back?', 'Yes', 'It is rusty', 'Since noon'];
+  await shows(his, edited);
+  await isAnswered(his, find(his, 'Is the big saw back?').id);
+  await vi.waitFor(() =>
+    expect(servers.relay.events.filter(({ content }) => content === 'Is the saw back?')).toEqual([]),
+  );
+
+  await his.screen.deleteOwn(find(his, 'Yes'));
+  await shows(hers, edited.toSpliced(1, 1));
+  const tablet = await openAs('lin');
+  await shows(tablet, edited.toSpliced(1, 1));
+  await isAnswered(tablet, find(tablet, 'Is the big saw back?').id);
+});
+
+test('authors and admins delete, others can’t, also not by hand', async () => {
+  servers.relay.add(said('bob', 'mine', 30), said('bob', 'rude', 20));
+  const his = await openAs('bob');
+  const theirs = await openAs('lin');
+  await shows(theirs, ['mine', 'rude']);
+  await expect(theirs.screen.deleteOwn(find(theirs, 'mine'))).rejects.toThrow('written by somebody else');
+  await expect(theirs.screen.deleteEvent({ eventId: find(theirs, 'mine').id })).rejects.toThrow('only admins');
+  // A relay that lets it through changes nothing.
+  servers.relay.add(
+    eve!.sign({
+      kind: 5,
+      content: '',
+      created_at: nowSecs(),
+      tags: [
+        ['h', GROUP],
+        ['e', find(theirs, 'mine').id],
+      ],
+    }),
+  );
+  const hers = await openAs('alice');
+  await hers.screen.deleteEvent({ eventId: find(hers, 'rude').id });
+  for (const device of [his, theirs, hers]) await shows(device, ['mine']);
+
+  his.close();
+  await shows(await openAs('bob'), ['mine']);
+});
+
+test('one stray old message hides nothing of the history, and neither does a long absence or a relay that has lost it', async () => {
+  const history = Array.from({ length: 100 }, (_, at) => said('bob', `${at}`, (100 - at) * 60));
+  servers.relay.add(said('bob', 'stray', 900 * HOUR), ...history.slice(0, 20));
+  const first = await openAs('bob');
+  await shows(first, ['stray', ...history.slice(0, 20).map(({ content }) => content)]);
+  first.close();
+
+  servers.relay.add(...history.slice(20));
+  const again = await openAs('bob');
+  await shows(again, ['stray', ...history.map(({ content }) => content)]);
+
+  const fresh = await openAs('lin');
+  expect(textsOf(fresh)).toEqual(history.slice(-30).map(({ content }) => content));
+  for (let pages = 0; pages < 4; pages++) await fresh.screen.loadOlder();
+  await shows(fresh, ['stray', ...history.map(({ content }) => content)]);
+  fresh.close();
+
+  servers.relay.clear();
+  const later = await openAs('lin');
+  servers.relay.add(said('bob', 'new', 0));
+  await vi.waitFor(() => expect(textsOf(later)).toContain('new'), SOON);
+  for (let pages = 0; pages < 5; pages++) await later.screen.loadOlder();
+  await shows(later, ['stray', ...history.map(({ content }) => content), 'new']);
+});
+
+test.each<[string, (missed: NostrEvent[]) => NostrEvent[]]>([
+  ['all of it', (missed) => missed],
+  ['the end of it', (missed) => missed.slice(-30)],
+  ['one message of it', (missed) => missed.slice(-5, -4)],
+])('of what was missed the device got %s, and the page has no gap', async (_, gotOf) => {
+  const history = Array.from({ length: 120 }, (_each, at) => said('bob', `${at}`, (120 - at) * 60));
+  servers.relay.add(...history.slice(0, 20));
+  const first = await openAs('bob');
+  await shows(
+    first,
+    history.slice(0, 20).map(({ content }) => content),
+  );
+  const isNoted = () =>
+    Object.keys(localStorage).some((key) => key.startsWith('bob:chat:') && key.includes(servers.relay.url));
+  await vi.waitFor(() => expect(isNoted()).toBe(true), SOON);
+  first.close();
+  const { getEventStore } = await import('#src/core/store/event-store.ts');
+  const store = await getEventStore();
+  const missed = history.slice(20);
+  await Promise.all(gotOf(missed).map((event) => store.event(event, { relay: servers.relay.url })));
+
+  const ahead = memberNamed('lin').sign({ ...said('lin', 'later', 0), created_at: nowSecs() + 900 * HOUR });
+  servers.relay.add(...missed, ahead);
+  await shows(
+    await openAs('bob'),
+    history.map(({ content }) => content),
+  );
+});
+
+test('what one account has read on a device shows to no other', async () => {
+  const members = new Map([[ann!.pubkey, ['admin']]]);
+  servers.groups.change(GROUP, { tags: [['name', 'Shed'], ['private']], members });
+  servers.relay.add(said('alice', 'between us', 30));
+  const hers = await openAs('alice', 'shared');
+  await shows(hers, ['between us']);
+  hers.close();
+  servers.relay.script({ down: true });
+  const his = await openAs('bob', 'shared');
+  await vi.waitFor(() => expect(his.screen.syncFailed).toBe(true), SOON);
+  expect(textsOf(his)).toEqual([]);
+});
+
+test('a relay that fails takes nothing away, and what was written waits for it', async () => {
+  servers.relay.add(said('bob', 'old', 30));
+  const his = await openAs('bob');
+  servers.relay.script({ refuseEvents: 'restricted: not today' });
+  await his.screen.send('late');
+  await vi.waitFor(() => expect(his.screen.status[find(his, 'late').id]).toBe('failed'), SOON);
+  await expect(his.screen.edit(find(his, 'old'), 'new')).rejects.toThrow('not today');
+  await shows(his, ['old', 'late']);
+  await expect(his.screen.deleteOwn(find(his, 'old'))).rejects.toThrow('not today');
+  await his.screen.send('never');
+  await his.screen.send('later');
+  await shows(his, ['old', 'late', 'never', 'later']);
+  his.screen.removeOptimistic(find(his, 'never').id);
+  await shows(his, ['old', 'late', 'later']);
+
+  servers.relay.script({ refuseEvents: '', down: true });
+  his.close();
+  const reloaded = await openAs('bob');
+  await shows(reloaded, ['old', 'late', 'later']);
+  await vi.waitFor(() => expect(Object.keys(reloaded.screen.status)).toHaveLength(2), SOON);
+  servers.relay.script();
+  await reloaded.screen.retry(find(reloaded, 'late'));
+  const { id } = find(reloaded, 'later');
+  await vi.waitFor(() => expect(Object.keys(reloaded.screen.status)).toEqual([id]), SOON);
+  // The outbox has got it out by itself.
+  const { deleteOutboxRecord } = await import('#src/core/publish/outbox.ts');
+  await deleteOutboxRecord(id);
+  await vi.waitFor(() => expect(reloaded.screen.status).toEqual({}), SOON);
+  expect(servers.relay.events.map(({ content }) => content)).toEqual(expect.arrayContaining(['old', 'late']));
+  expect(servers.relay.events.some(({ content }) => content === 'never')).toBe(false);
+});
+
+test('an edit that is done by half shows nobody both texts', async () => {
+  servers.relay.add(said('bob', 'tpyo', 30));
+  const his = await openAs('bob');
+  servers.relay.script({ refuseEvents: ({ kind }) => (kind === 5 ? 'error: disk is full' : undefined) });
+  await his.screen.edit(find(his, 'tpyo'), 'typo');
+  for (const device of [his, await openAs('lin')]) await shows(device, ['typo']);
+  expect(servers.relay.events.filter(({ content }) => content === 'tpyo')).toHaveLength(1);
+});
+
+test('whoever is let into a private group reads it at once', async () => {
+  const members = new Map([[ann!.pubkey, ['admin']]]);
+  servers.groups.change(GROUP, { tags: [['name', 'Shed'], ['private']], members });
+  servers.relay.add(said('alice', 'between us', 30));
+  const his = await openAs('bob');
+  expect([textsOf(his), his.screen.syncFailed]).toEqual([[], false]);
+  servers.groups.letIn(servers.groups.groups.get(GROUP)!, bob!.pubkey);
+  await shows(his, ['between us']);
+});
+
+test('two admins who pin at once lose nothing of each other', async () => {
+  const messages = ['a', 'b', 'c'].map((text, at) => said('bob', text, 30 - at));
+  servers.relay.add(...messages);
+  const [a, b, c] = messages.map(({ id }) => id);
+  servers.groups.change(GROUP, { pins: [['e', c!]] });
+  const hers = await openAs('alice');
+  const hisTablet = await openAs('alice', 'tablet');
+  await vi.waitFor(() => expect(hers.screen.pinnedRefs).toEqual([c]), SOON);
+  await Promise.all([hers.screen.pin(a!), hisTablet.screen.pin(b!), hisTablet.screen.unpin(c!)]);
+  const pinned = servers.groups.groups.get(GROUP)!.pins.map(([, id]) => id);
+  expect(new Set(pinned)).toEqual(new Set([a, b]));
+});

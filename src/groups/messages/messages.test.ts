@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { npubEncode } from 'nostr-tools/nip19';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { foldGroupMessages } from './fold-group-messages.ts';
+import { mergeEventsById, nextPageCursor, olderPageCursor } from './merge-events.ts';
+import { pollMessage } from './poll-message.ts';
+
+const DAY = 86_400;
+const at = (...dates: number[]) => dates.map((created_at) => ({ created_at }));
+
+test.each([
+  ['nothing', [], undefined],
+  ['a lone message', at(DAY), DAY],
+  ['a stray one', at(3 * DAY, DAY, 3 * DAY + 1), 3 * DAY],
+  ['a quiet night', at(DAY + 20_000, DAY), DAY],
+])('older messages than %s', (_, events, cursor) => expect(olderPageCursor(events)).toBe(cursor));
+
+test('a second with more messages than a page has stops nobody', () => {
+  expect(nextPageCursor(at(7, 7, 7), 7)).toBe(6);
+  expect(nextPageCursor(at(7, 5), 7)).toBe(5);
+  expect(nextPageCursor([], 7)).toBe(6);
+});
+
+const message = (id: string, fields: Partial<TimelineMessage> = {}): TimelineMessage => ({
+  id,
+  pubkey: 'ann',
+  kind: 9,
+  created_at: 1,
+  content: id,
+  tags: [],
+  ...fields,
+});
+const edited = (...former: string[]) => ({ tags: [['edited', '5', ...former]] });
+
+test('signed copies stay, and all devices have the same order', () => {
+  const [a, b] = [message('a', { sig: 'x' }), message('b')];
+  expect(mergeEventsById([b, a, message('a'), message('c', { created_at: 0 })])).toEqual([
+    message('c', { created_at: 0 }),
+    a,
+    b,
+  ]);
+});
+
+test('the last text of an edited message counts, and nobody edits what is not theirs', () => {
+  const events = [
+    message('first'),
+    message('second', edited('first')),
+    message('third', edited('second', 'first')),
+    message('bobs', { pubkey: 'bob' }),
+    message('forged', edited('bobs')),
+  ];
+  for (const known of [events, events.toReversed(), events.toSpliced(1, 1)]) {
+    const { currentIdOf, messages } = foldGroupMessages(known, [9]);
+    expect(new Set(messages.map(({ id }) => id))).toEqual(new Set(['third', 'bobs', 'forged']));
+    expect(['first', 'second', 'bobs'].map(currentIdOf)).toEqual(['third', 'third', 'bobs']);
+  }
+});
+
+test('a poll tells whom its question names, and brings its emoji', () => {
+  const ben = 'b'.repeat(64);
+  const poll = pollMessage(
+    {
+      question: ` Tea, nostr:${npubEncode(ben)} :cup: ? `,
+      options: [{ id: 'a', label: 'Yes' }],
+      pollType: 'singlechoice',
+      durationDays: 0,
+    },
+    {
+      relayUrl: 'wss://relay.example' as RelayUrl,
+      groupId: 'kitchen',
+      me: 'a'.repeat(64),
+      emojis: [{ shortcode: 'cup', url: 'https://media.example/cup.png' }],
+    },
+  );
+  expect(poll.tags?.map(([name, value]) => `${name} ${value}`)).toEqual([
+    'h kitchen',
+    `p ${ben}`,
+    'emoji cup',
+    'option a',
+    'polltype singlechoice',
+    `alt Poll: ${poll.content}`,
+    'relay wss://relay.example',
+  ]);
+});

@@ -1,0 +1,24 @@
+import type { SignedInUser } from '#src/core/contracts/account.ts';
+import type { EventTemplate } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { signalSigner } from '#src/accounts/signers/signal-signer.ts';
+
+const TIMEOUT_MS = 6_000;
+
+/** Sends something that says how it is now. Whatever becomes of it, the next one says more. */
+export async function sendSignal(
+  nostr: Pick<RelayPool, 'relay'>,
+  relayUrl: RelayUrl,
+  user: SignedInUser,
+  template: EventTemplate,
+  signal?: AbortSignal,
+): Promise<void> {
+  try {
+    const event = await signalSigner(user).signEvent(template);
+    signal?.throwIfAborted();
+    await nostr.relay(relayUrl).event(event, { signal: AbortSignal.timeout(TIMEOUT_MS) });
+  } catch {
+    // The next one may get through.
+  }
+}

@@ -1,0 +1,54 @@
+import 'fake-indexeddb/auto';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { NEW_GROUP, nowSecs } from '../../../test/network/groups/group-rules.ts';
+import type { GroupServers } from '../../../test/network/groups/group-servers.ts';
+import { memberNamed, type MemberName } from '../../../test/network/seed-members.ts';
+import type { ChannelDevice } from './group-device.fixture.tsx';
+import { openOn, SOON, startServers } from './group-places.fixture.ts';
+
+const CHANNEL = 'slipway';
+let servers: GroupServers;
+
+beforeEach(async () => {
+  servers = await startServers();
+  const members = new Map((['alice', 'bob'] as const).map((name) => [memberNamed(name).pubkey, []]));
+  servers.workspaceRules.groups.found({ ...NEW_GROUP, id: CHANNEL, tags: [['name', 'Slipway']], members });
+});
+
+const openAs = (name: MemberName): Promise<ChannelDevice> =>
+  openOn(name, ({ openChannel }) => openChannel(memberNamed(name), servers.workspace.url, CHANNEL));
+
+const textsOf = ({ screen }: ChannelDevice) => screen.timeline.map(({ content }) => content);
+const shows = (device: ChannelDevice, texts: string[]) =>
+  vi.waitFor(() => expect(textsOf(device)).toEqual(texts), SOON);
+
+test('members of a workspace see each other come, type and write, and change only what is theirs', async () => {
+  const [hers, his] = [await openAs('alice'), await openAs('bob')];
+  const [alice, bob] = [memberNamed('alice').pubkey, memberNamed('bob').pubkey];
+  await vi.waitFor(() => expect(hers.screen.presence).toEqual({ [alice]: 'online', [bob]: 'online' }), SOON);
+
+  his.screen.publishTyping();
+  his.screen.publishTyping();
+  await vi.waitFor(() => expect(hers.screen.typers).toEqual([bob]), SOON);
+  expect(servers.workspace.received.filter(([, event]) => (event as { kind?: number }).kind === 20_002)).toHaveLength(
+    1,
+  );
+  await his.screen.send('The hull is wet');
+  await shows(hers, ['The hull is wet']);
+  await vi.waitFor(() => expect(hers.screen.typers).toEqual([]), SOON);
+
+  const [message] = hers.screen.timeline;
+  await expect(hers.screen.edit(message!, 'The hull is gone')).rejects.toThrow('somebody else');
+  // A server that lets it through changes nothing.
+  const tags = [
+    ['h', CHANNEL],
+    ['e', message!.id],
+  ];
+  for (const kind of [5, 40_003]) {
+    servers.workspace.add(memberNamed('alice').sign({ kind, content: 'gone', created_at: nowSecs(), tags }));
+  }
+  await his.screen.edit(his.screen.timeline[0]!, 'The hull is dry');
+  for (const device of [hers, his]) await shows(device, ['The hull is dry']);
+  await his.screen.deleteOwn(his.screen.timeline[0]!);
+  for (const device of [hers, his]) await shows(device, []);
+});

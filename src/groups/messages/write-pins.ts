@@ -1,0 +1,40 @@
+import { sleep } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { parseGroupPinRefs } from '../model/group-pins.ts';
+import { changePins, type PinChange, pinChanges } from './plan-pins.ts';
+
+export interface PinsOnRelay {
+  readonly refs: readonly string[];
+  /** The last lists that admins have asked for, in the order in which they did. */
+  readonly requests: readonly NostrEvent[];
+}
+
+export interface PinAccess {
+  /** Fails when the relay does not answer. */
+  readonly read: () => Promise<PinsOnRelay>;
+  readonly write: (refs: readonly string[]) => Promise<NostrEvent>;
+}
+
+const MAX_TRIES = 5;
+/** Relays need a moment to sign the new list, and two admins must not go on in step. */
+const PAUSE_MS = 300;
+
+/** Makes a change to what the relay has now, and sees to it that it and those of others at the same time are kept. */
+export async function writePins({ read, write }: PinAccess, change: PinChange): Promise<readonly string[]> {
+  let found = await read();
+  const seen = new Set(found.requests.map(({ id }) => id));
+  const before = found.refs;
+  let changes: readonly PinChange[] = [change];
+  for (let tries = 0; tries < MAX_TRIES; tries++) {
+    const wanted = changes.reduce(changePins, found.refs);
+    if (wanted === found.refs) break;
+    seen.add((await write(wanted)).id);
+    await sleep(PAUSE_MS * (1 + Math.random()));
+    found = await read();
+    const others = found.requests.filter(({ id }) => !seen.has(id));
+    // Everybody's last list has all that they wanted.
+    const lists = new Map(others.map((request) => [request.pubkey, parseGroupPinRefs(request)]));
+    changes = [...[...lists.values()].flatMap((refs) => pinChanges(before, refs)), change];
+  }
+  return found.refs;
+}

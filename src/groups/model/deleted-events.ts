@@ -1,0 +1,29 @@
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import type { Tags } from '#src/core/nostr/tags.ts';
+import { isLooseHex64 } from '#src/chat/timeline/fold/thread-tags.ts';
+import { DELETE_GROUP_EVENT_KIND } from './group-kinds.ts';
+
+interface GroupEvent {
+  readonly id: string;
+  readonly pubkey: string;
+  readonly kind: number;
+  readonly tags: Tags;
+}
+
+/**
+ * Tells what was deleted. An author can take back what is theirs (NIP-09), and nobody else's. A moderator's deletion
+ * (NIP-29) counts whoever has signed it, since the group's relay takes none from others.
+ */
+export function findDeletions(events: readonly GroupEvent[]): (event: Pick<GroupEvent, 'id' | 'pubkey'>) => boolean {
+  const takenBack = new Set<string>();
+  const removed = new Set<string>();
+  for (const { kind, pubkey, tags } of events) {
+    if (kind !== DELETION_KIND && kind !== DELETE_GROUP_EVENT_KIND) continue;
+    for (const [name, id] of tags) {
+      if (name !== 'e' || !isLooseHex64(id)) continue;
+      if (kind === DELETION_KIND) takenBack.add(`${id} ${pubkey}`);
+      else removed.add(id);
+    }
+  }
+  return ({ id, pubkey }) => removed.has(id) || takenBack.has(`${id} ${pubkey}`);
+}

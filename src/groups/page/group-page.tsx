@@ -1,0 +1,112 @@
+import { useEffect, useState, type ReactNode } from 'react';
+import { ServerScopeProvider } from '#src/accounts/lists/server-profile/server-scope.tsx';
+import { wireKeyForNip29Relay } from '#src/core/names/wire-scopes.ts';
+import { markWireFocused } from '#src/core/wire/wire-focus.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { buildRoutePath, type Nip29Route } from '#src/shell/routes/route-path.ts';
+import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
+import { RailSlot } from '#src/shell/ui/panes/rail-slot.tsx';
+import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
+import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
+import { WorkspaceMedia } from '#src/media/sources/workspace-media-service.tsx';
+import { ChannelNameContext } from '#src/chat/render/content/links/channel-name-context.ts';
+import { ProfileRelayHints } from '#src/chat/timeline/list/page/profile-relay-hints.tsx';
+import { useLegacyFocusParams } from '#src/chat/timeline/list/page/use-legacy-focus-params.ts';
+import { UserModerationContext } from '#src/chat/timeline/panels/moderation/user-moderation-context.ts';
+import { RoomMain } from '#src/chat/timeline/room/room-main.tsx';
+import { slugOf } from '#src/community/page/state/choose-channel.ts';
+import { useRememberChannel } from '#src/community/page/state/use-last-channel.ts';
+import { useGroupModeration } from '../data/use-group-moderation.ts';
+import { useGroupReports } from '../data/use-group-reports.ts';
+import { useRelayGroups } from '../data/use-relay-groups.ts';
+import { ChannelSidebar } from '../server/channel-sidebar.tsx';
+import { actionsFor } from './actions-for.ts';
+import { GroupMemberSide } from './group-members.tsx';
+import { GroupRoom } from './group-room.tsx';
+import { useGroupChanges } from './use-group-changes.ts';
+import { type GroupPageState, useGroupPage } from './use-group-page.ts';
+
+const NOT_CHANGED = messageDescriptor({
+  id: 'groupPage.member.notChanged',
+  defaultMessage: "Couldn't change this member",
+});
+
+export interface GroupPageProps {
+  readonly route: Nip29Route & { readonly groupId: string };
+}
+
+/** A group of a relay, or a channel of a workspace, beside the list of all that its server has. One page for each server. */
+export function GroupPage({ route }: GroupPageProps) {
+  const { groupId, relayUrl } = route;
+  const page = useGroupPage(relayUrl, groupId);
+  useEffect(() => markWireFocused(wireKeyForNip29Relay(relayUrl)), [relayUrl]);
+  useRememberChannel(relayUrl, groupId);
+  useGroupChanges(relayUrl, groupId);
+  useLegacyFocusParams({ kind: 'nip29', relayUrl, groupId });
+  // Whatever is opened then covers the list again.
+  const visit = useLocation().key;
+  const [listVisit, setListVisit] = useState<string>();
+  const close = () => setListVisit(undefined);
+  const reveal = () => setListVisit(visit);
+  return (
+    <ServerScopeProvider relayUrl={relayUrl}>
+      <ProfileRelayHints relays={[relayUrl]} />
+      {/* The account's own service starts only when the page has everything. */}
+      <WorkspaceMedia />
+      <GroupContexts page={page}>
+        <RoomMain
+          scope={{ kind: 'nip29', relayUrl, groupId }}
+          reveal={{
+            open: listVisit === visit,
+            onReveal: reveal,
+            onClose: close,
+            underlay: (
+              <>
+                <RailSlot />
+                <ChannelSidebar relayUrl={relayUrl} onNavigate={close} />
+              </>
+            ),
+          }}
+        >
+          <GroupRoom key={groupId} page={page} route={route} onBack={reveal} />
+        </RoomMain>
+        <GroupMemberSide page={page} />
+      </GroupContexts>
+    </ServerScopeProvider>
+  );
+}
+
+interface GroupContextsProps {
+  readonly page: GroupPageState;
+  readonly children: ReactNode;
+}
+
+/** Tells everything inside what can be done to people here, and where the names of channels lead. */
+function GroupContexts({ children, page }: GroupContextsProps) {
+  const { groupId, isAdmin, leaders, me, relayUrl } = page;
+  const { formatMessage } = useAppIntl();
+  const navigate = useNavigate();
+  const { data: groups = [] } = useRelayGroups(relayUrl);
+  const { putUser, removeUser } = useGroupModeration(relayUrl, groupId);
+  const reportTo = useGroupReports(relayUrl, groupId);
+  const tell = (change: Promise<unknown>) =>
+    void change.catch((error: unknown) => toastFailure(formatMessage(NOT_CHANGED), error));
+  const powers = {
+    admin: isAdmin ? me : undefined,
+    leaders,
+    putUser: (pubkey, roles) => tell(putUser({ pubkey, roles })),
+    removeUser: (pubkey) => tell(removeUser({ pubkey })),
+  } satisfies Parameters<typeof actionsFor>[1];
+  const resolveChannelByName = (name: string) => {
+    const named = slugOf(name) ? groups.find((group) => slugOf(group.name) === slugOf(name)) : undefined;
+    return named && (() => void navigate(buildRoutePath({ kind: 'nip29', relayUrl, groupId: named.id })));
+  };
+  return (
+    <UserModerationContext value={{ actionsFor: (pubkey) => actionsFor(pubkey, powers), reportTo }}>
+      <ChannelNameContext value={{ resolveChannelByName }}>
+        <ProfileCardProvider>{children}</ProfileCardProvider>
+      </ChannelNameContext>
+    </UserModerationContext>
+  );
+}

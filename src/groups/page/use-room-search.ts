@@ -1,0 +1,20 @@
+import { useState } from 'react';
+import { useLocation } from '#src/shell/routes/router.tsx';
+
+export interface RoomSearch {
+  /** As it was typed; missing while nobody searches. */
+  readonly query: string | undefined;
+  readonly change: (query: string) => void;
+  readonly close: () => void;
+}
+
+/** The search in a group. It belongs to one visit: a result leads away from it, and Back to it again. */
+export function useRoomSearch(): RoomSearch {
+  const visit = useLocation().key;
+  const [search, setSearch] = useState<{ readonly visit: string; readonly query: string }>();
+  return {
+    query: search?.visit === visit ? search.query : undefined,
+    change: (query) => setSearch({ visit, query }),
+    close: () => setSearch(undefined),
+  };
+}

@@ -1,0 +1,72 @@
+import { Bell, BellOff, Ellipsis, IdCard, Link, LogOut } from 'lucide-react';
+import { useState } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { ServerIdentityDialog } from './server-identity-dialog.tsx';
+import { useServerActions } from './use-server-actions.ts';
+
+const MESSAGES = messageDescriptorMap({
+  serverActions: { id: 'serverPage.serverActions', defaultMessage: 'Server actions' },
+  serverIdentity: { id: 'serverPage.serverIdentity', defaultMessage: 'Server identity' },
+  mute: { id: 'serverPage.muteServer', defaultMessage: 'Mute server' },
+  unmute: { id: 'serverPage.unmuteServer', defaultMessage: 'Unmute server' },
+  remove: { id: 'serverPage.removeServer', defaultMessage: 'Remove server' },
+});
+
+/** On the page of the server. */
+export function ServerActionsMenu({ relayUrl }: { readonly relayUrl: RelayUrl }) {
+  const { formatMessage } = useAppIntl();
+  const { user } = useCurrentUser();
+  const { copyLink, isRemovable, removeServer, serverMuted, toggleMute } = useServerActions(relayUrl);
+  const [isIdentityOpen, setIdentityOpen] = useState(false);
+  return (
+    <>
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <IconButton label={formatMessage(MESSAGES.serverActions)}>
+            <Ellipsis />
+          </IconButton>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end" className="w-52">
+          {user && (
+            <>
+              <DropdownMenuItem onSelect={() => setIdentityOpen(true)}>
+                <IdCard />
+                {formatMessage(MESSAGES.serverIdentity)}
+              </DropdownMenuItem>
+              <DropdownMenuItem onSelect={toggleMute}>
+                {serverMuted ? <Bell /> : <BellOff />}
+                {formatMessage(serverMuted ? MESSAGES.unmute : MESSAGES.mute)}
+              </DropdownMenuItem>
+            </>
+          )}
+          <DropdownMenuItem onSelect={() => void copyLink()}>
+            <Link />
+            {formatMessage(COMMON_MESSAGES.copyLink)}
+          </DropdownMenuItem>
+          {isRemovable && (
+            <>
+              <DropdownMenuSeparator />
+              <DropdownMenuItem destructive onSelect={() => void removeServer()}>
+                <LogOut />
+                {formatMessage(MESSAGES.remove)}
+              </DropdownMenuItem>
+            </>
+          )}
+        </DropdownMenuContent>
+      </DropdownMenu>
+      <ServerIdentityDialog relayUrl={relayUrl} open={isIdentityOpen} onOpenChange={setIdentityOpen} />
+    </>
+  );
+}

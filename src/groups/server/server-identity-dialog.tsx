@@ -1,0 +1,15 @@
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { type ServerIdentityProps, useGroupParts } from '../parts.ts';
+
+/** What the reader is called on a server. */
+export function ServerIdentityDialog(props: ServerIdentityProps) {
+  const { ServerIdentity } = useGroupParts();
+  return (
+    ServerIdentity &&
+    props.open && (
+      <AskedPart onFailure={() => props.onOpenChange(false)}>
+        <ServerIdentity {...props} />
+      </AskedPart>
+    )
+  );
+}

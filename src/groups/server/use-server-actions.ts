@@ -1,0 +1,60 @@
+import { useUserGroupListMutation } from '#src/accounts/lists/groups/use-user-group-list.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { copyText } from '#src/core/media/clipboard.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { buildShareUrl } from '#src/shell/routes/route-functions.ts';
+import { useNavigate } from '#src/shell/routes/router.tsx';
+import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
+import { useMutes } from '#src/community/admin/use-mutes.ts';
+
+const MESSAGES = messageDescriptorMap({
+  copiedLink: { id: 'useServerActions.copiedLink', defaultMessage: 'Copied link' },
+  copyFailed: { id: 'useServerActions.copyFailed', defaultMessage: 'Copy failed' },
+  removed: { id: 'useServerActions.removed', defaultMessage: 'Server removed' },
+  removedQueued: {
+    id: 'useServerActions.removedQueued',
+    defaultMessage: '{relayUrl} will sync when the network is back.',
+  },
+  removeFailed: { id: 'useServerActions.removeFailed', defaultMessage: "Couldn't remove server everywhere" },
+});
+
+/** What can be done with a server as a whole. */
+export function useServerActions(relayUrl: RelayUrl) {
+  const { formatMessage } = useAppIntl();
+  const { user } = useCurrentUser();
+  const { isCommunityMuted, toggleCommunityMute } = useMutes();
+  const { mutateAsync: changeList } = useUserGroupListMutation();
+  const navigate = useNavigate();
+  const copyLink = () =>
+    copyText(buildShareUrl({ kind: 'nip29', relayUrl })).then(
+      () => void toast({ title: formatMessage(MESSAGES.copiedLink) }),
+      () => void toast({ title: formatMessage(MESSAGES.copyFailed), variant: 'destructive' }),
+    );
+  const removeServer = async () => {
+    if (!user) return;
+    const removal = changeList({ type: 'remove-server', url: relayUrl });
+    void navigate('/');
+    const title = formatMessage(MESSAGES.removed);
+    try {
+      await removal;
+      toast({ title, description: relayUrl });
+    } catch (error) {
+      if (isPublishQueuedError(error)) {
+        toast({ title, description: formatMessage(MESSAGES.removedQueued, { relayUrl }) });
+        return;
+      }
+      console.error('Failed to sync server removal to group list:', error);
+      toastFailure(formatMessage(MESSAGES.removeFailed), error);
+    }
+  };
+  return {
+    serverMuted: isCommunityMuted(relayUrl),
+    isRemovable: user !== undefined,
+    toggleMute: () => toggleCommunityMute(relayUrl),
+    copyLink,
+    removeServer,
+  };
+}

@@ -1,0 +1,36 @@
+import { Fragment } from 'react';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  fallback: { id: 'velkDmName.fallback', defaultMessage: 'Direct message' },
+  more: { id: 'velkDmName.more', defaultMessage: '+{count}' },
+});
+
+interface VelkDmNameProps {
+  readonly members: readonly string[];
+  readonly selfPubkey?: string | undefined;
+  /** How many people are named. */
+  readonly max?: number;
+}
+
+/** A direct conversation is called after those whom its reader talks to there. */
+export function VelkDmName({ members, selfPubkey, max = 3 }: VelkDmNameProps) {
+  const { formatMessage } = useAppIntl();
+  const others = members.filter((pubkey) => pubkey !== selfPubkey);
+  const people = others.length > 0 || !selfPubkey ? others : [selfPubkey];
+  if (people.length === 0 || members.length === 0) return formatMessage(MESSAGES.fallback);
+  const count = people.length - max;
+  return (
+    <>
+      {people.slice(0, max).map((pubkey, index) => (
+        <Fragment key={pubkey}>
+          {index > 0 && ', '}
+          <UserName pubkey={pubkey} />
+        </Fragment>
+      ))}
+      {count > 0 && ` ${formatMessage(MESSAGES.more, { count })}`}
+    </>
+  );
+}

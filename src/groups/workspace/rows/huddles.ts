@@ -1,0 +1,38 @@
+// Huddles: short voice rooms that members open from a channel.
+import { VELK_HUDDLE_ENDED_KIND, VELK_HUDDLE_JOINED_KIND, VELK_HUDDLE_LEFT_KIND } from '#src/core/nostr/velk-kinds.ts';
+import { parseJsonObject } from '#src/core/shapes.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+
+export interface Huddle {
+  readonly participants: ReadonlySet<string>;
+  readonly isOver: boolean;
+}
+
+/** All events of a huddle name the room that it is held in. */
+export const huddleIdOf = rememberPerRow(({ content }: TimelineMessage): string | undefined => {
+  const id = parseJsonObject(content)?.['ephemeral_channel_id'];
+  return typeof id === 'string' && id ? id : undefined;
+});
+
+/** Somebody has joined or left one, or it is over. */
+export const isHuddleChange = ({ kind }: TimelineMessage): boolean =>
+  kind >= VELK_HUDDLE_JOINED_KIND && kind <= VELK_HUDDLE_ENDED_KIND;
+
+/** By their ids. The changes are those of a channel, oldest first. */
+export function foldHuddles(changes: readonly TimelineMessage[]): ReadonlyMap<string, Huddle> {
+  const huddles = new Map<string, { readonly participants: Set<string>; isOver: boolean }>();
+  for (const event of changes) {
+    const { kind, tags } = event;
+    const id = huddleIdOf(event);
+    if (!id) continue;
+    const huddle = huddles.get(id) ?? { participants: new Set(), isOver: false };
+    huddles.set(id, huddle);
+    const person = tagValue(tags, 'p');
+    if (kind === VELK_HUDDLE_ENDED_KIND) huddle.isOver = true;
+    else if (person && kind === VELK_HUDDLE_JOINED_KIND) huddle.participants.add(person);
+    else if (person && kind === VELK_HUDDLE_LEFT_KIND) huddle.participants.delete(person);
+  }
+  return huddles;
+}

@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest';
+import { translate } from '#src/i18n/translate.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { diffLinesOf, diffToneOf } from './diff-lines.ts';
+import { foldHuddles } from './huddles.ts';
+import { describeSystemEvent, shorten } from './system-event.ts';
+import { workflowNameOf } from './workflow.ts';
+
+const [SERVER, ANA, BEN] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [string, string, string];
+
+const eventOf = (kind: number, content: unknown, fields: Partial<TimelineMessage> = {}): TimelineMessage => ({
+  id: 'd'.repeat(64),
+  pubkey: SERVER,
+  created_at: 1,
+  kind,
+  tags: [],
+  content: typeof content === 'string' ? content : JSON.stringify(content),
+  ...fields,
+});
+
+test.each([
+  ['a day', { type: 'ttl_changed', actor: ANA, ttl_seconds: 86_400 }, SERVER, `${ANA} set messages to expire after 1d`],
+  [
+    '90 minutes',
+    { type: 'ttl_changed', actor: ANA, ttl_seconds: 5_400 },
+    SERVER,
+    `${ANA} set messages to expire after 90m`,
+  ],
+  ['no expiry', { type: 'ttl_changed', actor: ANA, ttl_seconds: 0 }, SERVER, `${ANA} disabled message expiry`],
+  ['whom it is about', { type: 'member_left', actor: ANA, target: BEN }, SERVER, `${BEN} left the channel`],
+  ['an unknown type', { type: 'channel_repainted_red' }, SERVER, 'channel repainted red'],
+  ['no JSON', 'hello', SERVER, 'System event'],
+  ['a member on somebody else', { type: 'message_deleted', actor: BEN }, ANA, 'System event'],
+  ['a member on the channel', { type: 'channel_auto_archived' }, ANA, 'System event'],
+  ['a member on themselves', { type: 'member_joined', actor: ANA }, ANA, `${ANA} joined the channel`],
+])('a system event tells of %s', (_, content, pubkey, expected) => {
+  const { person = '', text, values } = describeSystemEvent(eventOf(40099, content, { pubkey }), SERVER);
+  expect(typeof text === 'string' ? text : translate(text, { ...values, name: person })).toBe(expected);
+});
+
+test('a huddle has those who have joined and not left, until it is over', () => {
+  const happened = (kind: number, room: string, person?: string) =>
+    eventOf(kind, { ephemeral_channel_id: room }, { tags: person ? [['p', person]] : [] });
+  const events = [
+    happened(48101, 'one', ANA),
+    happened(48101, 'one', BEN),
+    happened(48102, 'one', ANA),
+    happened(48103, 'two'),
+    eventOf(48101, 'no room', { tags: [['p', ANA]] }),
+  ];
+  expect([...foldHuddles(events)]).toEqual([
+    ['one', { participants: new Set([BEN]), isOver: false }],
+    ['two', { participants: new Set(), isOver: true }],
+  ]);
+});
+
+test.each([
+  ['its source', 'steps:\n  name: inner\nname: "Nightly build" \n', 'Nightly build'],
+  ['its identifier', 'steps: []', 'nightly'],
+])('a workflow is named by %s', (_, source, name) =>
+  expect(workflowNameOf(eventOf(30620, source, { tags: [['d', 'nightly']] }))).toBe(name),
+);
+
+test('a diff has a line for each of its own, and the marks of files are no changes', () => {
+  const lines = diffLinesOf('diff a b\n--- a\n+++ b\n@@ -1 +1 @@\n-old\n+new\n same\n');
+  expect(lines.map(diffToneOf)).toEqual(['hunk', undefined, undefined, 'hunk', 'removed', 'added', undefined]);
+});
+
+test.each([
+  [160, 160],
+  [200, 160],
+])('of %i characters %i are shown', (given, shown) => expect(shorten('x'.repeat(given), 160)).toHaveLength(shown));

@@ -1,0 +1,41 @@
+import { Headphones } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { AppMessage } from '#src/i18n/app-message.tsx';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { useVelkChannel } from './channel-context.ts';
+import { huddleIdOf } from './huddles.ts';
+import { NamedPerson, SystemRowFrame } from './row-frame.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  title: {
+    id: 'velkRows.huddle.title',
+    defaultMessage: '{name} <muted>{ended, select, yes {held a huddle} other {started a huddle}}</muted>',
+  },
+  participants: {
+    id: 'velkRows.huddle.participants',
+    defaultMessage: '{count, plural, one {# participant} other {# participants}} in the huddle',
+  },
+  ended: { id: 'velkRows.huddle.ended', defaultMessage: 'Huddle ended' },
+});
+
+/** Somebody has opened a voice room: who is there now, or that it is over. */
+export function VelkHuddleRow({ event }: { readonly event: TimelineMessage }) {
+  const { formatMessage } = useAppIntl();
+  const huddles = useVelkChannel()?.huddles;
+  const { isOver = false, participants } = huddles?.get(huddleIdOf(event) ?? '') ?? {};
+  const count = participants?.size ?? 0;
+  return (
+    <SystemRowFrame createdAt={event.created_at} icon={<Headphones className={isOver ? undefined : 'text-success'} />}>
+      <AppMessage
+        {...MESSAGES.title}
+        values={{ name: <NamedPerson pubkey={event.pubkey} />, muted, ended: isOver ? 'yes' : 'no' }}
+      />
+      {isOver && <> · {formatMessage(MESSAGES.ended)}</>}
+      {!isOver && count > 0 && <> · {formatMessage(MESSAGES.participants, { count })}</>}
+    </SystemRowFrame>
+  );
+}
+
+const muted = (parts: ReactNode[]) => <span>{parts}</span>;

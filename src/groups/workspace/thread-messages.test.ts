@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { tombstoneRoot } from '#src/chat/timeline/list/threads/tombstone.ts';
+import { threadReplyTags, threadRootIn } from './thread-messages.ts';
+
+const [ROOT, REPLY, ANA, BEN] = ['a', 'b', 'c', 'd'].map((digit) => digit.repeat(64)) as [
+  string,
+  string,
+  string,
+  string,
+];
+const root: TimelineMessage = { id: ROOT, pubkey: ANA, kind: 9, created_at: 1, content: '', tags: [['h', 'general']] };
+const reply: TimelineMessage = { ...root, id: REPLY, pubkey: BEN, tags: [['e', ROOT, '', 'reply']] };
+
+/** What the composer has for somebody who mentions Ana. */
+const WRITTEN = [
+  ['h', 'general'],
+  ['p', ANA],
+  ['emoji', 'plank', 'https://boats.example/plank.png'],
+];
+const [CHANNEL, , EMOJI] = WRITTEN;
+
+test.each([
+  ['the first message', root, [['p', ANA], CHANNEL, ['e', ROOT, '', 'reply'], EMOJI]],
+  ['a reply', reply, [['p', BEN], CHANNEL, ['e', ROOT, '', 'root'], ['e', REPLY, '', 'reply'], ['p', ANA], EMOJI]],
+  ['one that is not loaded', tombstoneRoot(ROOT), [CHANNEL, ['e', ROOT, '', 'reply'], ['p', ANA], EMOJI]],
+])('an answer to %s names its thread and each person once', (_, parent, tags) =>
+  expect(threadReplyTags('general', parent, WRITTEN)).toEqual(tags),
+);
+
+test('the first message of a thread is there as its author has edited it, and nobody else', () => {
+  const edit = (pubkey: string, content: string): TimelineMessage => ({
+    ...root,
+    id: pubkey,
+    pubkey,
+    kind: 40003,
+    created_at: 2,
+    content,
+    tags: [['e', ROOT]],
+  });
+  const events = [{ ...root, content: 'Blue' }, reply, edit(ANA, 'Red'), edit(BEN, 'Beige')];
+  expect(threadRootIn(events, ROOT)).toMatchObject({ id: ROOT, content: 'Red' });
+});

@@ -1,0 +1,38 @@
+// What is said in threads of workspace channels.
+import { VELK_DIFF_KIND } from '#src/core/nostr/velk-kinds.ts';
+import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
+import { lastTargetId, parseNip10Reply, velkThreadReplyTags } from '#src/chat/timeline/fold/thread-tags.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { isTombstoneRow } from '#src/chat/timeline/list/threads/tombstone.ts';
+import { foldGroupTimeline } from '../model/fold-group-timeline.ts';
+import { isVelkMessageKind } from './rows/row-kinds.ts';
+
+/** `written`: what the composer has for a message of the channel. */
+export function threadReplyTags(channelId: string, parent: TimelineMessage, written: string[][]): string[][] {
+  const { id, pubkey, tags } = parent;
+  const place = velkThreadReplyTags(channelId, pubkey, id, parseNip10Reply(tags).rootId ?? id);
+  const isNew = ([name, value]: string[]) =>
+    name !== 'h' && name !== 'e' && !(name === 'p' && (value === pubkey || value === undefined));
+  // Nobody knows who has begun a thread whose first message isn't loaded.
+  return [...place.filter(([name]) => name !== 'p' || !isTombstoneRow(parent)), ...written.filter(isNew)];
+}
+
+/** In threads all that was said is a message, also a change of code. What the server has to say stays in the channel. */
+const asThreadMessage = rememberPerRow((event: TimelineMessage): TimelineMessage | undefined => {
+  if (event.kind === VELK_DIFF_KIND) return { ...event, content: `\`\`\`diff\n${event.content}\n\`\`\`` };
+  return isVelkMessageKind(event.kind) ? event : undefined;
+});
+
+export const asThreadMessages = rememberPerRow((events: readonly TimelineMessage[]): readonly TimelineMessage[] =>
+  events.every((event) => asThreadMessage(event) === event)
+    ? events
+    : events.flatMap((event) => asThreadMessage(event) ?? []),
+);
+
+/** The first message of a thread as it reads now. */
+export function threadRootIn(events: readonly TimelineMessage[], rootId: string): TimelineMessage | undefined {
+  const own = events.filter(({ id, tags }) => id === rootId || lastTargetId(tags) === rootId);
+  const kinds = own.flatMap(({ id, kind }) => (id === rootId ? kind : []));
+  const [root] = foldGroupTimeline(own, kinds).timeline.filter(({ id }) => id === rootId);
+  return root && asThreadMessage(root);
+}

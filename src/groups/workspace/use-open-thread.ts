@@ -1,0 +1,12 @@
+import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import { useNavigate } from '#src/shell/routes/router.tsx';
+import { useVelkChannel } from './rows/channel-context.ts';
+
+/** Opens a thread of the channel around, by its first message. With `autoFocus` the reader wants to answer. */
+export function useOpenThread(): (rootId: string, autoFocus?: boolean) => void {
+  const room = useVelkChannel()?.room;
+  const navigate = useNavigate();
+  return (threadRoot, threadAutoFocus = false) => {
+    if (room) void navigate(buildRoutePath({ ...room, threadRoot }), { state: { threadAutoFocus } });
+  };
+}
