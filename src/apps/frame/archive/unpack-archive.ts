@@ -1,0 +1,22 @@
+import { createTimedWorker } from '#src/media/workers/timed-worker.ts';
+
+/** By their names in the archive, without a slash at the beginning. */
+export type AppFiles = ReadonlyMap<string, Uint8Array>;
+export type UnpackAnswer = { readonly files: AppFiles } | { readonly failure: string };
+
+/** An archive can be made to take for ever. */
+const LIMIT_MS = 60_000;
+
+const askWorker = createTimedWorker<Uint8Array, UnpackAnswer>(
+  () => new Worker(new URL('./unpack.worker.ts', import.meta.url), { type: 'module', name: 'mini-app' }),
+  LIMIT_MS,
+  { failure: 'xdc archive takes too long' },
+  { endsIdle: true },
+);
+
+export async function unpackArchive(archive: Uint8Array): Promise<AppFiles> {
+  const answer = await askWorker(archive);
+  if (!answer) throw new Error('The worker for mini-apps can not be loaded.');
+  if ('failure' in answer) throw new Error(answer.failure);
+  return answer.files;
+}

@@ -1,0 +1,42 @@
+import { useEffect, useMemo, useState } from 'react';
+import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
+import { useCurrentUserProfile } from '#src/core/profiles/use-author.ts';
+import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
+import type { MiniAppSync, WebxdcStateUpdate } from '../types.ts';
+import { createWebxdcSession, type WebxdcSession } from './webxdc-session.ts';
+
+/** What an app finds in its window, on this side of the frame. */
+export interface WebxdcApi extends Omit<WebxdcSession, 'follow' | 'sendUpdate'> {
+  readonly selfAddr: string;
+  readonly selfName: string;
+  readonly sendUpdateInterval: number;
+  readonly sendUpdateMaxSize: number;
+  /** Throws when the update is too long to travel. */
+  readonly sendUpdate: (update: WebxdcStateUpdate, description?: string) => void;
+  readonly sendToChat: (message: unknown) => Promise<never>;
+  readonly importFiles: (filter: unknown) => Promise<readonly File[]>;
+}
+
+/** How long apps shall wait between two updates. */
+export const SEND_INTERVAL_MS = 1_000;
+/** Encrypted twice, a message of 40 KB is the longest that relays take. */
+const MAX_UPDATE_BYTES = 32_768;
+
+const FIXED = {
+  sendUpdateInterval: SEND_INTERVAL_MS,
+  sendUpdateMaxSize: MAX_UPDATE_BYTES,
+  sendToChat: () => Promise.reject(new Error('sendToChat is not supported')),
+  importFiles: () => Promise.resolve([]),
+};
+
+/** A new object whenever the person, their name or the updates change. */
+export function useWebxdcApi(sync: MiniAppSync): WebxdcApi {
+  const { metadata, user } = useCurrentUserProfile();
+  const [session] = useState(() => createWebxdcSession(sync));
+  useEffect(() => session.follow(sync), [session, sync]);
+  const selfAddr = (user && safeNpubEncode(user.pubkey)) ?? 'anonymous';
+  const selfName = profileDisplayName(metadata, user?.pubkey);
+  const { stateUpdates } = sync;
+  // oxlint-disable-next-line react/exhaustive-deps -- whoever registers again with each object hears of all updates
+  return useMemo(() => ({ ...session, ...FIXED, selfAddr, selfName }), [session, selfAddr, selfName, stateUpdates]);
+}

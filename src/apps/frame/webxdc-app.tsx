@@ -1,0 +1,40 @@
+import { useContext, useState } from 'react';
+import type { AppEncryption } from '#src/chat/timeline/room/apps-context.ts';
+import { type ChatScope, chatScopeKey } from '#src/chat/timeline/room/chat-scope.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import type { MiniAppSync } from '../types.ts';
+import { appOriginId, sandboxSeed } from './app-origin.ts';
+import { useWebxdcApi } from './webxdc-api.ts';
+import { WebxdcFrame, type WebxdcFrameProps } from './webxdc-frame.tsx';
+
+const DEFAULT_NAME = { id: 'webxdcApp.defaultName', defaultMessage: 'Webxdc app' };
+
+export interface WebxdcAppProps {
+  readonly scope: ChatScope;
+  readonly sync: MiniAppSync;
+  /** Of the archive. */
+  readonly url: string;
+  readonly sessionId: string;
+  readonly name?: string | undefined;
+  readonly encryption?: AppEncryption | undefined;
+}
+
+/** A mini-app of a conversation. */
+export function WebxdcApp({ scope, sync, url, sessionId, name, encryption }: WebxdcAppProps) {
+  const { formatMessage } = useAppIntl();
+  const { user } = useContext(CurrentUserContext);
+  const [seed] = useState(sandboxSeed);
+  const id = appOriginId(seed, { scopeKey: chatScopeKey(scope), sessionId, url, encryption, pubkey: user?.pubkey });
+  const title = name || formatMessage(DEFAULT_NAME);
+  return (
+    <div className="h-[min(70vh,600px)] w-full bg-white">
+      <ConnectedFrame key={id} id={id} xdc={url} encryption={encryption} title={title} sync={sync} />
+    </div>
+  );
+}
+
+/** Another app knows nothing of what this one has heard. */
+function ConnectedFrame({ sync, ...frame }: Omit<WebxdcFrameProps, 'webxdc'> & { readonly sync: MiniAppSync }) {
+  return <WebxdcFrame {...frame} webxdc={useWebxdcApi(sync)} />;
+}

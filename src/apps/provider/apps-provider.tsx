@@ -1,0 +1,48 @@
+import { useEffect, useState, type ReactNode } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { AppsContext, type ActiveMiniApp, type MiniApps } from '#src/chat/timeline/room/apps-context.ts';
+import { chatScopeKey } from '#src/chat/timeline/room/chat-scope.ts';
+import { AppStageContext, type OfferPlace } from '#src/chat/timeline/room/stage-contexts.ts';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { hasAgreedTo } from './agreed-chats.ts';
+
+const OngoingApp = lazyPart('elsewhere', async () => (await import('./ongoing-app.tsx')).OngoingApp);
+
+export interface HeldApps {
+  readonly activeApp?: ActiveMiniApp | undefined;
+  /** Waits for the person to agree; the one that runs goes on meanwhile. */
+  readonly asked?: ActiveMiniApp | undefined;
+}
+
+const NONE: HeldApps = {};
+
+/** Holds the one mini-app of this device, which goes on while people look elsewhere. Nothing of it loads before. */
+export function AppsProvider({ children }: { readonly children: ReactNode }) {
+  const pubkey = useCurrentUser().user?.pubkey ?? '';
+  const [held, setHeld] = useState(NONE);
+  const [places, setPlaces] = useState<readonly HTMLElement[]>([]);
+  const { activeApp, asked } = held;
+  const launchApp: MiniApps['launchApp'] = (scope, app, sessionId) => {
+    const next = { scope, app, sessionId: sessionId ?? `${chatScopeKey(scope)}|${app.type}` };
+    setHeld(hasAgreedTo(pubkey, scope) ? { activeApp: next } : { activeApp, asked: next });
+  };
+  const registerAppStageSlot: OfferPlace = (place) => {
+    setPlaces((others) => [...others, place]);
+    return () => setPlaces((others) => others.filter((each) => each !== place));
+  };
+  // Another account has no part in it.
+  useEffect(() => () => setHeld(NONE), [pubkey]);
+  return (
+    <AppsContext value={{ activeApp, launchApp }}>
+      <AppStageContext value={{ scope: activeApp?.scope, registerAppStageSlot }}>
+        {children}
+        {(activeApp ?? asked) && (
+          <AskedPart onFailure={() => setHeld(NONE)}>
+            <OngoingApp held={held} places={places} onChange={setHeld} />
+          </AskedPart>
+        )}
+      </AppStageContext>
+    </AppsContext>
+  );
+}

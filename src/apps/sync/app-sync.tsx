@@ -1,0 +1,33 @@
+import type { ReactNode } from 'react';
+import type { ChatScope } from '#src/chat/timeline/room/chat-scope.ts';
+import type { MiniAppSync } from '../types.ts';
+import { useChannelAppSync } from './use-channel-app-sync.ts';
+import { useDmAppSync } from './use-dm-app-sync.ts';
+import { useGroupAppSync } from './use-group-app-sync.ts';
+
+interface SyncProps<Scope extends ChatScope = ChatScope> {
+  readonly scope: Scope;
+  /** Those who open the same session share its state. */
+  readonly sessionId: string;
+  readonly children: (sync: MiniAppSync) => ReactNode;
+}
+type ScopeOf<Kind extends ChatScope['kind']> = ChatScope & { readonly kind: Kind };
+
+/** What an app shares travels through its conversation, in each kind of them another way. */
+export function AppSync({ scope, ...props }: SyncProps) {
+  switch (scope.kind) {
+    case 'tavrine':
+      return <ChannelAppSync scope={scope} {...props} />;
+    case 'dm':
+      return <DmAppSync scope={scope} {...props} />;
+    case 'nip29':
+      return <GroupAppSync scope={scope} {...props} />;
+  }
+}
+
+const ChannelAppSync = ({ children, scope, sessionId }: SyncProps<ScopeOf<'tavrine'>>) =>
+  children(useChannelAppSync(scope, sessionId));
+const DmAppSync = ({ children, scope, sessionId }: SyncProps<ScopeOf<'dm'>>) =>
+  children(useDmAppSync(scope, sessionId));
+const GroupAppSync = ({ children, scope, sessionId }: SyncProps<ScopeOf<'nip29'>>) =>
+  children(useGroupAppSync(scope, sessionId));

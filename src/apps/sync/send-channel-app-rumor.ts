@@ -1,0 +1,26 @@
+import { nowMs } from '#src/core/clock.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { APP_STATE_KIND } from '#src/community/protocol/kinds.ts';
+import { resolveWriterBinding } from '#src/community/sync/keys/writer-binding.ts';
+import { buildChannelRumor } from '#src/community/sync/send/build-channel-rumor.ts';
+import type { ChannelSender } from '#src/community/sync/send/channel-sender.ts';
+import { sendChannelMessage } from '#src/community/sync/send/send-channel-message.ts';
+import { requireShortEnough, WRITERS_ONLY } from '#src/community/sync/send/send-refusals.ts';
+
+/**
+ * Says something for an app, through the outbox like all that is written in the channel. Fails at once, with the reason,
+ * when it can't be sent: apps don't wait for an answer. It is dated no earlier than `minMs`.
+ */
+export function sendChannelAppRumor(sender: ChannelSender, content: string, extraTags: string[][], minMs = 0): void {
+  const { channel, community, state, user } = sender;
+  const kind = APP_STATE_KIND;
+  const { idHex, current } = channel;
+  const binding = resolveWriterBinding(current.group, kind, state, community.id, idHex, user.pubkey);
+  if (!binding) throw new Error(translate(WRITERS_ONLY));
+  const input = { kind, content, extraTags, minMs };
+  const context = { channel, state, sender: user.pubkey, ms: nowMs(), writerTags: binding.tags };
+  requireShortEnough(buildChannelRumor(input, context));
+  sendChannelMessage(sender, input).catch((error) => syncLog('apps', `an update was not sent: ${reasonOf(error)}`));
+}

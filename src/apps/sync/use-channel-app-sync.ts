@@ -1,0 +1,102 @@
+import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useRef } from 'react';
+import { nowMs } from '#src/core/clock.ts';
+import { channelHistoryScope, channelScope } from '#src/core/names/wire-scopes.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
+import { encodePeerAdvert } from '#src/core/realtime-peers.ts';
+import { isRealtimeTopicId } from '#src/core/realtime-topic.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { MAX_AHEAD_SECS } from '#src/chat/conversation/date-after.ts';
+import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
+import type { ChatScope } from '#src/chat/timeline/room/chat-scope.ts';
+import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
+import { useAwaitedHistories } from '#src/community/sync/history/use-awaited-histories.ts';
+import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { filterRetiredEpochRows } from '#src/community/sync/opening/filter-retired-epoch-rows.ts';
+import { mergeChannelRows } from '#src/community/sync/send/channel-rows.ts';
+import { useChannelSender } from '#src/community/sync/send/use-channel-sender.ts';
+import { queryChannelAppState } from '#src/community/sync/store/channel-queries.ts';
+import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
+import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
+import { hasRealtimeNode } from '../realtime/realtime-node.ts';
+import { useRealtimeChannel } from '../realtime/use-realtime-channel.ts';
+import type { MiniAppSync } from '../types.ts';
+import { sendChannelAppRumor } from './send-channel-app-rumor.ts';
+import { REFETCH_MS, stateTags, stateText } from './state-update.ts';
+import { useChannelPeers } from './use-channel-peers.ts';
+import { useStateUpdates } from './use-state-updates.ts';
+
+const channelAppStateKey = (channelId: string, sessionId: string) =>
+  ['tavrine', 'app-state', channelId, sessionId] as const;
+
+const MAX_ADDING = 16;
+const NO_ROWS: readonly ChannelRumor[] = [];
+
+/** In a community's channel. The app goes on with the channel's new keys, also while its page is closed. */
+export function useChannelAppSync(
+  { channel: { idHex }, community: { idHex: communityId } }: ChatScope & { readonly kind: 'tavrine' },
+  sessionId: string,
+): MiniAppSync {
+  const queryClient = useQueryClient();
+  const self = useCurrentUser().user?.pubkey;
+  const community = useCommunity(communityId);
+  const channel = useCommunityChannels(community).find((each) => each.idHex === idHex);
+  const sender = useChannelSender(community, channel);
+  const state = sender?.state;
+  const queryKey = channelAppStateKey(idHex, sessionId);
+  const { data: rows = NO_ROWS } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey,
+    queryFn:
+      // An app is told of each update for good, so it waits until it is known who may say something.
+      community && channel && state
+        ? async ({ signal }) => {
+            const counts = (row: ChannelRumor) =>
+              !state.banned.has(row.author) && filterRetiredEpochRows([row], channel).length > 0;
+            return mergeChannelRows(
+              await queryChannelAppState(community.idHex, channel.idHex, sessionId, { counts, signal }),
+            );
+          }
+        : skipToken,
+    refetchInterval: REFETCH_MS,
+    structuralSharing: shareRowsByRumorId,
+  });
+  // Whoever opens an old app has to see what was done in it.
+  useAwaitedHistories(channel ? [channel.idHex] : []);
+  useWireScopes((scopes) => {
+    if (!scopes.has(channelScope(idHex)) && !scopes.has(channelHistoryScope(idHex))) return;
+    void queryClient.invalidateQueries({ queryKey });
+  });
+
+  /** No update from here is dated earlier, though the last one may not be listed yet. */
+  const minMs = useRef(0);
+
+  const topic = sender && hasRealtimeNode() && isRealtimeTopicId(sessionId) ? sessionId : undefined;
+  const realtime = useRealtimeChannel({
+    topic,
+    self,
+    adverts: useChannelPeers(topic ? sender : undefined),
+    maxAdding: MAX_ADDING,
+    announce(advert) {
+      try {
+        if (sender) sendChannelAppRumor(sender, encodePeerAdvert(advert), []);
+      } catch {
+        // Who may not write here can only listen.
+      }
+    },
+  });
+  return {
+    ...realtime,
+    // Under new keys an update may be sent once more. It has another id then, and its own time.
+    stateUpdates: useStateUpdates(
+      rows.map(({ author, content, ms, tags }) => ({ content, id: `${author} ${ms}`, tags })),
+    ),
+    sendState(payload, notes) {
+      if (!sender) return;
+      // An answer to a move comes after it, also from a clock that is behind. Nobody follows a clock that is far ahead.
+      const latestMs = Math.max(minMs.current, rows.at(-1)?.ms ?? 0);
+      minMs.current = latestMs < nowMs() + MAX_AHEAD_SECS * 1_000 ? latestMs + 1 : 0;
+      sendChannelAppRumor(sender, stateText(payload), stateTags(sessionId, notes), minMs.current);
+    },
+  };
+}

@@ -1,0 +1,48 @@
+import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import { channelHistoryScope, channelScope } from '#src/core/names/wire-scopes.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
+import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
+import { parsePeerAdvert, type SentPeerAdvert } from '#src/core/realtime-peers.ts';
+import { throttled } from '#src/community/sync/history/throttle.ts';
+import type { ChannelSender } from '#src/community/sync/send/channel-sender.ts';
+import { queryChannelAppRumors } from '#src/community/sync/store/channel-queries.ts';
+import { REFETCH_MS } from './state-update.ts';
+
+const channelPeersKey = (channelId = '') => ['tavrine', 'webxdc-peers', channelId] as const;
+
+/** They stand among all that apps have said in the channel, which is much to read. */
+const REREAD_EVERY_MS = 5_000;
+
+/** Where members can be reached who run an app in the channel; nothing before it has been read. */
+export function useChannelPeers(place: Pick<ChannelSender, 'channel' | 'community'> | undefined) {
+  const { channel, community } = place ?? {};
+  const id = channel?.idHex ?? '';
+  const queryClient = useQueryClient();
+  const { data } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: channelPeersKey(id),
+    queryFn:
+      community && channel
+        ? async ({ signal }): Promise<readonly SentPeerAdvert[]> =>
+            (await queryChannelAppRumors(community.idHex, channel.idHex, { signal })).flatMap(
+              ({ author, content, ms }) => {
+                const advert = parsePeerAdvert(content);
+                return advert ? { author, advert, ms } : [];
+              },
+            )
+        : skipToken,
+    refetchInterval: REFETCH_MS,
+  });
+  useEffect(() => {
+    if (!id) return undefined;
+    const rereads = throttled(
+      REREAD_EVERY_MS,
+      () => void queryClient.invalidateQueries({ queryKey: channelPeersKey(id) }),
+    );
+    return subscribeWireScopes((scopes) => {
+      if (scopes.has(channelScope(id)) || scopes.has(channelHistoryScope(id))) rereads.ring();
+    });
+  }, [queryClient, id]);
+  return data;
+}

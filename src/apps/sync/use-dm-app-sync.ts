@@ -1,0 +1,102 @@
+import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useSyncExternalStore } from 'react';
+import { nowSeconds } from '#src/core/clock.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { dmThreadScope } from '#src/core/names/wire-scopes.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
+import { isRealtimeTopicId } from '#src/core/realtime-topic.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import type { ChatScope } from '#src/chat/timeline/room/chat-scope.ts';
+import { requireShortEnough } from '#src/community/sync/send/send-refusals.ts';
+import { splitPeerKey } from '#src/dm/conversation-key.ts';
+import { useDm17Conversation } from '#src/dm/conversation/use-dm17-conversation.ts';
+import { appPeersOf, subscribeAppPeers } from '#src/dm/inbox/app-peers.ts';
+import { useDm17Context } from '#src/dm/inbox/use-dm17-context.ts';
+import { APP_UPDATE_KIND } from '#src/dm/protocol/kinds.ts';
+import { buildDmRumor, dm17RowOf } from '#src/dm/protocol/rumor.ts';
+import { dm17ExternalContentTags } from '#src/dm/protocol/rumor-tags.ts';
+import { subscribeDmOutbox, type UnsentLetter, unsentLettersOf } from '#src/dm/send/dm-outbox.ts';
+import { useDmDelivery } from '#src/dm/send/use-dm-delivery.ts';
+import { queryDm17AppUpdates } from '#src/dm/store/conversation-rows.ts';
+import type { Dm17RumorRow, DmConversationKey } from '#src/dm/types.ts';
+import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
+import { hasRealtimeNode } from '../realtime/realtime-node.ts';
+import { useRealtimeChannel } from '../realtime/use-realtime-channel.ts';
+import type { MiniAppSync } from '../types.ts';
+import { REFETCH_MS, stateText } from './state-update.ts';
+import { announceDmPeer } from './announce-dm-peer.ts';
+import { useStateUpdates } from './use-state-updates.ts';
+
+const dmAppStateKey = (pubkey = '', conversation: string, sessionId: string) =>
+  ['dm17', 'app-state', pubkey, conversation, sessionId] as const;
+
+const MAX_ADDING = 4;
+const NO_ROWS: readonly Dm17RumorRow[] = [];
+
+/** In a private conversation. */
+export function useDmAppSync(scope: ChatScope & { readonly kind: 'dm' }, sessionId: string): MiniAppSync {
+  const conversation = scope.conversation as DmConversationKey;
+  const peers = splitPeerKey(conversation);
+  const queryClient = useQueryClient();
+  const self = useCurrentUser().user?.pubkey;
+  const { sendWebxdc } = useDm17Conversation(conversation);
+  const delivery = useDmDelivery(useDm17Context());
+  const queryKey = dmAppStateKey(self, conversation, sessionId);
+  const { data: rows = NO_ROWS } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey,
+    queryFn: self ? ({ signal }) => queryDm17AppUpdates(self, peers, sessionId, { signal }) : skipToken,
+    refetchInterval: REFETCH_MS,
+    structuralSharing: shareRowsByRumorId,
+  });
+  useWireScopes((scopes) => {
+    if (scopes.has(dmThreadScope(conversation))) void queryClient.invalidateQueries({ queryKey });
+  });
+  const unsent = useSyncExternalStore(subscribeDmOutbox, () => unsentLettersOf(self, conversation));
+
+  const hasOthers = peers.some((peer) => peer !== self);
+  const topic = delivery && hasOthers && hasRealtimeNode() && isRealtimeTopicId(sessionId) ? sessionId : undefined;
+  const realtime = useRealtimeChannel({
+    topic,
+    self,
+    adverts: useSyncExternalStore(subscribeAppPeers, () => appPeersOf(conversation, sessionId)),
+    maxAdding: MAX_ADDING,
+    announce: (advert) => delivery && void announceDmPeer(delivery, peers, advert),
+  });
+  const updates = withUnsent(rows, unsent, sessionId);
+  return {
+    ...realtime,
+    stateUpdates: useStateUpdates(updates.map(({ content, rumorId: id, tags }) => ({ content, id, tags }))),
+    sendState(payload, notes) {
+      if (!self) return;
+      const content = stateText(payload);
+      // As long as it can get on its way.
+      const tags = [...dm17ExternalContentTags(peers, sessionId, { ...notes, expiresAt: nowSeconds() }), ['ms', '999']];
+      requireShortEnough(buildDmRumor({ kind: APP_UPDATE_KIND, content, tags, pubkey: self }));
+      sendWebxdc(sessionId, content, { ...notes, lastUpdateSecs: updates.at(-1)?.createdAt }).catch((error) =>
+        syncLog('apps', `an update was not sent: ${reasonOf(error)}`),
+      );
+    },
+  };
+}
+
+/** What has not reached everybody counts here already, in its place. */
+function withUnsent(
+  rows: readonly Dm17RumorRow[],
+  unsent: readonly UnsentLetter[],
+  sessionId: string,
+): readonly Dm17RumorRow[] {
+  const known = new Set(rows.map(({ rumorId }) => rumorId));
+  const waiting = unsent
+    .flatMap(({ entry }) => entry.rumors.flatMap((rumor) => dm17RowOf(rumor, entry.viewer) ?? []))
+    .filter(
+      ({ kind, rumorId, tags }) => kind === APP_UPDATE_KIND && !known.has(rumorId) && tagValue(tags, 'i') === sessionId,
+    );
+  return waiting.length === 0 ? rows : [...rows, ...waiting].toSorted(byDate);
+}
+
+const byDate = (a: Dm17RumorRow, b: Dm17RumorRow): number =>
+  a.createdAt - b.createdAt || (a.rumorId < b.rumorId ? -1 : 1);

@@ -1,0 +1,133 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { base64ToBytes, bytesToBase64 } from '#src/core/base64.ts';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { Listeners } from '#src/core/listeners.ts';
+import { completeTemplate } from '#src/core/publish/publish-event.ts';
+import { useNostrPublish } from '#src/core/publish/use-nostr-publish.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { signalSigner } from '#src/accounts/signers/signal-signer.ts';
+import { dateAfter } from '#src/chat/conversation/date-after.ts';
+import { shareRowsById } from '#src/chat/timeline/fold/share-rows.ts';
+import type { ChatScope } from '#src/chat/timeline/room/chat-scope.ts';
+import { requireShortEnough } from '#src/community/sync/send/send-refusals.ts';
+import { compareByTime } from '#src/groups/model/compare-by-time.ts';
+import type { MiniAppSync } from '../types.ts';
+import { REFETCH_MS, stateTags, stateText } from './state-update.ts';
+import { useStateUpdates } from './use-state-updates.ts';
+
+const GROUP_APP_STATE_KIND = 9450;
+/** Relays pass it on and keep nothing. */
+const GROUP_APP_REALTIME_KIND = 24_450;
+const MAX_UPDATES = 500;
+/** What somebody dates years ahead must not stand before all others for good. */
+const MAX_AHEAD_SECS = 3_600;
+const TIMEOUT_MS = 8_000;
+const NO_EVENTS: readonly NostrEvent[] = [];
+
+const groupAppStateKey = (relay: string, groupId: string, sessionId: string) =>
+  ['nip29', 'app-state', relay, groupId, sessionId] as const;
+
+/** In a relay group, whose relay passes on everything, also data that matter only now. */
+export function useGroupAppSync(
+  { groupId, relayUrl }: ChatScope & { readonly kind: 'nip29' },
+  sessionId: string,
+): MiniAppSync {
+  const { nostr } = useNostr();
+  const queryClient = useQueryClient();
+  const { user } = useCurrentUser();
+  const { mutate: publish } = useNostrPublish();
+  const [arrivals] = useState(() => new Listeners<[bytes: Uint8Array]>());
+  const queryKey = groupAppStateKey(relayUrl, groupId, sessionId);
+  // A read that fails leaves the last list as it is.
+  const { data: events = NO_EVENTS } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey,
+    queryFn: async ({ signal }) => {
+      const filter = {
+        kinds: [GROUP_APP_STATE_KIND],
+        '#h': [groupId],
+        '#i': [sessionId],
+        until: nowSeconds() + MAX_AHEAD_SECS,
+        limit: MAX_UPDATES,
+      };
+      const found = await nostr.relay(relayUrl).queryStrict([filter], { signal, timeoutMs: TIMEOUT_MS });
+      return found.toSorted(compareByTime);
+    },
+    refetchInterval: REFETCH_MS,
+    structuralSharing: shareRowsById,
+  });
+  const add = (event: NostrEvent) =>
+    queryClient.setQueryData<readonly NostrEvent[]>(queryKey, (known = NO_EVENTS) =>
+      known.some(({ id }) => id === event.id) ? known : [...known, event].toSorted(compareByTime),
+    );
+  const take = useEffectEvent((event: NostrEvent) => {
+    if (event.kind === GROUP_APP_STATE_KIND) add(event);
+    else if (event.pubkey !== user?.pubkey) arrivals.notify(base64ToBytes(event.content));
+  });
+  const readMissed = useEffectEvent((relay: string) => {
+    const isMissing = relay === relayUrl && queryClient.getQueryState(queryKey)?.status === 'error';
+    if (isMissing) void queryClient.invalidateQueries({ queryKey });
+  });
+  useEffect(() => onRelaySocketOpen((relay) => readMissed(relay)), []);
+  useEffect(() => {
+    const end = new AbortController();
+    const kinds = [GROUP_APP_STATE_KIND, GROUP_APP_REALTIME_KIND];
+    const filter = { kinds, '#h': [groupId], '#i': [sessionId], since: nowSeconds() };
+    const follow = async () => {
+      const options = { signal: end.signal, isLasting: true, cache: false };
+      for await (const message of nostr.relay(relayUrl).req([filter], options)) {
+        if (message[0] !== 'EVENT') continue;
+        try {
+          take(message[2]);
+        } catch {
+          // Somebody has sent what is no Base64.
+        }
+      }
+    };
+    follow().catch(() => {}); // The list is read again every minute.
+    return () => end.abort();
+  }, [nostr, relayUrl, groupId, sessionId]);
+
+  /** Of the last update from here, which may not be listed yet. */
+  const sentSecs = useRef(0);
+
+  const sendNow = async (bytes: Uint8Array) => {
+    if (!user) return;
+    const tags = [
+      ['h', groupId],
+      ['i', sessionId],
+    ];
+    const template = { kind: GROUP_APP_REALTIME_KIND, content: bytesToBase64(bytes), tags };
+    const event = await signalSigner(user).signEvent(completeTemplate(template, nowSeconds()));
+    await nostr.relay(relayUrl).event(event, { signal: AbortSignal.timeout(TIMEOUT_MS) });
+  };
+  return {
+    stateUpdates: useStateUpdates(events),
+    onRealtime: (listener) => arrivals.subscribe(listener),
+    // What comes late is of no use, so it doesn't wait in the outbox.
+    sendRealtime: (bytes) =>
+      void sendNow(bytes).catch((error) => syncLog('apps', `data were not sent: ${reasonOf(error)}`)),
+    sendState(payload, notes) {
+      if (!user) return;
+      // An answer to a move comes after it, also within one second.
+      sentSecs.current = dateAfter(Math.max(sentSecs.current, events.at(-1)?.created_at ?? 0));
+      const request = {
+        kind: GROUP_APP_STATE_KIND,
+        content: stateText(payload),
+        tags: [['h', groupId], ...stateTags(sessionId, notes)],
+        relay: relayUrl,
+        created_at: sentSecs.current,
+      };
+      const { pubkey } = user;
+      requireShortEnough({ ...completeTemplate(request, nowSeconds()), pubkey, id: pubkey });
+      publish({ ...request, onSigned: add });
+    },
+  };
+}

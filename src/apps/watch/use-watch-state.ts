@@ -1,0 +1,33 @@
+import { useRef, useState } from 'react';
+import { deviceMs } from '#src/core/clock.ts';
+import type { MiniAppSync, WebxdcStateUpdate } from '../types.ts';
+import type { WatchChange } from './change-queue.ts';
+import { playbackAt } from './players/steer-player.ts';
+import { newestWatchState, nextRevision, type WatchState } from './watch-state.ts';
+
+export interface WatchedTogether {
+  readonly state: WatchState;
+  /** Fails with a text for the person when the conversation does not take it. */
+  readonly change: (change: WatchChange) => void;
+}
+
+/** What all see, with what this device has added a moment ago. */
+export function useWatchState({ sendState, stateUpdates }: MiniAppSync): WatchedTogether {
+  const [own, setOwn] = useState<readonly WebxdcStateUpdate[]>([]);
+  // The next change may come before the page is drawn again.
+  const newestOwn = useRef(own);
+  return {
+    // It counts by the same rules as all others. Once it is listed, it stands there before this one.
+    state: newestWatchState([...stateUpdates, ...own]),
+    change(change) {
+      const before = newestWatchState([...stateUpdates, ...newestOwn.current]);
+      const nowMs = deviceMs();
+      const next = change({ ...before, time: playbackAt(before, nowMs).time });
+      if (!next) return;
+      const payload = { ...next, rev: nextRevision(before.rev), at: nowMs };
+      sendState(payload, {});
+      newestOwn.current = [{ payload }];
+      setOwn(newestOwn.current);
+    },
+  };
+}
