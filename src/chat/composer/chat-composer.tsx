@@ -22,6 +22,7 @@ import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { EarlyButton } from '#src/shell/ui/parts/early-button.tsx';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { useIsPageComplete } from '#src/shell/ui/parts/page-wave.ts';
 import { useMentionListener } from '#src/shell/ui/people/mention-listeners.ts';
 import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
@@ -29,6 +30,7 @@ import { sendOnEnterFor } from '#src/chat/render/text/send-on-enter.ts';
 import { useCommandClickListener } from '../timeline/message/command-clicks.ts';
 import { useComposerAnchor } from '../timeline/message/menu/composer-anchor.ts';
 import { NOTHING_ATTACHED } from './attach/types.ts';
+import type { AttachmentIntake } from './attach/attaching.tsx';
 import type { Attachments } from './attach/use-attachments.tsx';
 import { NO_CHOICES } from './choices.ts';
 import { composerKeyOf } from './draft/composer-drafts.ts';
@@ -75,6 +77,8 @@ export interface ChatComposerProps extends ChatWriting {
   /** Tells several composers of one chat apart. */
   readonly draftScope?: string | undefined;
   readonly autoFocus?: boolean | undefined;
+  /** The path of the chat: what somebody shares to it or forwards comes here. */
+  readonly shareRoute?: string | undefined;
   /** For longer texts: the text box is large, and a button that says this stands below it. */
   readonly submitLabel?: string | undefined;
   /** With `submitLabel`: what stands beside that button. */
@@ -101,10 +105,11 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
   const [attached, setAttached] = useState(NOTHING_ATTACHED);
   const [poll, setPoll] = useState(newPollDraft);
   const publishPollRef = useRef<() => void>(null);
+  const isPageComplete = useIsPageComplete();
   const [tray, setTray] = useState<HTMLElement | null>(null);
   const textareaRef = useRef<HTMLTextAreaElement>(null);
   const pickerButtonsRef = useRef<HTMLDivElement>(null);
-  const intakeRef = useRef<Pick<Attachments, 'addRemoteImage'>>(null);
+  const intakeRef = useRef<AttachmentIntake>(null);
   const anchor = useComposerAnchor();
 
   const focusNextFrame = () => void requestAnimationFrame(() => textareaRef.current?.focus({ preventScroll: true }));
@@ -253,9 +258,16 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
                   }),
                 isEmpty,
                 onOpenCommands: () => replaceAll('/'),
+                onOpenGames: () => setPicking('games'),
               }}
               onChange={setAttached}
               onPicked={focusNextFrame}
+              shareRoute={props.shareRoute}
+              onShared={(text, carriedTags) => {
+                draft.setText((current) => [current, text].filter(Boolean).join('\n'));
+                setChoices((current) => ({ ...current, carriedTags: [...current.carriedTags, ...carriedTags] }));
+                focusNextFrame();
+              }}
             />
           </EarlyButton>
         )}
@@ -334,12 +346,12 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
         )}
       </div>
       {!submitLabel && draft.text.length > COUNT_FROM_CHARS && (
-        <div className={cn('num pr-2 text-right text-xs text-muted-foreground', left < 0 && 'text-destructive')}>
+        <div className={cn('num pr-2 text-right text-xs', left < 0 ? 'text-destructive' : 'text-muted-foreground')}>
           {left}
         </div>
       )}
-      {props.sendPoll && (
-        <LaterPart>
+      {props.sendPoll && (poll.isOpen || isPageComplete) && (
+        <SeldomPart>
           <PollEditor
             poll={poll}
             onChange={setPoll}
@@ -356,7 +368,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
               finish();
             }}
           />
-        </LaterPart>
+        </SeldomPart>
       )}
       <LaterPart>
         <PickerPanel
@@ -366,6 +378,10 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
           hasGifTab={isCrowded && props.attachments !== undefined}
           onInsert={insert}
           onPickSticker={props.attachments && (({ url }) => addPicture(url, 'image/webp'))}
+          onPickGame={(game) => {
+            setPicking(false);
+            intakeRef.current?.addGame(game);
+          }}
           onPickGif={({ height, url, width }) => addPicture(url, 'image/gif', `${width}x${height}`)}
         />
       </LaterPart>

@@ -27,7 +27,7 @@ export interface MessageTagsInput {
   /** The `imeta` tags of the attachments whose address the text holds, in the order in which they were added. */
   readonly attachmentTags?: readonly string[][];
   /** What came along with a shared or forwarded text. */
-  readonly carriedTags?: readonly string[][];
+  readonly carriedTags?: readonly string[][] | undefined;
   readonly roles: readonly MentionableRole[];
   /** Those that the writer picked: a role's name alone mentions nobody. */
   readonly pickedRoleIds: ReadonlySet<string>;

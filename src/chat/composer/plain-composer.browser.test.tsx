@@ -13,6 +13,13 @@ vi.mock(import('./writing-tools.tsx'), async (importOriginal) => {
 
 const box = page.getByRole('textbox', { name: 'Message this channel…' });
 
+test('a poll can be written before the writing tools are there', async () => {
+  await renderMessages(<ChatComposer groupId="poll" sendOverride={async () => {}} sendPoll={async () => {}} />);
+  await box.click();
+  await userEvent.keyboard('/poll{Enter}');
+  await expect.element(page.getByRole('textbox', { name: 'Option 1' })).toBeVisible();
+});
+
 test('what is written before the writing tools are there is sent, and goes on in the same box', async () => {
   const send = vi.fn<ChatComposerProps['sendOverride']>().mockResolvedValue(undefined);
   await renderMessages(<ChatComposer groupId="plain" sendOverride={send} />);

@@ -1,6 +1,7 @@
+import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import type { NewPoll, ReplyTarget } from '#src/chat/timeline/fold/types.ts';
 import type { SlashCommandAction } from '../timeline/panels/slash/slash-commands.ts';
-import type { MentionableRole } from './complete/mention-autocomplete.tsx';
+import type { MentionableRole, NamedPeer } from './complete/mention-autocomplete.tsx';
 import type { AttachOffers } from './panels/attach-button.tsx';
 
 /** What a kind of chat gives to every composer in it, also to those of threads. */
@@ -9,6 +10,8 @@ export interface ChatPlace {
   readonly relayUrl?: string | undefined;
   readonly groupId: string;
   readonly mentionPubkeys?: readonly string[] | undefined;
+  /** Those here who have no profile. Whoever offers only them gives an empty list of public keys. */
+  readonly mentionPeers?: readonly NamedPeer[] | undefined;
   /** Files may be added, and are encrypted where the messages are. Their servers may forget them with the messages. */
   readonly attachments?: { readonly isEncrypted: boolean; readonly lifetimeSecs: number } | undefined;
   /** What the chat offers beside files, such as polls and apps. */
@@ -23,6 +26,8 @@ export interface ChatPlace {
   readonly canModerate?: boolean | undefined;
   /** Does what a command asks of the chat: without it such commands are plain text. */
   readonly onSlashAction?: ((action: SlashCommandAction) => void | Promise<void>) | undefined;
+  /** The only commands of the chat, where others of the program are refused and not sent as text. */
+  readonly commands?: { readonly names: ReadonlySet<string>; readonly refusal: MessageDescriptor } | undefined;
 }
 
 /** How messages are written to a chat. */

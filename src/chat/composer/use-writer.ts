@@ -5,7 +5,7 @@ import { relayRejectionText } from '#src/core/relay/relay-rejection-text.ts';
 import { endsInSameTask } from '#src/core/same-task.ts';
 import { stripTrackingParams } from '#src/core/urls/tracking-params.ts';
 import { lazyModule } from '#src/core/waves.ts';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useCustomEmojis } from '#src/personal/emoji/custom-emojis.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
@@ -104,9 +104,9 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
   const quotesIn = (text: string) => findQuotedReferences(text).filter(({ value }) => !choices.plainLinks.has(value));
 
   /** What was written comes back. */
-  const fail = (title: keyof typeof MESSAGES, description: string, written: string) => {
+  const fail = (title: MessageDescriptor, description: string, written: string) => {
     draft.giveBack(written);
-    toast({ title: formatMessage(MESSAGES[title]), description, variant: 'destructive' });
+    toast({ title: formatMessage(title), description, variant: 'destructive' });
   };
   const botsRef: Writer['botsRef'] = useRef(null);
   const namesRef: Writer['namesRef'] = useRef(null);
@@ -114,7 +114,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
     // The addresses of files don't count: nobody sees them in the text.
     if (!content || !user || written.trim().length > maxLength) return draft.giveBack(written);
     const refusal = chat.canSend?.();
-    if (refusal) return fail('notSent', refusal, written);
+    if (refusal) return fail(MESSAGES.notSent, refusal, written);
     const tags = buildMessageTags(content, {
       groupId: chat.groupId,
       relayUrl: chat.relayUrl,
@@ -124,6 +124,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
       quotes: quotesIn(content),
       emojis: latest.current.emojis,
       attachmentTags: attached.tagsIn(content),
+      carriedTags: choices.carriedTags,
       roles: chat.mentionRoles ?? [],
       pickedRoleIds: choices.roleIds,
     });
@@ -141,7 +142,11 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
     } catch (error) {
       bringBack();
       onChoose((current) => (current === NO_CHOICES ? choices : current));
-      fail('notSent', isSignerAway(error) ? formatMessage(MESSAGES.signerDown) : relayRejectionText(error), written);
+      fail(
+        MESSAGES.notSent,
+        isSignerAway(error) ? formatMessage(MESSAGES.signerDown) : relayRejectionText(error),
+        written,
+      );
     }
   };
 
@@ -159,10 +164,11 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
       arg,
       { canModerate, resolvePubkey: pubkeyFromMention },
       {
+        isAllowed: ({ name }) => chat.commands?.names.has(name) ?? true,
         send: (text) => send(text, written),
         openMention: (prefix = '') => replaceAll(`${prefix}@`),
         clearDraft: finish,
-        onError: (text) => fail('commandFailed', text, written),
+        onError: (text) => fail(chat.commands?.refusal ?? MESSAGES.commandFailed, text, written),
         onAction: async (action) => {
           if (action.kind === 'openPoll') {
             replaceAll('');
@@ -172,7 +178,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
             await onSlashAction?.(action);
             finish();
           } catch {
-            fail('commandFailed', formatMessage(MESSAGES.actionFailed), written);
+            fail(MESSAGES.commandFailed, formatMessage(MESSAGES.actionFailed), written);
           }
         },
       },
@@ -203,7 +209,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
     if (!content.startsWith('/') || attached.urls.length > 0) return sendAsText();
     // A slash can also begin an ordinary text, which must not wait for code that can't come.
     withCommands((commands) => {
-      const typed = commands.findTypedCommand(content, capabilities);
+      const typed = commands.findTypedCommand(content, chat.commands ? undefined : capabilities);
       if (typed) runCommand(commands, typed);
       else {
         whenKnown(
@@ -213,7 +219,7 @@ export function useWriter(chat: ChatWriting, options: WriterOptions): Writer {
       }
     }, sendAsText);
   };
-  const failCommand = () => fail('commandFailed', formatMessage(MESSAGES.actionFailed), draft.text);
+  const failCommand = () => fail(MESSAGES.commandFailed, formatMessage(MESSAGES.actionFailed), draft.text);
   return {
     rich,
     quotes: quotesIn(draft.text),

@@ -9,7 +9,7 @@ import type { Writer } from './use-writer.ts';
 
 export interface WritingToolsProps extends Pick<
   ChatWriting,
-  'bots' | 'canModerate' | 'canMentionEveryone' | 'mentionPubkeys' | 'mentionRoles' | 'recentAuthors'
+  'bots' | 'canModerate' | 'canMentionEveryone' | 'mentionPeers' | 'mentionPubkeys' | 'mentionRoles' | 'recentAuthors'
 > {
   readonly writer: Writer;
   /** Of the box, which stands beside the tools in an `rt-field`. */
@@ -31,6 +31,7 @@ export function WritingTools({ writer, textareaRef, place, onPickRole, ...chat }
           textareaRef={textareaRef}
           content={rich.display}
           restrictToPubkeys={chat.mentionPubkeys}
+          peers={chat.mentionPeers}
           allowEveryone={chat.canMentionEveryone}
           roles={chat.mentionRoles ?? []}
           isMentionStart={rich.handle.isMentionStart}

@@ -1,5 +1,6 @@
 import { useContext, useRef, type ReactNode, type Ref } from 'react';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { buildRouteBasePath } from '#src/shell/routes/route-functions.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
@@ -10,6 +11,7 @@ import { MessageTimeline } from '../timeline/list/message-timeline.tsx';
 import { useChatEditing } from '../timeline/message/edit/use-chat-editing.ts';
 import { ComposerAnchorProvider } from '../timeline/message/menu/composer-anchor.ts';
 import { MessageExtraActionsContext } from '../timeline/message/menu/extra-actions.ts';
+import { EVENT_ID } from '../timeline/dom-attributes.ts';
 import { useTimelineControls } from '../timeline/panels/use-timeline-controls.ts';
 import { ConversationComposer } from './conversation-composer.tsx';
 import { ConversationMessage, type ConversationMessageProps } from './conversation-message.tsx';
@@ -68,6 +70,10 @@ export function ConversationColumn(props: ConversationColumnProps) {
     messages,
     self: user?.pubkey,
     isPending: (messageId) => transport.sendStatusFor?.(messageId) !== undefined,
+    // The editor of one that is drawn comes into view by itself.
+    reveal: (messageId) => {
+      if (!document.querySelector(`[${EVENT_ID}="${messageId}"]`)) timelineRef.current?.scrollToMessage(messageId);
+    },
   });
   const { answer, answerNothing, replyTo, send } = useAnswering({
     id,
@@ -85,6 +91,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
   const messageProps = useMessageProps({
     transport,
     known,
+    room: props.room,
     permalink: props.permalink ?? props.room,
     messageLook: props.messageLook,
     controls,
@@ -106,6 +113,10 @@ export function ConversationColumn(props: ConversationColumnProps) {
       }),
   );
 
+  // A thread lies under the address of its chat, which is the one that can be chosen.
+  const isWhole = props.room && !('threadRoot' in props.room && props.room.threadRoot);
+  const shareRoute = props.room && isWhole ? buildRouteBasePath(props.room) : undefined;
+
   const onEditLast = transport.canWrite && transport.editMessage ? editing.editLast : undefined;
 
   return (
@@ -113,7 +124,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
       <ComposerAnchorProvider value={composer}>
         <div inert={props.isCovered} className={cn('flex min-h-0 min-w-0 flex-1 flex-col', props.className)}>
           <LaterPart>
-            <ConversationUpkeep key={id} room={props.room} transport={transport} />
+            <ConversationUpkeep key={id} room={props.room} transport={transport} messageLook={props.messageLook} />
           </LaterPart>
           {props.header}
           <div className="relative flex min-h-0 flex-1 flex-col">
@@ -134,7 +145,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
                   renderMessage={(message, followsOn) => {
                     const around = aroundMessage?.(message);
                     const continuation = followsOn && !around?.beginsGroup;
-                    const row = renderMessage?.(message, continuation) ?? (
+                    const row = renderMessage?.(message, continuation, () => messageProps(message)) ?? (
                       <ConversationMessage {...messageProps(message)} continuation={continuation} />
                     );
                     return around ? around.draw(row) : row;
@@ -161,6 +172,7 @@ export function ConversationColumn(props: ConversationColumnProps) {
                   onSlashAction={onSlashAction}
                   recentAuthors={recentAuthors}
                   sendPoll={sendPoll}
+                  shareRoute={shareRoute}
                 />
               )}
             </div>

@@ -2,8 +2,10 @@ import { CoverDepthContext, useCover } from '#src/shell/gestures/covers.ts';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import type { TimelineMessage } from '../timeline/fold/types.ts';
+import { useIsShown } from '../timeline/list/hidden/use-messages-to-show.ts';
 import { ThreadPanelColumn } from '../timeline/panels/thread/thread-panel-column.tsx';
 import type { ThreadPanelState } from '../timeline/panels/thread/use-thread-panel.ts';
+import { readUntil } from './read-until.ts';
 import type { ConversationProps, ConversationThreads } from './types.ts';
 
 const ThreadPanel = lazyPart(
@@ -11,20 +13,21 @@ const ThreadPanel = lazyPart(
   async () => (await import('../timeline/panels/thread/thread-panel.tsx')).ThreadPanel,
 );
 
-export interface ConversationThreadProps extends ConversationProps {
+export interface ConversationThreadProps extends ConversationProps, Pick<ConversationThreads, 'lookOf' | 'onRead'> {
   readonly thread: ThreadPanelState;
-  readonly onRead: ConversationThreads['onRead'];
 }
 
 /** The open thread of a conversation. */
-export function ConversationThread({ thread, onRead, ...props }: ConversationThreadProps) {
+export function ConversationThread({ lookOf, onRead, thread, ...props }: ConversationThreadProps) {
   const { insteadOfComposer, room, transport, writing } = props;
   const { lastThreadRoot: root, autoFocus, expanded, setExpanded, closeThread } = thread;
   const isOpen = thread.threadRoot !== undefined;
+  const look = root && lookOf?.(root.id);
   const depth = useCover(thread.isCovering);
+  const isShown = useIsShown();
   const noteRead = (seen: readonly TimelineMessage[]) => {
-    const newestSecs = Math.max(0, ...seen.map(({ created_at }) => created_at));
-    if (root && newestSecs > 0) onRead(root.id, newestSecs);
+    const untilSecs = root ? readUntil(seen, transport.threadRepliesFor?.(root.id) ?? [], isShown) : 0;
+    if (root && untilSecs > 0) onRead(root.id, untilSecs);
   };
   return (
     <CoverDepthContext value={depth}>
@@ -46,7 +49,8 @@ export function ConversationThread({ thread, onRead, ...props }: ConversationThr
               permalink={room.kind === 'dm' ? room : { ...room, threadRoot: root.id }}
               onClose={closeThread}
               onExpandChange={setExpanded}
-              onReadMessages={noteRead}
+              onReadMessages={look ? undefined : noteRead}
+              {...look}
             />
           </AskedPart>
         )}

@@ -1,21 +1,24 @@
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
 import type { TimelineTransport } from '../timeline/fold/types.ts';
 import { Arrivals } from './arrivals/arrivals.tsx';
+import { CheckZaps } from './check-zaps.ts';
 import { OwedZaps } from './owed-zaps.ts';
 import { OpenRoomMark } from './open-room-mark.tsx';
+import type { ConversationProps } from './types.ts';
 
-interface ConversationUpkeepProps {
+interface ConversationUpkeepProps extends Pick<ConversationProps, 'messageLook'> {
   readonly room: AppRoute | undefined;
   readonly transport: TimelineTransport;
 }
 
 /** What an open conversation does beside showing itself. */
-export function ConversationUpkeep({ room, transport }: ConversationUpkeepProps) {
+export function ConversationUpkeep({ messageLook, room, transport }: ConversationUpkeepProps) {
   return (
     <>
       {room && <OpenRoomMark room={room} />}
       <OwedZaps transport={transport} />
-      <Arrivals messages={transport.messages} quarantinedIds={transport.quarantinedIds} />
+      {transport.onchainClaims && <CheckZaps claims={transport.onchainClaims} />}
+      <Arrivals messages={transport.messages} quarantinedIds={transport.quarantinedIds} messageLook={messageLook} />
     </>
   );
 }

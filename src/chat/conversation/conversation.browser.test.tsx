@@ -333,6 +333,30 @@ test('the page around says what can be done to people, and who reads reports', a
   expect(sendReport).toHaveBeenCalledExactlyOnceWith({ target: { pubkey, eventId }, reason: 'spam', comment: '' });
 });
 
+test('the arrow key leads to the last own message, however far up that is', async () => {
+  const own = messageBy(ADA, 'Since this mornig', { created_at: FIRST.created_at - 100 });
+  const others = Array.from({ length: 60 }, (_, at) =>
+    messageBy(at % 2 ? MIRA : JONAH, `Step ${at}`, { created_at: FIRST.created_at + at }),
+  );
+  const edits: string[] = [];
+  const transport: TimelineTransport = {
+    messages: [own, ...others],
+    isLoading: false,
+    canWrite: true,
+    canModerate: false,
+    editMessage: async (_message, text) => void edits.push(text),
+  };
+  await open({ transport, entries: mergeTimelineEntries(transport.messages, []) });
+  await expect.element(rowOf('Step 59')).toBeVisible();
+  await box.click();
+  await userEvent.keyboard('{ArrowUp}');
+  const editor = page.getByRole('textbox', { name: 'Edit message' });
+  await expect.element(editor).toBeInViewport();
+  await expect.element(editor).toHaveFocus();
+  await userEvent.keyboard('{Control>}a{/Control}Since this morning{Enter}');
+  expect(edits).toEqual(['Since this morning']);
+});
+
 test('nobody reads a person whom they have blocked in the answers of others', async () => {
   await renderMessages(
     <MemoryRouter initialEntries={['/dm']}>
@@ -358,7 +382,8 @@ test.each([
 ])('a thread is open to everybody %s, and hides what lies beneath it', async (_, canWrite) => {
   const channel: TavrineRoute = { kind: 'tavrine', communityId: 'c0', channelId: 'e1' };
   const answer = messageBy(JONAH, 'On the shed', { kind: 1111, tags: [['e', FIRST.id]] });
-  const answers = [answer];
+  const ofBlocked = messageBy(LENA, 'Behind the shed', { kind: 1111, tags: [['e', FIRST.id]] });
+  const answers = [answer, ofBlocked];
   const Channel = () => {
     const [transport, send] = useNotes();
     const replies = {
@@ -380,7 +405,9 @@ test.each([
   };
   const { screen } = await renderMessages(
     <MemoryRouter initialEntries={[buildRoutePath(channel)]}>
-      <Channel />
+      <MuteListContext value={{ mutedPubkeys: new Set([LENA]), ready: true, wireReady: true, configReady: true }}>
+        <Channel />
+      </MuteListContext>
     </MemoryRouter>,
   );
   const isSeen = () => screen.container.querySelector('[data-seen]')?.getAttribute('data-seen');

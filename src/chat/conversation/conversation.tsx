@@ -27,7 +27,7 @@ export function Conversation({ threads, ...props }: ConversationProps) {
         isCovered={thread.isCovering}
         className={thread.chatColumnClass}
       />
-      {threads && <ConversationThread {...props} thread={thread} onRead={threads.onRead} />}
+      {threads && <ConversationThread {...props} {...threads} thread={thread} />}
     </div>
   );
 }

@@ -1,8 +1,10 @@
 import { useEffect } from 'react';
 import { startLate } from '#src/core/start-late.ts';
 import { lazyModule } from '#src/core/waves.ts';
+import { useAnnounceZap } from '#src/wallet/bitcoin/announce-zap.ts';
 import { usePayer } from '#src/wallet/payments/use-payer.ts';
 import type { TimelineTransport } from '../timeline/fold/types.ts';
+import { tellConversation } from './tell-of-payment.ts';
 import { useSteady } from './use-steady.ts';
 
 const loadWatching = lazyModule('elsewhere', () => import('#src/wallet/payments/watch-owed-proofs.ts'));
@@ -11,7 +13,8 @@ const loadWatching = lazyModule('elsewhere', () => import('#src/wallet/payments/
 export function OwedZaps({ transport }: { readonly transport: TimelineTransport }): null {
   const payer = usePayer();
   const has = useSteady(({ id }: { readonly id: string }) => transport.messages.some((message) => message.id === id));
-  const tell = useSteady(transport.canWrite ? transport.sendZap : undefined);
+  const announce = useAnnounceZap();
+  const tell = useSteady(transport.sendZap ? (transport.canWrite ? tellConversation(transport) : undefined) : announce);
   const { isLoading } = transport;
   useEffect(() => {
     if (!payer || !tell || isLoading) return undefined;

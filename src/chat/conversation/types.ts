@@ -6,6 +6,7 @@ import type { ChatPlace } from '../composer/types.ts';
 import type { ReplyTarget, TimelineMessage, TimelineTransport } from '../timeline/fold/types.ts';
 import type { MessageTimelineProps } from '../timeline/list/message-timeline.tsx';
 import type { ChatMessageProps, MessageAction } from '../timeline/message/types.ts';
+import type { ConversationMessageProps } from './conversation-message.tsx';
 
 /** Where what is written goes, and what its composers offer. */
 export interface ConversationWriting
@@ -20,8 +21,26 @@ export interface ConversationWriting
   readonly shareAs?: Omit<ShareSentEntry, 'sentAt'> | undefined;
 }
 
+/** How a thread differs that began elsewhere, such as with an issue of a repository. */
+export interface ThreadLook {
+  readonly place: ChatPlace;
+  readonly transport: TimelineTransport;
+  readonly canWrite: boolean;
+  readonly title: string;
+  readonly placeholder: string;
+  /** For those who can't write. */
+  readonly readOnlyNotice: ReactNode;
+  readonly rootHeader: ReactNode;
+  readonly rootReadOnly: true;
+  readonly nestedReplies: false;
+  readonly messageActions: NonNullable<ConversationProps['messageActions']>;
+  readonly messageLook: NonNullable<ConversationProps['messageLook']>;
+}
+
 /** A conversation whose messages begin threads. */
 export interface ConversationThreads {
+  /** Nothing for a thread of the conversation's own. */
+  readonly lookOf?: ((rootId: string) => ThreadLook | undefined) | undefined;
   /** The thread that the address names. It can be older than everything that is loaded. */
   readonly rootId: string | undefined;
   /** Told how far a thread has been read. */
@@ -72,8 +91,10 @@ export interface ConversationProps extends Pick<
   readonly insteadOfComposer?: ReactNode;
   /** They come first in the menus of a message, in threads too. */
   readonly messageActions?: ((message: TimelineMessage) => readonly MessageAction[]) | undefined;
-  /** For messages that are drawn in a way of their own; nothing for all others. */
-  readonly renderMessage?: ((message: TimelineMessage, continuation: boolean) => ReactNode) | undefined;
+  /** For messages that are drawn in a way of their own; nothing for all others. `propsOf` tells what can be done with it. */
+  readonly renderMessage?:
+    | ((message: TimelineMessage, continuation: boolean, propsOf: () => ConversationMessageProps) => ReactNode)
+    | undefined;
   /** Nothing for messages that stand alone. In threads nothing stands around any. */
   readonly aroundMessage?: ((message: TimelineMessage) => MessageSurroundings | undefined) | undefined;
   /** The same values while the message is the same, or its row draws again. */

@@ -1,16 +1,24 @@
+import { useState } from 'react';
+import { StableResults } from '#src/core/stable-results.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
+import { useNavigate } from '#src/shell/routes/router.tsx';
 import { replyParentIdOf } from '../timeline/fold/message-references.ts';
 import type { ReplyTarget, TimelineMessage, TimelineTransport } from '../timeline/fold/types.ts';
+import { useIsShown } from '../timeline/list/hidden/use-messages-to-show.ts';
 import type { useChatEditing } from '../timeline/message/edit/use-chat-editing.ts';
 import type { useTimelineControls } from '../timeline/panels/use-timeline-controls.ts';
 import type { ConversationMessageProps } from './conversation-message.tsx';
 import type { MessageLook } from './types.ts';
 import { useSteady } from './use-steady.ts';
 
+const loadForward = lazyModule('page', () => import('./forward-message.ts'));
+
 export interface MessagePropsOptions {
   readonly transport: TimelineTransport;
   /** By id, also those that are answered but not listed. */
   readonly known: ReadonlyMap<string, TimelineMessage>;
+  readonly room: AppRoute | undefined;
   readonly permalink: AppRoute | undefined;
   readonly messageLook: ((message: TimelineMessage) => MessageLook) | undefined;
   readonly controls: Pick<ReturnType<typeof useTimelineControls>, 'activeId' | 'jumpToMessage' | 'toggleActive'>;
@@ -26,13 +34,26 @@ export interface MessagePropsOptions {
  * transport changes with every arrival, so that no row draws again for them.
  */
 export function useMessageProps(options: MessagePropsOptions): (message: TimelineMessage) => ConversationMessageProps {
-  const { answer, controls, editing, known, messageLook, permalink, transport } = options;
+  const { answer, controls, editing, known, messageLook, permalink, room, transport } = options;
   const { canWrite, togglePin } = transport;
   const onDelete = useSteady(transport.deleteMessage);
   const onRetry = useSteady(transport.retry);
   const onDiscard = useSteady(transport.discard);
   const onTogglePin = useSteady(togglePin && ((message: TimelineMessage) => void togglePin(message)));
   const onOpenThread = useSteady(options.onOpenThread);
+  const navigate = useNavigate();
+  const onForward = useSteady(
+    room &&
+      ((message: TimelineMessage) =>
+        void loadForward().then(({ forwardMessage }) => forwardMessage(message, room, navigate))),
+  );
+  const isShown = useIsShown();
+  const [replyLists] = useState(() => new StableResults((_, replies: readonly TimelineMessage[]) => replies));
+  /** A thread leads to as many replies as it says. */
+  const repliesTo = (id: string) => {
+    const replies = transport.threadRepliesFor?.(id);
+    return replies?.every(isShown) === false ? replyLists.get(id, replies.filter(isShown)) : replies;
+  };
   const onEditSubmit = (message: TimelineMessage, text: string) => void editing.handleEditSubmit(message, text);
   return (event) => {
     const { id } = event;
@@ -51,7 +72,7 @@ export function useMessageProps(options: MessagePropsOptions): (message: Timelin
       zaps: transport.zapsFor?.(id),
       poll: transport.pollFor?.(id),
       calendar: transport.calendarFor?.(id),
-      replies: transport.threadRepliesFor?.(id),
+      replies: repliesTo(id),
       sendStatus: transport.sendStatusFor?.(id),
       isPinned: transport.isPinned?.(id),
       replyToId,
@@ -60,6 +81,7 @@ export function useMessageProps(options: MessagePropsOptions): (message: Timelin
       onToggleActive: controls.toggleActive,
       onJumpToReply: controls.jumpToMessage,
       onOpenThread,
+      onForward,
       onZap: options.onZap,
       onReply: canWrite ? answer : undefined,
       onDelete: isFixed ? undefined : onDelete,

@@ -3,6 +3,7 @@ import { useSetting } from '#src/core/config/use-setting.ts';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import type { TimelineMessage, TimelineTransport } from '../timeline/fold/types.ts';
+import { tellConversation } from './tell-of-payment.ts';
 
 const ZapDialog = lazyPart('elsewhere', async () => (await import('./zap-dialog.tsx')).ZapDialog);
 
@@ -12,7 +13,8 @@ export interface ZapOffer {
   readonly dialog: ReactNode;
 }
 
-export function useZapDialog({ canWrite, sendZap, zapsFor }: TimelineTransport): ZapOffer {
+export function useZapDialog(transport: TimelineTransport): ZapOffer {
+  const { canWrite, sendZap, zapsFor } = transport;
   const isOn = useSetting('zapsEnabled');
   const [target, setTarget] = useState<TimelineMessage>();
   const close = () => setTarget(undefined);
@@ -22,7 +24,7 @@ export function useZapDialog({ canWrite, sendZap, zapsFor }: TimelineTransport):
     onZap: isOffered ? setTarget : undefined,
     dialog: target && (
       <AskedPart onFailure={close}>
-        <ZapDialog key={target.id} target={target} sendZap={sendZap} onDone={close} />
+        <ZapDialog key={target.id} target={target} sendZap={tellConversation(transport)} onDone={close} />
       </AskedPart>
     ),
   };

@@ -4,13 +4,16 @@ import { keepTypersIdentity, TYPING_WINDOW_MS, type TypingSignal } from './typin
 /** The latest signal of each person in a conversation. It reports who types now, whenever that changes. */
 export class TypingLog {
   readonly #onChange: (signals: readonly TypingSignal[]) => void;
+  readonly #windowMs: number;
   /** Also those that no longer count: a relay may send an old signal once more. */
   readonly #heard = new Map<string, { readonly heardMs: number; readonly date: number }>();
   #last: readonly TypingSignal[] = [];
   #lapse: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(onChange: (signals: readonly TypingSignal[]) => void) {
+  /** `windowMs`: how long one signal lasts. */
+  constructor(onChange: (signals: readonly TypingSignal[]) => void, windowMs = TYPING_WINDOW_MS) {
     this.#onChange = onChange;
+    this.#windowMs = windowMs;
   }
 
   add({ date, pubkey }: TypingSignal): void {
@@ -27,10 +30,10 @@ export class TypingLog {
   #report(): void {
     clearTimeout(this.#lapse);
     const nowMs = steadyMs();
-    const current = [...this.#heard].filter(([, { heardMs }]) => nowMs - heardMs <= TYPING_WINDOW_MS);
+    const current = [...this.#heard].filter(([, { heardMs }]) => nowMs - heardMs <= this.#windowMs);
     if (current.length > 0) {
       const firstMs = Math.min(...current.map(([, { heardMs }]) => heardMs));
-      this.#lapse = setTimeout(() => this.#report(), firstMs + TYPING_WINDOW_MS + 1 - nowMs);
+      this.#lapse = setTimeout(() => this.#report(), firstMs + this.#windowMs + 1 - nowMs);
     }
     const signals = current.map(([pubkey, { date }]) => ({ pubkey, date }));
     signals.sort((a, b) => (a.pubkey < b.pubkey ? -1 : 1));

@@ -15,10 +15,14 @@ const caughtUpMs = new WeakMap<Community, number>();
 
 /**
  * Brings to this device what others have changed of the community. Most changes write a whole entry anew: made on what the
- * device knew before, one would undo theirs. It never fails, and waits for no slow relay.
+ * device knew before, one would undo theirs. It never fails, and waits for no slow relay. `goodForMs`: how long ago the last
+ * time may be.
  */
-export async function catchUp({ community, pool }: Pick<CommunityAccess, 'community' | 'pool'>): Promise<void> {
-  if (steadyMs() - (caughtUpMs.get(community) ?? -Infinity) < GOOD_FOR_MS) return;
+export async function catchUp(
+  { community, pool }: Pick<CommunityAccess, 'community' | 'pool'>,
+  goodForMs = GOOD_FOR_MS,
+): Promise<void> {
+  if (steadyMs() - (caughtUpMs.get(community) ?? -Infinity) < goodForMs) return;
   const read = async (relay: RelayUrl) => {
     let isReached = false;
     const onReached = () => {

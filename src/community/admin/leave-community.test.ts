@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowMs } from '#src/core/clock.ts';
-import type { ChannelId, CommunityId, EventId } from '#src/core/contracts/ids.ts';
+import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { listOutbox } from '#src/core/publish/outbox.ts';
@@ -14,7 +14,7 @@ import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
-import { type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
+import { ChannelFixture, type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
 import { readDeviceCopy } from '#src/community/sync/list/device-copy.ts';
 import { fetchCommunityListFragments } from '#src/community/sync/list/fetch-fragments.ts';
 import { liveCommunityEntries, removedCommunityIds } from '#src/community/sync/list/live-entries.ts';
@@ -22,6 +22,8 @@ import { mutateCommunityList } from '#src/community/sync/list/mutate-community-l
 import { addPendingJoin, isPendingJoin } from '#src/community/sync/list/pending-joins.ts';
 import type { CommunityListAction } from '#src/community/sync/list/types.ts';
 import { outboxEntriesOf, putOutboxEntry } from '#src/community/sync/outbox/channel-outbox.ts';
+import { queryChannelPage } from '#src/community/sync/store/channel-queries.ts';
+import { ingestChannelMessages } from '#src/community/sync/store/ingest-channel-messages.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { InvitedCommunity } from './invited-community.fixture.ts';
 import { entryFromInviteBundle } from './join/invite-entry.ts';
@@ -109,19 +111,25 @@ test('a signer that never answers keeps nobody in, nor does a join that is still
 test('a message that could not be sent goes with its community, and what was taken back there is still taken back', async () => {
   await join();
   const { idHex: communityIdHex, relays } = town.community;
+  const channel = new ChannelFixture();
+  const [sent, unsent] = [await channel.row('sent'), await channel.row('unsent')];
+  await ingestChannelMessages(communityIdHex, [sent, unsent], { local: true });
   const entry = {
     viewer: member.pubkey,
     communityIdHex,
-    channelIdHex: 'c1' as ChannelId,
+    channelIdHex: channel.idHex,
     relays,
     content: '',
     tags: [],
   };
   const sending = { ...entry, ms: 5_000, createdAt: 5, epoch: '0', state: 'failed' as const };
-  const [message, deletion, elsewhere] = ['a1', 'a2', 'a3'] as EventId[];
-  putOutboxEntry({ ...sending, rumorId: message!, kind: 9 }, false);
+  const [deletion, elsewhere] = ['a2', 'a3'] as EventId[];
+  putOutboxEntry({ ...sending, rumorId: unsent.rumorId, kind: 9 }, false);
   putOutboxEntry({ ...sending, rumorId: deletion!, kind: 5 }, false);
   putOutboxEntry({ ...sending, rumorId: elsewhere!, kind: 9, communityIdHex: 'c0' as CommunityId }, false);
   await leaveCommunity(access, town.community);
   expect(outboxEntriesOf(member.pubkey).map(({ rumorId }) => rumorId)).toEqual([deletion, elsewhere]);
+  // Whoever comes back finds what the others have read, too.
+  const rows = await queryChannelPage(communityIdHex, channel.idHex, { limit: 9 });
+  expect(rows.map(({ content }) => content)).toEqual(['sent']);
 });

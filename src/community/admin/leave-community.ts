@@ -17,6 +17,8 @@ import {
   outboxReady,
   removeOutboxEntry,
 } from '#src/community/sync/outbox/channel-outbox.ts';
+import { removeChannelRow } from '#src/community/sync/send/channel-rows.ts';
+import { withdrawMessage } from '#src/community/sync/send/withdraw-message.ts';
 import { clearPendingGuestbookJoin } from './guestbook/pending-guestbook-joins.ts';
 import { publishGuestbookEntry } from './guestbook/publish-guestbook-entry.ts';
 
@@ -61,7 +63,7 @@ export async function dropCommunity(
   const removedAt = Math.max(leftAt, joinedAt);
   await removeCommunityLocally(queryClient, user.pubkey, idHex, removedAt, removedBy);
   await dropPendingJoin(user.pubkey, idHex);
-  await dropFailedMessages(user.pubkey, idHex);
+  await dropFailedMessages(queryClient, user.pubkey, idHex);
   removeFromRail(tavrineChannelReadKey(idHex));
   changeList({ type: 'remove', communityId: idHex, removedAt, removedBy }).catch((error: Error) =>
     syncLog(
@@ -74,12 +76,19 @@ export async function dropCommunity(
 /** What was changed or taken back there still has to reach the others. */
 const CORRECTION_KINDS: readonly number[] = [DELETION_KIND, CHANNEL_EDIT_KIND];
 
-/** Nobody sees them any more who could discard them, and logging out would warn of them for ever. */
-async function dropFailedMessages(viewer: Pubkey, idHex: CommunityId): Promise<void> {
+/**
+ * Nobody sees them any more who could discard them, and logging out would warn of them for ever. For whoever comes back they
+ * would stand there as if they had been sent.
+ */
+async function dropFailedMessages(queryClient: QueryClient, viewer: Pubkey, idHex: CommunityId): Promise<void> {
   await outboxReady();
   for (const entry of outboxEntriesOf(viewer)) {
-    if (entry.communityIdHex !== idHex || CORRECTION_KINDS.includes(entry.kind)) continue;
-    if (outboxDisplayState(entry) === 'failed') removeOutboxEntry(entry.rumorId);
+    const { channelIdHex, communityIdHex, kind, rumorId } = entry;
+    if (communityIdHex !== idHex || CORRECTION_KINDS.includes(kind)) continue;
+    if (outboxDisplayState(entry) !== 'failed') continue;
+    removeChannelRow(queryClient, channelIdHex, rumorId);
+    removeOutboxEntry(rumorId);
+    await withdrawMessage(idHex, channelIdHex, rumorId).catch(() => {}); // Nobody is kept in by a faulty device.
   }
 }
 

@@ -3,28 +3,25 @@ import { useNotificationLevels } from '#src/accounts/lists/use-notification-leve
 import { useSettings } from '#src/core/config/use-setting.ts';
 import { groupReadKey } from '#src/core/names/room-keys.ts';
 
-/** A community by its room key, or a server by its address. */
-const muteKeyOf = communityLevelKey;
-const groupMuteKey = groupLevelKey;
 const tavrineChannelMuteKey = (prefix: string, communityId: string, channelId: string): string =>
   groupReadKey(`${prefix}:${communityId}`, channelId);
 
 /** Muted is what may notify of nothing. A channel is muted with its community too. */
 export function useMutes() {
-  const { mutedChannels, mutedCommunities } = useSettings('mutedChannels', 'mutedCommunities');
+  const { mutedChannels, mutedCommunities } = useSettings(['mutedChannels', 'mutedCommunities']);
   const { getLevel, setLevel } = useNotificationLevels();
   const isMuted = (key: string): boolean => getLevel(key) === 'nothing';
   const toggle = (key: string): void => setLevel(key, isMuted(key) ? undefined : 'nothing');
   return {
-    mutedCommunities: new Set(mutedCommunities.map(muteKeyOf)),
+    mutedCommunities: new Set(mutedCommunities.map(communityLevelKey)),
     mutedChannels: new Set(mutedChannels),
-    isCommunityMuted: (key: string) => isMuted(muteKeyOf(key)),
+    isCommunityMuted: (key: string) => isMuted(communityLevelKey(key)),
     isChannelMuted: (server: string, group: string) =>
-      isMuted(groupMuteKey(server, group)) || isMuted(muteKeyOf(server)),
+      isMuted(groupLevelKey(server, group)) || isMuted(communityLevelKey(server)),
     isTavrineChannelMuted: (prefix: string, communityId: string, channelId: string) =>
       isMuted(tavrineChannelMuteKey(prefix, communityId, channelId)) || isMuted(`${prefix}:${communityId}`),
-    toggleCommunityMute: (key: string) => toggle(muteKeyOf(key)),
-    toggleChannelMute: (server: string, group: string) => toggle(groupMuteKey(server, group)),
+    toggleCommunityMute: (key: string) => toggle(communityLevelKey(key)),
+    toggleChannelMute: (server: string, group: string) => toggle(groupLevelKey(server, group)),
     toggleTavrineChannelMute: (prefix: string, communityId: string, channelId: string) =>
       toggle(tavrineChannelMuteKey(prefix, communityId, channelId)),
   };

@@ -2,7 +2,7 @@
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { moveMessagesAllowed } from '#src/community/protocol/roster/move-messages.ts';
 import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
-import { holdsAll, PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import { DEFAULT_EVERYONE_PERMISSIONS, holdsAll, PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { CommunityChannel, ControlState, Roster } from '#src/community/protocol/types.ts';
 
 /** `gone`: nobody has it any more, or it has not come yet. */
@@ -30,14 +30,23 @@ export function judgePlaces(
   };
 }
 
-function isShareableChannel(
-  { categoryId, idHex, isPrivate, view }: CommunityChannel,
-  { roster }: ControlState,
-): boolean {
-  if (isPrivate || view === 'voice') return false;
+function isShareableChannel(channel: CommunityChannel, { roster }: ControlState): boolean {
+  if (channel.isPrivate || channel.view === 'voice') return false;
   if (roster.everyone !== undefined && !holdsAll(roster.everyone, READING)) return false;
+  return !isDeniedToSome(channel, roster, READING);
+}
+
+/** Statistics count what goes on there. Calls count too, and channels that are being closed don't. */
+export function isPublicChannel(channel: CommunityChannel, roster: Roster | undefined): boolean {
+  if (!roster || channel.isPrivate || channel.publicUntil !== undefined) return false;
+  const needed =
+    PERMISSIONS.VIEW_CHANNEL | (channel.view === 'voice' ? PERMISSIONS.CONNECT : PERMISSIONS.READ_MESSAGE_HISTORY);
+  return holdsAll(roster.everyone ?? DEFAULT_EVERYONE_PERMISSIONS, needed) && !isDeniedToSome(channel, roster, needed);
+}
+
+function isDeniedToSome({ categoryId, idHex }: CommunityChannel, roster: Roster, bits: bigint): boolean {
   const scopes = [idHex, categoryId, roster.syncs?.get(idHex)];
-  return !roster.overwrites?.some(({ deny, scope }) => scopes.includes(scope) && (deny & READING) !== 0n);
+  return roster.overwrites?.some(({ deny, scope }) => scopes.includes(scope) && (deny & bits) !== 0n) === true;
 }
 
 /** They put messages of others under topics, and change dialogs and hashtags of others. */

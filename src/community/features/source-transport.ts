@@ -28,6 +28,7 @@ export function transportToSources(own: TimelineTransport, arrivals: readonly Ar
     replyCountFor: (id) => home(id).replyCountFor?.(id) ?? 0,
     reactionsFor: (id) => home(id).reactionsFor?.(id),
     zapsFor: (id) => home(id).zapsFor?.(id),
+    onchainClaims: [own, ...arrivals.map(({ transport }) => transport)].flatMap((each) => each.onchainClaims ?? []),
     pollFor: (id) => home(id).pollFor?.(id),
     calendarFor: (id) => home(id).calendarFor?.(id),
     sendZap: async (message, payment) => home(message.id).sendZap?.(message, payment),

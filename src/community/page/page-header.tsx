@@ -1,7 +1,6 @@
 'use no memo';
 
 import { Ellipsis } from 'lucide-react';
-import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
@@ -13,6 +12,7 @@ import { ChatHeaderBack } from '#src/chat/timeline/panels/header/chat-header-bac
 import { ChatHeaderTitle } from '#src/chat/timeline/panels/header/chat-header-title.tsx';
 import { ChannelAvatar, ChatHeaderActions, ChatHeaderBar } from '#src/chat/timeline/room/chat-header.tsx';
 import { useSyncActivities } from '#src/chat/timeline/room/use-sync-activities.ts';
+import { isTopic } from '#src/community/view/channel/is-topic.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useChannelHeading } from './use-channel-heading.tsx';
 
@@ -37,8 +37,7 @@ export function PageHeader({ onBack }: PageHeaderProps) {
   const { formatMessage } = useAppIntl();
   const swipes = useSwipeRailLayout();
   const heading = useChannelHeading();
-  const isTopic =
-    view === 'channel' && channel !== undefined && channel.view !== 'voice' && channel.idHex !== MAIN_CHANNEL_ID;
+  const isInTopic = view === 'channel' && channel !== undefined && isTopic(channel);
   const place = {
     avatar: (
       <SeldomPart place={<ChannelAvatar src="/logo.svg" />}>
@@ -51,7 +50,7 @@ export function PageHeader({ onBack }: PageHeaderProps) {
   };
   return (
     <ChatHeaderBar className="relative">
-      {isTopic ? (
+      {isInTopic ? (
         <ChatHeaderBack desktop label={formatMessage(TOPICS)} onClick={() => openPane('topics')} />
       ) : (
         swipes && <ChatHeaderBack onClick={onBack} />

@@ -18,7 +18,7 @@ export interface PageMainProps {
 
 /** What the address asks for: a pane, or else the current channel, which mostly is a chat. */
 export function PageMain({ header, route }: PageMainProps) {
-  const { channels, missingPane, panes } = usePageParts();
+  const { channels, panes } = usePageParts();
   const { channel, control } = useCommunityPage();
   const forumAsChat = useForumAsChat();
   if (route.pane) {
@@ -26,7 +26,7 @@ export function PageMain({ header, route }: PageMainProps) {
     return (
       <>
         {header}
-        <Suspense fallback={<AwaitedPage />}>{Pane ? <Pane /> : missingPane}</Suspense>
+        <Suspense fallback={<AwaitedPage />}>{Pane && <Pane />}</Suspense>
       </>
     );
   }

@@ -11,7 +11,7 @@ import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { ReadStateProvider } from '#src/accounts/read-marks/read-state-provider.tsx';
 import { ADA, JONAH, MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
 import { ChatScopeContext } from '#src/chat/timeline/room/chat-scope.ts';
-import { type CallStage, CallStageContext } from '#src/chat/timeline/room/stage-slots.tsx';
+import { type CallStage, CallStageContext } from '#src/chat/timeline/room/stage-contexts.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { channelFromKeys } from '#src/community/sync/channels/build-channel-list.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
@@ -74,7 +74,6 @@ async function open({ calls, channels, stage }: Filling) {
   const parts: PageParts = {
     panes: {},
     channels: { views: {}, buttons: {}, ...channels },
-    missingPane: null,
     places: { notifications: false, messages: false, settings: false },
   };
   const { screen } = await renderMessages(

@@ -42,7 +42,6 @@ const paneOf = (name: string) =>
 const PARTS: PageParts = {
   panes: { topics: paneOf('topics'), dialogs: paneOf('dialogs') },
   channels: { views: {}, buttons: {} },
-  missingPane: 'not there yet',
   places: { notifications: false, messages: true, settings: false },
 };
 
@@ -87,6 +86,8 @@ beforeEach(() => {
 });
 
 test('panes are loaded when the pointer comes to their link, and only those that exist are offered', async () => {
+  // Another test may have left the pointer where the link will be.
+  await userEvent.unhover(document.body);
   const screen = await open();
   await expect.element(screen.getByRole('link', { name: 'Direct messages' })).toBeVisible();
   expect(screen.getByRole('link', { name: 'Notifications' }).elements()).toEqual([]);
@@ -158,11 +159,6 @@ test("a muted channel doesn't say what is new, and none of a muted community can
   await expect.element(row).toHaveAccessibleName('pass-times');
   await row.click({ button: 'right' });
   await expect.element(screen.getByRole('menuitem', { name: 'Unmute channel' })).toBeDisabled();
-});
-
-test('the address of a pane that does not exist says so', async () => {
-  const screen = await open(unreadOf(), `/c/${COMMUNITY}/audit`);
-  await expect.element(screen.getByText('not there yet')).toBeVisible();
 });
 
 test('the community menu closes by Escape, by a press elsewhere and with a change of the channel', async () => {

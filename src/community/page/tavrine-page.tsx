@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
 import { RAIL_CHOICE } from '#src/shell/routes/rail-choice.ts';
 import { buildRoutePath, parseRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { Navigate, useLocation, useNavigationType } from '#src/shell/routes/router.tsx';
@@ -18,6 +19,7 @@ import { defaultChannel } from './state/choose-channel.ts';
 import { useCommunityPageState } from './state/use-community-page-state.ts';
 import { useLastChannel } from './state/use-last-channel.ts';
 
+const LastScreens = lazyPart('page', async () => (await import('./last-screens/last-screens.tsx')).LastScreens);
 const CommunityUpkeep = lazyPart('page', async () => (await import('./state/community-upkeep.tsx')).CommunityUpkeep);
 
 /** Where the feed was open last, for as long as the program runs. One comes back to it there. */
@@ -38,6 +40,7 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
   const page = useCommunityPageState(route);
   const { channel, channels, communityId, community, control, openChannel, view } = page;
   const { close, isOpen, reveal } = useListOpen(route);
+  const swipes = useSwipeRailLayout();
   useLegacyFocusParams(
     view === 'channel' && channel ? { kind: 'tavrine', communityId, channelId: channel.idHex } : undefined,
   );
@@ -83,6 +86,11 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
       >
         <PageMain route={route} header={<PageHeader onBack={reveal} />} />
       </RoomMain>
+      {swipes && (
+        <LaterPart>
+          <LastScreens />
+        </LaterPart>
+      )}
       <MemberSide />
     </PageContexts>
   );

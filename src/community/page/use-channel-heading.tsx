@@ -8,7 +8,8 @@ import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import type { ChatHeaderTitleProps } from '#src/chat/timeline/panels/header/chat-header-title.tsx';
-import { channelNameIn, channelTopicIn } from '#src/community/view/channel/local-name.ts';
+import { channelTopicIn } from '#src/community/view/channel/local-name.ts';
+import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const TopicGlyph = lazyPart(
@@ -16,26 +17,22 @@ const TopicGlyph = lazyPart(
   async () => (await import('#src/community/features/topics/topic-icon.tsx')).TopicGlyph,
 );
 
-const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };
 const NONE = { id: 'tavrinePage.gone.heading', defaultMessage: 'No channel' };
 /** A channel that was made just now is on its way. */
 const ARRIVES_WITHIN_MS = 1_000;
 
 /** What the open channel is called and is for. */
-export function useChannelHeading(): Pick<ChatHeaderTitleProps, 'glyph' | 'title' | 'topic'> {
+export function useChannelHeading(): Pick<ChatHeaderTitleProps, 'glyph' | 'topic'> & { readonly title: string } {
   const { formatMessage, locale } = useAppIntl();
+  const nameOf = useChannelNames();
   const { channel, control } = useCommunityPage();
   const isGone = useDelayedFlag(control !== undefined && !channel, ARRIVES_WITHIN_MS);
   if (!channel) {
     return { glyph: (size) => <ChannelGlyph className={size} />, title: isGone ? formatMessage(NONE) : '…' };
   }
-  const topic = channelTopicIn(channel, locale);
+  const [title, topic] = [nameOf(channel), channelTopicIn(channel, locale)];
   if (channel.idHex === MAIN_CHANNEL_ID) {
-    return {
-      glyph: (size) => <MessageCircle aria-hidden className={size} />,
-      title: formatMessage(CHAT),
-      topic,
-    };
+    return { glyph: (size) => <MessageCircle aria-hidden className={size} />, title, topic };
   }
   return {
     glyph: (size) => (
@@ -43,7 +40,7 @@ export function useChannelHeading(): Pick<ChatHeaderTitleProps, 'glyph' | 'title
         <TopicGlyph channel={channel} className={size} />
       </LaterPart>
     ),
-    title: channelNameIn(channel, locale),
+    title,
     topic,
   };
 }

@@ -330,7 +330,8 @@ export interface CommunityChannel {
   readonly custom?: unknown;
   readonly view?: 'chat' | 'forum' | 'voice';
   readonly publicUntil?: number;
-  readonly voice: { readonly room: StreamKey; readonly mediaKey: Uint8Array };
+  /** Whoever has the key of its room may enter. */
+  readonly voice: { readonly room: Required<Pick<StreamKey, 'pk' | 'sk'>>; readonly mediaKey: Uint8Array };
   readonly streams: readonly ChannelStream[];
   readonly current: ChannelStream;
 }

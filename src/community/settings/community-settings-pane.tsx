@@ -1,4 +1,4 @@
-import { ClipboardList, Hash, SlidersVertical, Tags, type LucideIcon } from 'lucide-react';
+import { ClipboardList, Compass, Hash, Network, Plug, SlidersVertical, Tags, type LucideIcon } from 'lucide-react';
 import { Suspense, useState } from 'react';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -6,6 +6,7 @@ import { AwaitedPage } from '#src/shell/ui/parts/awaited-page.tsx';
 import { lazyPart, type LazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { PillTabs } from '#src/shell/ui/inputs/pill-tabs.tsx';
 import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
+import { openRepositories } from '#src/community/protocol/rules/channel-git.ts';
 import { type CommunityPage, useCommunityPage } from '#src/community/view/community-page.ts';
 
 interface SettingsTab {
@@ -18,6 +19,7 @@ interface SettingsTab {
 }
 
 const toAll = (): boolean => true;
+const managesMetadata = ({ can, isDissolved }: CommunityPage): boolean => can.manageMetadata && !isDissolved;
 
 /** In the order of their tabs. A new one gets its line here. */
 const TABS: readonly SettingsTab[] = [
@@ -39,11 +41,18 @@ const TABS: readonly SettingsTab[] = [
     id: 'hashtags',
     icon: Tags,
     label: { id: 'communitySettingsView.tab.hashtags', defaultMessage: 'Hashtags' },
-    isOpenTo: ({ can }) => can.manageMetadata,
+    isOpenTo: managesMetadata,
     Part: lazyPart(
       'elsewhere',
       async () => (await import('./hashtags/hashtag-aliases-editor.tsx')).HashtagAliasesEditor,
     ),
+  },
+  {
+    id: 'areas',
+    icon: Compass,
+    label: { id: 'areasEditor.tab', defaultMessage: 'Areas' },
+    isOpenTo: managesMetadata,
+    Part: lazyPart('elsewhere', async () => (await import('./areas/editor/areas-editor.tsx')).AreasEditor),
   },
   {
     id: 'join',
@@ -51,6 +60,22 @@ const TABS: readonly SettingsTab[] = [
     label: { id: 'apply.settings.tab', defaultMessage: 'Joining' },
     isOpenTo: ({ community }) => community?.controlRoot !== undefined,
     Part: lazyPart('elsewhere', async () => (await import('./apply/apply-form-editor.tsx')).ApplyFormEditor),
+  },
+  {
+    id: 'integrations',
+    icon: Plug,
+    label: { id: 'communitySettingsView.tab.integrations', defaultMessage: 'Integrations' },
+    // There is nothing else for members to see.
+    isOpenTo: ({ can, channels, isDissolved }) =>
+      (can.manageChannels && !isDissolved) || channels.some((channel) => openRepositories(channel).length > 0),
+    Part: lazyPart('elsewhere', async () => (await import('./integrations/integrations-tab.tsx')).IntegrationsTab),
+  },
+  {
+    id: 'relays',
+    icon: Network,
+    label: { id: 'communitySettingsView.tab.network', defaultMessage: 'Network' },
+    isOpenTo: toAll,
+    Part: lazyPart('elsewhere', async () => (await import('./relays/network-tab.tsx')).NetworkTab),
   },
 ];
 

@@ -5,9 +5,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { FORUM_AS_CHAT_KEY } from '#src/core/names/storage-keys.ts';
 import { Listeners } from '#src/core/listeners.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
-import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
-import type { CommunityChannel, PlainRumor } from '#src/community/protocol/types.ts';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
 
 const changes = new Listeners();
 let known: { readonly text: string | null; readonly ids: ReadonlySet<string> } = { text: null, ids: new Set() };
@@ -33,10 +31,6 @@ export const isForum = (channel: Pick<CommunityChannel, 'view'> | undefined): bo
 
 export const isForumView = (channel: CommunityChannel, forumAsChat: ReadonlySet<string>): boolean =>
   isForum(channel) && !forumAsChat.has(channel.idHex);
-
-/** Only what has a title begins a post; the rest answers one. */
-export const hasForumTitle = ({ kind, tags }: Pick<PlainRumor, 'kind' | 'tags'>): boolean =>
-  kind === CHAT_MESSAGE_KIND && Boolean(tagValue(tags, 'subject')?.trim());
 
 function subscribeForumAsChat(listener: () => void): Release {
   const onStorage = ({ key }: StorageEvent) => {

@@ -1,6 +1,6 @@
 // For tests: a device on which a member has a channel open, with everything that runs for a signed-in account.
 import { QueryClient } from '@tanstack/react-query';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { ReadStateContext, type ReadStateMap } from '#src/accounts/read-marks/read-state-context.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
@@ -21,6 +21,7 @@ import { joinMaterialFromCommunity } from '#src/community/sync/list/join-materia
 import { useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
 import { startCommunityStores } from '#src/community/sync/store/start-community-stores.ts';
 import { CommunityWireSync } from '#src/community/sync/wire/community-wire-sync.tsx';
+import { type CommunityFeed, useCommunityFeed } from './feed/use-community-feed.ts';
 import { type ChannelTransport, useTavrineTransport } from './transport/use-tavrine-transport.ts';
 import { type CommunityMentions, useTavrineMentions } from './read-marks/use-tavrine-mentions.ts';
 import { type CommunityUnread, useTavrineUnread } from './read-marks/use-tavrine-unread.ts';
@@ -28,6 +29,7 @@ import { type CommunityUnread, useTavrineUnread } from './read-marks/use-tavrine
 /** What the screen shows at the moment. */
 interface MemberScreen {
   readonly channel: ChannelTransport;
+  readonly feed: CommunityFeed;
   readonly unread: CommunityUnread;
   readonly mentions: CommunityMentions;
   readonly send: (content: string, tags?: string[][]) => Promise<unknown>;
@@ -45,9 +47,11 @@ export interface DeviceSetup {
   readonly messageId?: string;
   /** What has been read, also by earlier visits. */
   readonly marks?: Record<string, number>;
+  /** What else is on the page. */
+  readonly children?: ReactNode;
 }
 
-export function openDevice({ community, marks = {}, member, messageId }: DeviceSetup): MemberDevice {
+export function openDevice({ children, community, marks = {}, member, messageId }: DeviceSetup): MemberDevice {
   signIn(member);
   const queryClient = new QueryClient();
   const current = joinMaterialFromCommunity(community, { relays: community.relays });
@@ -67,6 +71,7 @@ export function openDevice({ community, marks = {}, member, messageId }: DeviceS
     const send = useSendChannelMessage(community, first);
     screen = {
       channel,
+      feed: useCommunityFeed(community, channels),
       unread: useTavrineUnread(community, channels),
       mentions: useTavrineMentions(community, channels),
       send: (content, extraTags) => send({ content, extraTags, bypassRateLimit: true }),
@@ -89,6 +94,7 @@ export function openDevice({ community, marks = {}, member, messageId }: DeviceS
           <ControlPlaneSweep />
           <HistoryWalk />
           <Channel />
+          {children}
         </ReadStateContext>
       </CurrentUserContext>
     );

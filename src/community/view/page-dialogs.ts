@@ -72,7 +72,7 @@ export type PageDialog =
   | ({ readonly kind: 'ban' | 'kick' } & MembersDialog)
   | ({ readonly kind: 'nickname' | 'timeout' } & PersonDialog)
   | ({ readonly kind: 'report' } & AskedReport)
-  | { readonly kind: 'rotateKeys' | 'invite' | 'members' }
+  | { readonly kind: 'rotateKeys' | 'invite' | 'members' | 'boost' | 'shareToDiscover' }
   | { readonly kind: 'newChannel'; readonly category?: Hex64 }
   | ({ readonly kind: 'renameChannel' | 'deleteChannel' } & ChannelDialog)
   | ({ readonly kind: 'nameCategory' } & CategoryDialog)

@@ -181,3 +181,16 @@ test('what is unread is still so after a reload without a network, until it is r
   // Another list would draw the whole conversation again.
   expect(messagesOf(later)).toBe(messages);
 });
+
+test('the list of all messages follows what is said, changed and taken back', async () => {
+  const alice = await startDevice('alice', { member: owner });
+  const bob = await startDevice('bob', { member: guest });
+  const feedOfBob = () => bob.screen.feed.messages.map(({ content }) => content);
+  await alice.screen.send('Ahoy');
+  await alice.screen.send('Oops');
+  await vi.waitFor(() => expect(feedOfBob()).toEqual(['Oops', 'Ahoy']), SOON);
+  const [ahoy, oops] = ['Ahoy', 'Oops'].map((text) => find(alice, text));
+  await alice.screen.channel.transport.editMessage!(ahoy!, 'Ahoy there');
+  alice.screen.channel.transport.deleteMessage!(oops!);
+  await vi.waitFor(() => expect(feedOfBob()).toEqual(['Ahoy there']), SOON);
+});

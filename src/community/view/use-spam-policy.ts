@@ -5,7 +5,7 @@ import { type SpamPolicy, spamPolicyFor } from '#src/community/sync/rows/spam/sp
 
 /** What the person at this device has chosen in the settings. */
 export function useSpamPolicy(): SpamPolicy {
-  const { spamExemptBridged, spamSensitivity } = useSettings('spamExemptBridged', 'spamSensitivity');
+  const { spamExemptBridged, spamSensitivity } = useSettings(['spamExemptBridged', 'spamSensitivity']);
   const policy = spamPolicyFor(spamSensitivity, spamExemptBridged);
   useEffect(() => setSpamPolicy(policy), [policy]);
   return policy;

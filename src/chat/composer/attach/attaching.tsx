@@ -2,39 +2,52 @@
 import { Upload } from 'lucide-react';
 import { useImperativeHandle, type Ref, type RefObject } from 'react';
 import { createPortal } from 'react-dom';
+import { getActivePubkey } from '#src/core/config/active-account.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { ComposerDraft } from '../draft/use-composer-draft.ts';
+import { attachGame, type Game } from '../games/game-library.ts';
 import { AttachButton } from '../panels/attach-button.tsx';
 import { useAttachOffers, type AttachOffersOptions } from '../panels/use-attach-offers.tsx';
 import { AttachmentTray } from './attachment-tray.tsx';
 import { useAttachments, type Attachments, type AttachmentsOptions } from './use-attachments.tsx';
 import { useFileIntake } from './use-file-intake.ts';
+import { useSharedContent, type SharedContentOptions } from './use-shared-content.ts';
 
 const MESSAGES = messageDescriptorMap({
   dropFiles: { id: 'chatComposer.dropFiles', defaultMessage: 'Drop files to upload' },
 });
 
-export interface AttachingProps extends AttachmentsOptions {
+export interface AttachmentIntake extends Pick<Attachments, 'addRemoteImage'> {
+  readonly addGame: (game: Game) => void;
+}
+
+export interface AttachingProps extends AttachmentsOptions, SharedContentOptions {
   /** The composer, on which files can be dropped. */
   readonly area: RefObject<HTMLElement | null>;
   /** Where the files stand. */
   readonly tray: HTMLElement | null;
   readonly draft: ComposerDraft;
   /** For whatever else in the composer adds to the message. */
-  readonly intakeRef: Ref<Pick<Attachments, 'addRemoteImage'>>;
+  readonly intakeRef: Ref<AttachmentIntake>;
   readonly offering: AttachOffersOptions;
   /** The person goes on writing. */
   readonly onPicked: () => void;
 }
 
-export function Attaching({ area, tray, draft, intakeRef, offering, onPicked, ...options }: AttachingProps) {
+export function Attaching(props: AttachingProps) {
+  const { area, tray, draft, intakeRef, offering, onPicked, ...options } = props;
   const { formatMessage } = useAppIntl();
   const attachments = useAttachments(options);
-  const offers = useAttachOffers(offering);
+  const addGame = (game: Game) => {
+    attachments.addSent([attachGame(game, getActivePubkey() ?? '')]);
+    onPicked();
+  };
+  const offers = useAttachOffers(offering, addGame);
   const { cancel, change, enqueue, items, remove, replace } = attachments;
-  useImperativeHandle(intakeRef, () => attachments);
+  useImperativeHandle(intakeRef, () => ({ addGame, addRemoteImage: attachments.addRemoteImage }));
   const isDragged = useFileIntake(area, enqueue, onPicked);
+  useSharedContent(options, options.composerKey, attachments);
   const removeWithLine = (url: string) => {
     remove(url);
     const lines = draft.text.split('\n');

@@ -1,4 +1,5 @@
 import { mimeExtension } from '#src/core/media/file-types.ts';
+import { parseImetaTags } from '#src/core/profiles/imeta.ts';
 import type { Attachment, AttachmentEntries } from './types.ts';
 
 export const ALT_TEXT_MAX_CHARS = 1_000;
@@ -56,6 +57,26 @@ export function imetaTagOf({ entries, encryption }: Attachment): string[] {
     `decryption-nonce ${nonce}`,
     ...(ox ? [`ox ${ox}`] : []),
   ];
+}
+
+const KEY_ENTRIES = ['encryption-algorithm', 'decryption-key', 'decryption-nonce', 'ox'];
+
+/** The file that such a tag describes, to be sent once more. Nothing for any other tag. */
+export function attachmentOfTag(tag: readonly string[]): Attachment | undefined {
+  const [file] = parseImetaTags([tag]).values();
+  if (!file) return undefined;
+  const { encryption, mime = '', name, url } = file;
+  const entries = tag.slice(1).map((entry): [string, string] => {
+    const [key = ''] = entry.split(' ', 1);
+    return [key, entry.slice(key.length + 1)];
+  });
+  const described = entries.filter(([key]) => key !== 'url' && !(encryption && KEY_ENTRIES.includes(key)));
+  return {
+    url,
+    entries: [['url', url], ...described],
+    encryption,
+    label: name || attachmentLabelFromUrl(url, mime),
+  };
 }
 
 /** The name in an address, or the kind of the file where a media server has named it by its hash. */

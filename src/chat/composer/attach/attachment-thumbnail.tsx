@@ -1,8 +1,10 @@
-import { FileText, ImageOff, Music, Play, type LucideIcon } from 'lucide-react';
+import { FileText, Gamepad2, ImageOff, Music, Play, type LucideIcon } from 'lucide-react';
+import { isWebxdcMime } from '#src/core/media/file-types.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useAudioTags } from '#src/media/audio/audio-details.ts';
 import { useMediaWithFallback } from '#src/media/sources/use-media-with-fallback.ts';
+import { FallbackImage } from '#src/media/pictures/fallback-image.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
@@ -24,10 +26,17 @@ export function AttachmentThumbnail({ item }: { readonly item: Attachment }) {
   }
   if (mime.startsWith('audio/')) return <SoundCover item={item} />;
   const isVideo = mime.startsWith('video/');
-  if (!item.icon) return <NamedIcon icon={isVideo ? Play : FileText} name={item.label} />;
+  const named = <NamedIcon icon={isVideo ? Play : isWebxdcMime(mime) ? Gamepad2 : FileText} name={item.label} />;
+  const address = pictureAddress(item);
+  if (!item.icon && !address) return named;
+  const cover = 'absolute inset-0 size-full object-cover';
   return (
     <span className={cn('relative grid size-full place-items-center', isVideo && 'bg-black')}>
-      <img src={item.icon} alt="" className="absolute inset-0 size-full object-cover" />
+      {item.icon ? (
+        <img src={item.icon} alt="" className={cover} />
+      ) : (
+        <FallbackImage src={address} alt="" className={cover} fallback={!isVideo && named} />
+      )}
       {isVideo && (
         <span className="relative grid size-8 place-items-center rounded-full bg-black/60 text-white">
           <Play aria-hidden className="size-4 fill-current" />
@@ -36,6 +45,10 @@ export function AttachmentThumbnail({ item }: { readonly item: Attachment }) {
     </span>
   );
 }
+
+/** Games, and what was sent before, say where a picture of them lies. That of an encrypted file can't be read as it is. */
+const pictureAddress = ({ encryption, entries }: Attachment): string | undefined =>
+  encryption ? undefined : (entryOf(entries, 'image') ?? entryOf(entries, 'thumb'));
 
 const NamedIcon = ({ icon: Icon, name }: { readonly icon: LucideIcon; readonly name: string }) => (
   <span className="flex size-full flex-col items-center justify-center gap-1 p-1.5">

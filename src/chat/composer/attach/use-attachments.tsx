@@ -55,6 +55,8 @@ export interface Attachments {
   readonly enqueue: (sources: Iterable<UploadSource>, options?: SourceOptions) => void;
   /** A picture that lies on the web already, such as a sticker. `dim` is its width, "x" and height. */
   readonly addRemoteImage: (url: string, mime: string, dim?: string) => void;
+  /** Files that lie on a server, such as those of a message that is forwarded. */
+  readonly addSent: (attachments: readonly Attachment[]) => void;
   readonly cancel: (id: number) => void;
   readonly remove: (url: string) => void;
   readonly change: (url: string, change: AttachmentChange) => void;
@@ -139,6 +141,8 @@ export function useAttachments(options: AttachmentsOptions): Attachments {
       const entries = [['url', url] as const, ['m', type] as const, ...(dim ? [['dim', dim] as const] : [])];
       setItems((current) => withAttachment(current, { url, entries, label: attachmentLabelFromUrl(url, type) }));
     },
+    addSent: (attachments) =>
+      setItems((current) => attachments.reduce((items, attachment) => withAttachment(items, attachment), current)),
     cancel(id) {
       endings.get(id)?.abort();
       setItems((current) => current.filter((each) => !isPending(each, id)));

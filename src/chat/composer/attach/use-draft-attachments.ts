@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
-import { translate } from '#src/i18n/translate.ts';
+import { formatList, translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { draftReady, readComposerDraft, saveComposerDraft } from '../draft/composer-drafts.ts';
 import { attachmentLabelFromUrl, entryOf } from './attachment-entries.ts';
@@ -33,7 +33,7 @@ export function useDraftAttachments(key: string, items: readonly TrayItem[], tra
       stored.current = JSON.stringify(attachments);
       if (lying.length < attachments.length && tray.items.length === 0) {
         const gone = attachments.filter((each) => !lying.includes(each));
-        const names = gone.map(([, entries]) => entryOf(entries, 'name')).join(', ');
+        const names = formatList(gone.map(([, entries]) => entryOf(entries, 'name') ?? ''));
         toast({
           title: translate(MESSAGES.missing),
           description: translate(MESSAGES.missingDescription, { names }),
@@ -44,7 +44,7 @@ export function useDraftAttachments(key: string, items: readonly TrayItem[], tra
       }
       const kept = lying.map(([url, entries]): TrayItem => {
         const label = entryOf(entries, 'name') ?? attachmentLabelFromUrl(url, entryOf(entries, 'm') ?? '');
-        return { kind: 'attachment', url, entries, label, icon: entryOf(entries, 'image') };
+        return { kind: 'attachment', url, entries, label };
       });
       // What was added meanwhile comes after them, and is stored below.
       tray.change((current) => [...kept.filter((item) => !current.some((each) => isSameFile(each, item))), ...current]);

@@ -18,8 +18,7 @@ import { crowdOf } from '../crowd-of.ts';
 import { BOT_COMMANDS_KIND, parseBotCommandList, type BotCommandEntry } from './command-list.ts';
 
 /** Who among some people is a program, as these relays say. */
-const botFlagsKey = (pubkeys: readonly string[], relays: readonly string[]) =>
-  ['bot-flags', crowdOf(pubkeys), relays.join(',')] as const;
+const botFlagsKey = (crowd: string, relays: readonly string[]) => ['bot-flags', crowd, relays.join(',')] as const;
 /** The commands of some bots. */
 const botManifestsKey = (bots: readonly string[], relays: readonly string[]) =>
   ['bot-manifests', bots.join(','), relays.join(',')] as const;
@@ -57,9 +56,8 @@ export function useBotFlags(pubkeys = NOBODY, roomRelays = NOBODY): RoomBots {
   const { mutedPubkeys } = useContext(MuteListContext);
   const appRelays = useSetting('appRelays');
   const relays = normalizeRelayList([...roomRelays, ...appRelays]).toSorted();
-  const people = [...new Set(pubkeys)].toSorted();
-  // Composers draw with each letter. The compiler keeps both lists between letters only when other hooks take them.
-  const flags = usePeopleFlags(people, relays);
+  // Composers draw with each letter. The compiler keeps the list of relays between letters only when other hooks take it.
+  const flags = usePeopleFlags(pubkeys, relays);
   const bots = flags.data?.bots ?? NOBODY;
   const manifests = useManifests(bots, relays);
   return {
@@ -70,11 +68,20 @@ export function useBotFlags(pubkeys = NOBODY, roomRelays = NOBODY): RoomBots {
   };
 }
 
+/** Several parts of a composer ask for the same thousands of members. */
+const crowds = new WeakMap<readonly string[], string>();
+
+function crowdIn(pubkeys: readonly string[]): string {
+  const crowd = crowds.get(pubkeys) ?? crowdOf(pubkeys);
+  crowds.set(pubkeys, crowd);
+  return crowd;
+}
+
 function usePeopleFlags(people: readonly string[], relays: readonly RelayUrl[]) {
   const { nostr } = useNostr();
   const eventStore = useEventStore();
   return useQuery({
-    queryKey: botFlagsKey(people, relays),
+    queryKey: botFlagsKey(crowdIn(people), relays),
     queryFn: ({ signal }) => {
       const check = lastCheck.then(async () =>
         checkFlags(people, { source: nostr.group(relays), store: await eventStore, signal }),
@@ -129,11 +136,14 @@ export async function checkFlags(pubkeys: readonly string[], { signal, source, s
       for (const pubkey of authors) note(pubkey, found.get(pubkey));
     });
   }
-  const known = pubkeys.map((pubkey) => [pubkey, botFlags.get(pubkey)] as const);
-  return {
-    bots: known.flatMap(([pubkey, flag]) => (flag?.isBot ? [pubkey] : [])),
-    names: new Map(known.flatMap(([pubkey, flag]) => (flag?.name ? [[pubkey, flag.name] as const] : []))),
-  };
+  const bots: string[] = [];
+  const names = new Map<string, string>();
+  for (const pubkey of pubkeys) {
+    const { isBot, name } = botFlags.get(pubkey) ?? {};
+    if (isBot) bots.push(pubkey);
+    if (name) names.set(pubkey, name);
+  }
+  return { bots, names };
 }
 
 export async function loadManifests(

@@ -5,9 +5,12 @@ import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { type AuthorProfile, authorQueryKey } from '#src/core/profiles/author-profile.ts';
 import { plainLetters } from '#src/core/plain-letters.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { SovraPill } from '#src/personal/sovra/sovra-pill.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { PersonFace } from '../../timeline/message/person-face.tsx';
 import { BotPill } from '../../timeline/message/row/bot-pill.tsx';
+import { PeerFace, PeerName } from '../../timeline/message/row/peer-identity.tsx';
+import type { DisplayIdentity } from '../../timeline/message/types.ts';
 import type { Edit } from '../text/model/types.ts';
 import { CompletionList, type Completion } from './completion-list.tsx';
 import type { ProfileCandidate } from './profile-match.ts';
@@ -30,10 +33,19 @@ const EVERYONE = 'everyone';
 const MENTION_QUERY_MAX = 50;
 const MAX_ROLES = 8;
 const NOBODY: readonly string[] = [];
+const NO_PEERS: readonly NamedPeer[] = [];
 
 export interface MentionableRole {
   readonly id: string;
   readonly name: string;
+}
+
+/** Somebody without a profile. */
+export interface NamedPeer {
+  readonly id: string;
+  readonly identity: DisplayIdentity;
+  /** What stands in a text that mentions them. */
+  readonly mention: string;
 }
 
 export interface MentionAutocompleteProps {
@@ -46,6 +58,7 @@ export interface MentionAutocompleteProps {
   readonly allowEveryone?: boolean | undefined;
   /** Whether the "@" at a position belongs to a mention that is there already. */
   readonly isMentionStart?: ((position: number) => boolean) | undefined;
+  readonly peers?: readonly NamedPeer[] | undefined;
   readonly roles?: readonly MentionableRole[] | undefined;
   readonly onPickRole?: ((roleId: string) => void) | undefined;
   /** Mentions whom a text names that was written before this was there. */
@@ -60,6 +73,7 @@ export function MentionAutocomplete({
   restrictToPubkeys,
   allowEveryone = false,
   isMentionStart,
+  peers = NO_PEERS,
   roles = [],
   onPickRole,
   namesRef,
@@ -102,6 +116,9 @@ export function MentionAutocomplete({
       `nostr:${safeNpubEncode(profile.pubkey) ?? profile.pubkey}`,
     ),
   );
+  const matchingPeers = peers
+    .filter(({ identity: { name, suffix } }) => name.toLowerCase().includes(query) || suffix?.includes(query))
+    .map(({ id, identity, mention }) => completion(id, <PeerRow identity={identity} />, mention));
   const matchingRoles = roles
     .filter(({ name }) => name && plainLetters(name).startsWith(plainLetters(query)))
     .slice(0, MAX_ROLES)
@@ -117,7 +134,7 @@ export function MentionAutocomplete({
       label={formatMessage(LABEL)}
       marker="data-mention-item"
       className="max-h-60"
-      completions={[...people, ...matchingRoles, ...everyone]}
+      completions={[...people, ...matchingPeers, ...matchingRoles, ...everyone]}
     />
   );
 }
@@ -142,6 +159,7 @@ function MentionProfileRow({ profile: { pubkey, metadata, event } }: { readonly 
             <UserName pubkey={pubkey} name={name} tags={event.tags} />
           </span>
           <BotPill metadata={metadata} />
+          <SovraPill metadata={metadata} interactive={false} />
         </span>
         <span className="truncate font-mono text-2xs text-muted-foreground">
           {metadata.nip05 || safeNpubEncode(pubkey)}
@@ -150,6 +168,13 @@ function MentionProfileRow({ profile: { pubkey, metadata, event } }: { readonly 
     </>
   );
 }
+
+const PeerRow = ({ identity }: Pick<NamedPeer, 'identity'>) => (
+  <>
+    <PeerFace identity={identity} className="size-7" />
+    <PeerName identity={identity} className="min-w-0 flex-1 truncate" />
+  </>
+);
 
 const MentionRoleRow = ({ name }: { readonly name: string }) => (
   <NoticeRow icon={<Users />} name={`@${name}`} description={ROLE_DESCRIPTION} />

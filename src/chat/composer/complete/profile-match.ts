@@ -2,6 +2,7 @@
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { plainLetters } from '#src/core/plain-letters.ts';
 import type { ProfileMetadata } from '#src/core/profiles/author-profile.ts';
+import { currentLocale } from '#src/i18n/translate.ts';
 
 /** A person on offer. */
 export interface ProfileCandidate {
@@ -50,7 +51,7 @@ type SortKeys = readonly (number | string)[];
 
 /** Sorts by numbers and texts, each looked up once. Of equal items the first stays first. */
 export function sortBy<Item>(items: readonly Item[], keysOf: (item: Item) => SortKeys, limit = Infinity): Item[] {
-  const { compare } = new Intl.Collator();
+  const { compare } = new Intl.Collator(currentLocale());
   const order = (first: { readonly keys: SortKeys }, second: { readonly keys: SortKeys }): number => {
     for (const [index, key] of first.keys.entries()) {
       const other = second.keys[index] ?? '';

@@ -31,6 +31,12 @@ export const composerDrafts = new KvPrefixMap<StoredDraft>({ prefix: DRAFT_PREFI
 /** Begins the drafts of chats without a relay of their own, as devices have them. */
 const NO_RELAY = 'dm';
 
+/** Begins the id of a chat that leaves nothing on the device. Its drafts last as long as the page. */
+export const PASSING_CHAT = 'passing ';
+
+export const isPassing = (key: string): boolean => key.startsWith(`${NO_RELAY}:${PASSING_CHAT}`);
+const passingDrafts = new Map<string, ComposerDraft>();
+
 /** Names a composer: two of one chat, such as the channel's and a thread's, have different scopes. */
 export const composerKeyOf = (relayUrl: string | undefined, groupId: string, draftScope?: string): string =>
   [relayUrl ?? NO_RELAY, groupId, ...(draftScope ? [draftScope] : [])].join(':');
@@ -66,7 +72,7 @@ const writtenMsOf = (id: string): number => composerDrafts.get(id)?.writtenMs ??
 
 /** The draft of the account that is active; what another one has written stays out of sight. */
 export function readComposerDraft(key: string): ComposerDraft {
-  const draft: unknown = composerDrafts.get(shownIdOf(key));
+  const draft: unknown = isPassing(key) ? passingDrafts.get(key) : composerDrafts.get(shownIdOf(key));
   if (typeof draft !== 'object' || draft === null) return EMPTY_DRAFT;
   const { attachments, content } = draft as Partial<Record<keyof StoredDraft, unknown>>;
   return {
@@ -85,6 +91,7 @@ export async function draftReady(key: string): Promise<void> {
 export function saveComposerDraft(key: string, change: Partial<ComposerDraft>): void {
   const author = getActivePubkey();
   const draft = { ...readComposerDraft(key), ...change };
+  if (isPassing(key)) return void passingDrafts.set(key, draft);
   const [shown, own] = [shownIdOf(key), ownIdOf(key)];
   shownIds.set(own, own);
   if (draft.content.trim() || draft.attachments.length > 0) {
@@ -109,6 +116,7 @@ export function forgetSentText(key: string, sent: string): void {
 
 export function resetComposerDrafts(): void {
   shownIds.clear();
+  passingDrafts.clear();
   composerDrafts.reset();
 }
 

@@ -9,7 +9,9 @@ import { getLocalDb } from '#src/core/store/local-db.ts';
 import { until } from '#src/core/until.fixture.ts';
 import {
   composerDrafts,
+  composerKeyOf,
   draftReady,
+  PASSING_CHAT,
   readComposerDraft,
   resetComposerDrafts,
   saveComposerDraft,
@@ -124,4 +126,20 @@ test('what somebody writes while the device is asked for the draft stays', async
   saveComposerDraft('chat', { content: 'new' });
   await reading;
   expect(readComposerDraft('chat').content).toBe('new');
+});
+
+test('of a chat that leaves nothing on the device the page alone has the draft, and all of it', async () => {
+  const store = vi.spyOn(getLocalDb().kv, 'set');
+  const chat = composerKeyOf(undefined, `${PASSING_CHAT}near`);
+  const first = openComposers(chat);
+  act(() => first.drafts.get(chat)!.setText('Is the'));
+  first.close();
+  const page = openComposers(chat);
+  expect(page.textOf(chat)).toBe('Is the');
+  act(() => page.drafts.get(chat)!.clear());
+  act(() => page.drafts.get(chat)!.setText('ladder back?'));
+  act(() => page.drafts.get(chat)!.giveBack('Is the'));
+  expect(page.textOf(chat)).toBe('Is the\nladder back?');
+  page.close();
+  expect(store).not.toHaveBeenCalled();
 });

@@ -7,6 +7,7 @@ import {
   composerDrafts,
   draftReady,
   forgetSentText,
+  isPassing,
   listenForReturns,
   readComposerDraft,
   resetComposerDrafts,
@@ -70,7 +71,10 @@ export function useComposerDraft(key: string) {
       // Letters typed before the draft was read go on where it ended.
       setText((current) => (current.startsWith(content) ? current : content + current));
     });
-    const stopListening = listenForReturns(key, (returned) => setText((current) => current || returned));
+    const stopListening = listenForReturns(key, (returned) =>
+      // Of what passes no other copy is left, so it comes back before what has been written since.
+      setText((current) => (current && isPassing(key) ? `${returned}\n${current}` : current || returned)),
+    );
     return () => {
       isGone = true;
       stopFollowing();

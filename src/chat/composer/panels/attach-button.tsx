@@ -26,8 +26,8 @@ const MESSAGES = messageDescriptorMap({
 export interface AttachOffers {
   readonly actions?: readonly AttachTile[] | undefined;
   readonly apps?: readonly AttachTile[] | undefined;
-  /** For fingers, below the apps. */
-  readonly gamePicker?: ReactNode;
+  /** For fingers, below the apps. It calls back when a game was picked. */
+  readonly gamePicker?: ((onPicked: () => void) => ReactNode) | undefined;
 }
 
 export interface AttachButtonProps {
@@ -104,7 +104,7 @@ export function AttachButton({ offers = {}, onPick }: AttachButtonProps) {
             onOpenChange={(isOpen) => setSheet(isOpen ? 'open' : 'closed')}
             actions={[photos, camera, file, ...actions]}
             apps={apps}
-            gamePicker={gamePicker}
+            gamePicker={gamePicker?.(() => setSheet('closed'))}
             onPickGalleryItems={(items, options) => onPick(items.map(asSource), options)}
           />
         </AskedPart>

@@ -17,7 +17,7 @@ const MESSAGES = messageDescriptorMap({
   gifs: { id: 'chatComposer.gifs', defaultMessage: 'GIFs' },
 });
 
-export type PickerTab = 'emoji' | 'stickers' | 'gif';
+export type PickerTab = 'emoji' | 'stickers' | 'gif' | 'games';
 
 export interface PickerButtonsProps {
   /** The open one, if any. */

@@ -12,8 +12,10 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { PillTabs } from '#src/shell/ui/inputs/pill-tabs.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import type { Game } from '../games/game-library.ts';
 import { useMountTransition } from '../use-mount-transition.ts';
 import { GifIcon } from './gif-icon.tsx';
+import { WebxdcGamePicker } from './lazy-game-picker.ts';
 import { GifPicker } from './lazy-gif-picker.ts';
 import type { PickerTab } from './picker-buttons.tsx';
 
@@ -36,6 +38,7 @@ export interface PickerPanelProps {
   /** Missing where no pictures are taken. */
   readonly onPickSticker: ((emoji: CustomEmoji) => void) | undefined;
   readonly onPickGif: (gif: Gif) => void;
+  readonly onPickGame: (game: Game) => void;
 }
 
 /** Emoji and GIFs, below the text box. A press anywhere else closes it. */
@@ -47,6 +50,7 @@ export function PickerPanel({
   onInsert,
   onPickSticker,
   onPickGif,
+  onPickGame,
 }: PickerPanelProps) {
   const { formatMessage } = useAppIntl();
   const { emojis } = useCustomEmojis();
@@ -102,7 +106,7 @@ export function PickerPanel({
       )}
     >
       <div className="min-h-0 overflow-hidden">
-        {(hasGifTab || (hasStickers && shown !== 'gif')) && (
+        {shown !== 'games' && (hasGifTab || (hasStickers && shown !== 'gif')) && (
           <PillTabs
             labels="always"
             value={shown}
@@ -119,6 +123,8 @@ export function PickerPanel({
         <AskedPart key={shown} place={<PickerPlace />} onFailure={onClose}>
           {shown === 'gif' ? (
             <GifPicker onSelect={onPickGif} />
+          ) : shown === 'games' ? (
+            <WebxdcGamePicker onSelect={onPickGame} />
           ) : shown === 'stickers' && onPickSticker ? (
             // oxlint-disable-next-line jsx-a11y/no-autofocus -- whoever opens the panel looks for something in it
             <StickerPicker customEmojis={emojis} onSelect={onPickSticker} autoFocus={!isTouch} />

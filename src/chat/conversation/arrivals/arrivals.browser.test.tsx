@@ -32,3 +32,18 @@ test('whoever listens hears of what others write now: of one message its words, 
   arrive(now(JONAH, 'Or did'), now(MIRA, 'It does'));
   await expect.poll(() => heard.slice(2)).toEqual(['2 new messages from 2 people']);
 });
+
+test('whoever has no profile is told by the name at the messages, and the reader never', async () => {
+  const messageLook = ({ pubkey }: TimelineMessage) => ({
+    identityOverride: { name: 'anon1234', isReader: pubkey === 'reader' },
+  });
+  const draw = (messages: readonly TimelineMessage[]) => <Arrivals messages={messages} messageLook={messageLook} />;
+  const { update } = await renderMessages(draw([]));
+  const now = (pubkey: string, content: string) => ({
+    ...messageBy(ADA, content, { created_at: nowSeconds() + 1 }),
+    pubkey,
+  });
+  update(draw([now('reader', 'Which coach?'), now('1234', 'Coach 7')]));
+  const region = document.querySelector('[aria-live="polite"]') as HTMLElement;
+  await expect.poll(() => region.textContent.trim()).toBe('anon1234: Coach 7');
+});

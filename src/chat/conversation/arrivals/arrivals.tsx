@@ -12,12 +12,14 @@ import { useWhenSeen } from '../../read-marks/use-when-seen.ts';
 import type { TimelineMessage, TimelineTransport } from '../../timeline/fold/types.ts';
 import { useMessagesToShow } from '../../timeline/list/hidden/use-messages-to-show.ts';
 import { ReplyPreviewText } from '../../timeline/message/reply-line.tsx';
+import type { DisplayIdentity } from '../../timeline/message/types.ts';
+import type { ConversationProps } from '../types.ts';
 import { emptyLog, foldArrivals } from './fold-arrivals.ts';
 
 const SEVERAL = messageDescriptor({
   id: 'arrivals.several',
   defaultMessage:
-    '{count, plural, one {# new message} other {# new messages}} from {people, plural, =1 {{name}} other {# people}}',
+    '{count, plural, one {# new message} other {# new messages}} from {people, plural, =1 {{name}} one {# person} other {# people}}',
 });
 
 /** What comes within this time is told together. */
@@ -27,8 +29,13 @@ const PAUSE_MS = 5_000;
 
 const NOTHING: readonly never[] = [];
 
+interface ArrivalsProps extends Pick<TimelineTransport, 'messages' | 'quarantinedIds'> {
+  /** Tells who has written where people have no profiles. */
+  readonly messageLook?: ConversationProps['messageLook'];
+}
+
 /** What comes while nobody looks is told on the return. */
-export function Arrivals({ messages, quarantinedIds }: Pick<TimelineTransport, 'messages' | 'quarantinedIds'>) {
+export function Arrivals({ messageLook, messages, quarantinedIds }: ArrivalsProps) {
   const { user } = useContext(CurrentUserContext);
   const isBlocked = useUserBlockedPredicate();
   const [log, setLog] = useState(() => emptyLog(nowSeconds()));
@@ -53,28 +60,45 @@ export function Arrivals({ messages, quarantinedIds }: Pick<TimelineTransport, '
     setDue(false);
     setLog({ ...log, waiting: NOTHING });
     setTold(
-      arrived.filter(({ id, pubkey }) => pubkey !== user?.pubkey && !quarantinedIds?.has(id) && !isBlocked(pubkey)),
+      arrived.filter(
+        (message) =>
+          message.pubkey !== user?.pubkey &&
+          !messageLook?.(message).identityOverride?.isReader &&
+          !quarantinedIds?.has(message.id) &&
+          !isBlocked(message.pubkey),
+      ),
     );
   });
   const [first] = told;
+  const identity = first && messageLook?.(first).identityOverride;
   return (
     <div aria-live="polite" aria-atomic className="sr-only">
-      {first && (told.length === 1 && first.content ? <Said {...first} /> : <Several messages={told} />)}
+      {first &&
+        (told.length === 1 && first.content ? (
+          <Said {...first} identity={identity} />
+        ) : (
+          <Several messages={told} identity={identity} />
+        ))}
     </div>
   );
 }
 
+interface IdentityProps {
+  /** Of the first message's author, who has no profile. */
+  readonly identity: DisplayIdentity | undefined;
+}
+
 /** Without its tags: nobody sees the custom emoji here, and they would be loaded from anywhere. */
-const Said = ({ content, pubkey }: TimelineMessage) => (
+const Said = ({ content, identity, pubkey }: TimelineMessage & IdentityProps) => (
   <>
-    <UserName pubkey={pubkey} />: <ReplyPreviewText content={content} />
+    {identity ? identity.name : <UserName pubkey={pubkey} />}: <ReplyPreviewText content={content} />
   </>
 );
 
-function Several({ messages }: Pick<TimelineTransport, 'messages'>) {
+function Several({ identity, messages }: Pick<TimelineTransport, 'messages'> & IdentityProps) {
   const { formatMessage } = useAppIntl();
-  const author = messages[0]?.pubkey;
-  const name = useDisplayName(author, useAuthor(author).data?.metadata);
+  const author = identity ? undefined : messages[0]?.pubkey;
+  const profileName = useDisplayName(author, useAuthor(author).data?.metadata);
   const people = new Set(messages.map(({ pubkey }) => pubkey)).size;
-  return formatMessage(SEVERAL, { count: messages.length, people, name });
+  return formatMessage(SEVERAL, { count: messages.length, people, name: identity?.name ?? profileName });
 }

@@ -190,6 +190,16 @@ test('a picture that its server lets no page read comes through the proxy when t
   fetched.mockRestore();
 });
 
+test('a missing picture keeps its place among others', async () => {
+  const fetched = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'));
+  const { screen } = await show(`${SITE}/gone.webp\n${SITE}/lost.webp`);
+  const gone = screen.getByRole('button', { name: 'Retry loading image' }).first();
+  await expect.element(gone).toBeVisible();
+  const { height, width } = gone.element().getBoundingClientRect();
+  expect(height).toBe(width);
+  fetched.mockRestore();
+});
+
 test('a picture of enormous size is drawn only when the reader asks for it', async () => {
   const url = `${SITE}/huge.webp`;
   rememberAttachmentBlob(url, undefined, await paintPicture(9_000, 6_000));
@@ -222,6 +232,21 @@ test('media that is held back loads when the reader asks, also by its further ad
   await screen.getByRole('button', { name: 'Load', exact: true }).first().click();
   await vi.waitFor(() => expect(screen.container.querySelectorAll(`img[src^="blob:"]`)).toHaveLength(1));
   await expect.element(screen.getByText('2 images on unknown.example')).toBeVisible();
+});
+
+test('a card that is held back is a link until the reader asks', async () => {
+  const gift = `https://ostrel.example/gift/${safeNpubEncode(MIRA)}`;
+  const hold = { media: () => true, host: () => true, mode: 'never' as const };
+  const { screen } = await renderMessages(
+    inRouter(
+      <MediaHoldContext value={hold}>
+        <ChatContent event={messageBy(INES, gift)} />
+      </MediaHoldContext>,
+    ),
+  );
+  await expect.element(screen.getByRole('link', { name: gift })).toBeVisible();
+  await screen.getByRole('button', { name: 'Load previews' }).click();
+  await expect.element(screen.getByText('A gift from Mira')).toBeVisible();
 });
 
 const npub = `nostr:${safeNpubEncode(ADA)}`;
@@ -265,6 +290,13 @@ test('texts that keep their libraries busy for ever stay as they are, and the ne
     expect(screen.container.querySelector('.hljs-keyword')?.textContent).toBe('let');
   });
   expect(screen.container.textContent).toContain(bomb);
+});
+
+test('a word of 30,000 letters keeps nobody waiting when it is opened', async () => {
+  const { screen } = await show('W'.repeat(30_000));
+  const inOneWord = screen.container.querySelector('[dir=auto]')!;
+  // Measured pair by pair, its lines take seconds.
+  expect(getComputedStyle(inOneWord).fontKerning).toBe('none');
 });
 
 test('a message is drawn again only when it has changed', async () => {

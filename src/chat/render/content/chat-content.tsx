@@ -2,6 +2,7 @@
 
 // The one view of what a message says.
 import { memo, useDeferredValue, useState, useSyncExternalStore, type MouseEvent, type ReactNode } from 'react';
+import { HAS_GROUP_PAGES } from '#src/core/config/build-config.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { urlHostname } from '#src/core/media/media-urls.ts';
 import { useIsMediaHeld, useIsMuted, useMediaHostHold } from '#src/media/hold/media-hold.ts';
@@ -101,6 +102,7 @@ function ContentBox({ event, tokens, className, ...props }: ContentBoxProps) {
     media,
   };
   const clamp = loneEmoji === 0 && shown.every(isClampable) ? props.clampLines : undefined;
+  const text = props.contentOverride ?? event.content;
   const draw = (isWhole: boolean): ReactNode => (
     // eslint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- it only keeps clicks to itself
     <div
@@ -109,6 +111,7 @@ function ContentBox({ event, tokens, className, ...props }: ContentBoxProps) {
         'max-w-176 overflow-clip wrap-anywhere whitespace-pre-wrap [overflow-clip-margin:0.25rem]',
         TEXT_CLASSES[Math.min(2, loneEmoji)],
         clamp === undefined ? undefined : (CLAMP_CLASSES[clamp - 1] ?? CLAMP_CLASSES[5]),
+        hasEndlessWord(text) && '[font-kerning:none]',
         className,
       )}
       onClick={keepPieceClicks}
@@ -117,8 +120,7 @@ function ContentBox({ event, tokens, className, ...props }: ContentBoxProps) {
     </div>
   );
   const isCut = headOf(shown) !== shown;
-  const mayCollapse =
-    !props.disableNoteEmbeds && !props.isWhole && isLongContent(props.contentOverride ?? event.content, shown);
+  const mayCollapse = !props.disableNoteEmbeds && !props.isWhole && isLongContent(text, shown);
   return (
     <>
       {mayCollapse ? (
@@ -142,6 +144,11 @@ function ContentBox({ event, tokens, className, ...props }: ContentBoxProps) {
 const SteppedContent = ({ draw }: { readonly draw: (isWhole: boolean) => ReactNode }) =>
   draw(useDeferredValue(true, false));
 
+/** Where letters move closer to each other, the browser measures all the rest of a word again for each of its lines. */
+const hasEndlessWord = (text: string): boolean =>
+  text.length > ENDLESS_WORD && text.split(/\s/).some(({ length }) => length > ENDLESS_WORD);
+const ENDLESS_WORD = 1_000;
+
 // By the number of emoji that a message consists of: none, one, several.
 const TEXT_CLASSES = [undefined, 'text-[3rem]/tight', 'text-[2.25rem]/tight'];
 const EMOJI_CLASSES = [undefined, 'inline-block size-12 object-contain', 'inline-block size-10 object-contain'];
@@ -161,10 +168,19 @@ const isClampable = ({ type }: MessageToken): boolean => CLAMPABLE.has(type);
 const explainsWords = ({ content, tags }: ContentEvent): boolean =>
   content.length <= MAX_EXPLAINED_CHARS && tags.some(([name]) => name === DEFINITION_TAG);
 
+/** They are links until the media of their author may load. */
+const PREVIEWS: ReadonlySet<MessageToken['type']> = new Set([
+  'link-embed',
+  'nevent-embed',
+  'naddr-embed',
+  'invite-embed',
+  'gift-embed',
+  ...(HAS_GROUP_PAGES ? (['velk-invite-embed', 'group-invite-embed'] as const) : []),
+]);
+
 /** Media that waits has a button of its own. */
 const hasOnlyPreviews = (tokens: readonly MessageToken[]): boolean =>
-  tokens.some(({ type }) => /^(?:link|nevent|naddr|invite)-embed$/.test(type)) &&
-  !tokens.some(({ type }) => /^(?:image|media)-/.test(type));
+  tokens.some(({ type }) => PREVIEWS.has(type)) && !tokens.some(({ type }) => /^(?:image|media)-/.test(type));
 
 function countEmoji([token, ...others]: readonly MessageToken[], emojis: EmojiMap): number {
   return token?.type === 'text' && others.length === 0 ? countLoneEmoji(token.value, emojis) : 0;
@@ -198,7 +214,8 @@ function useMessageMedia({ id, pubkey }: ContentEvent, tokens: readonly MessageT
     return isAuthorHeld ? '' : (urlHostname(url) ?? url);
   };
   const isHeld = isAuthorHeld && isHostHeld('');
-  const media = { holdReason, isAuthorBlocked, isHeld, reveal: () => revealMedia(id), openImage: setOpened };
+  const reveal = () => revealMedia(id);
+  const media = { messageId: id, holdReason, isAuthorBlocked, isHeld, reveal, openImage: setOpened };
   const lightbox = opened && (
     <AskedPart onFailure={() => setOpened(undefined)}>
       <MessageLightbox tokens={tokens} opened={opened} onOpen={setOpened} holdReason={holdReason} />

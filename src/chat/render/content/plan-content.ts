@@ -1,4 +1,5 @@
 // How the tokens of a message are laid out: pictures side by side, and as much as a clipped message can show.
+import { isCardToken } from '#src/chat/render/text/is-card-token.ts';
 import type { ListToken, MessageToken } from '#src/chat/render/text/types.ts';
 
 const LONG_CHARS = 600;
@@ -9,13 +10,11 @@ const HEAD_WEIGHT = 2_000;
 const PIECE_WEIGHT = 40;
 /** Each has lines of its own. */
 const CARD_WEIGHT = 250;
-const CARD = /^(?:file|media|image|link|nevent|naddr|invite|self-chat)-embed$/;
+const isLarge = (token: MessageToken): boolean => isCardToken(token) || /^(?:file|media|image)-embed$/.test(token.type);
 
 /** Whether a message may be clipped: one of many lines, or with as many pictures, files and cards. */
 export const isLongContent = (content: string, tokens: readonly MessageToken[]): boolean =>
-  content.length > LONG_CHARS ||
-  countLines(content) > LONG_LINES ||
-  tokens.filter(({ type }) => CARD.test(type)).length > LONG_LINES;
+  content.length > LONG_CHARS || countLines(content) > LONG_LINES || tokens.filter(isLarge).length > LONG_LINES;
 
 function countLines(text: string): number {
   let lines = 1;
@@ -59,7 +58,7 @@ function cutTokens(tokens: readonly MessageToken[], budget: Budget): MessageToke
 }
 
 function cutToken(token: MessageToken, budget: Budget): MessageToken {
-  budget.left -= CARD.test(token.type) ? CARD_WEIGHT : PIECE_WEIGHT;
+  budget.left -= isLarge(token) ? CARD_WEIGHT : PIECE_WEIGHT;
   if (token.type === 'text') return { ...token, value: cutText(token.value, budget) };
   if (token.type === 'code-block') return { ...token, code: cutText(token.code, budget) };
   if (token.type === 'list') return cutList(token, budget);

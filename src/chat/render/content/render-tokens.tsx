@@ -22,6 +22,7 @@ import type {
   PreviewToken,
   TableToken,
 } from '#src/chat/render/text/types.ts';
+import { isCardSetApart } from '#src/chat/render/text/trim-around-blocks.ts';
 import { renderCustomEmojis } from '#src/personal/emoji/render-custom-emojis.tsx';
 import { CodeBlock } from './code/code-block.tsx';
 import { InlineCode } from './code/inline-code.tsx';
@@ -29,7 +30,7 @@ import { highlightText } from './inline/highlight-text.tsx';
 import { renderInlineMarkdown, renderInlineNodes } from './inline/render-inline-nodes.tsx';
 import { Hashtag } from './links/hashtag.tsx';
 import { MentionChip, UnknownMention } from './links/mention-chip.tsx';
-import { LINK_CLASS, MarkdownLink, PlainLink } from './links/plain-link.tsx';
+import { LINK_CLASS, MarkdownLink, OutsideLink, PlainLink } from './links/plain-link.tsx';
 import { CHIP_CLASS, SelfLinkChip } from './links/self-link-chip.tsx';
 import { shownAddress } from './links/shown-address.ts';
 import { ShortEventLink } from './links/short-event-link.tsx';
@@ -55,6 +56,7 @@ const HeldMediaPlaceholder = lazyPart(
 const GlossaryText = lazyPart('page', async () => (await import('./inline/glossary-text.tsx')).GlossaryText);
 const MediaEmbed = lazyPart('page', async () => (await import('./media/media-embed.tsx')).MediaEmbed);
 
+const GiftEmbed = lazyPart('elsewhere', async () => (await import('../cards/gift-embed.tsx')).GiftEmbed);
 const PreviewCard = lazyPart('elsewhere', async () => (await import('../cards/preview-card.tsx')).PreviewCard);
 
 /** `isNested` for what stands inside a quote, a list and their like: pictures are only links there. */
@@ -133,6 +135,7 @@ function renderAtom(token: InlineToken, view: TokenView): ReactNode {
       return <PlainLink url={token.url} />;
     case 'magnet-link':
     case 'nsite-link':
+      return <OutsideLink href={token.url}>{shownAddress(token.url)}</OutsideLink>;
     case 'payment-link':
       return (
         <SeldomPart place={token.url}>
@@ -182,8 +185,11 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
       if (isNested || !view.hasQuotes || isDialog) return link;
       return <PlaceCard token={token} link={link} media={view.media} />;
     }
-    case 'group-invite-embed':
-      return <SelfLinkChip url={token.url} path={groupRoutePath(token.group)} />;
+    case 'group-invite-embed': {
+      const link = <SelfLinkChip url={token.url} path={groupRoutePath(token.group)} />;
+      if (isNested || !view.hasQuotes || view.media.isHeld) return inPlaceOfCard(token, link, isNested);
+      return <PlaceCard token={token} link={link} media={view.media} />;
+    }
     case 'nevent-embed':
     case 'naddr-embed':
     case 'link-embed':
@@ -208,23 +214,35 @@ function renderBlock(token: BlockToken, view: TokenView, isNested: boolean): Rea
           <MediaEmbed token={token} media={view.media} />
         </SeldomPart>
       );
+    case 'velk-invite-embed':
     case 'invite-embed': {
       const link = <PlainLink url={token.url} />;
-      return isNested || view.media.isHeld ? link : <PlaceCard token={token} link={link} media={view.media} />;
+      if (isNested || view.media.isHeld) return inPlaceOfCard(token, link, isNested);
+      return <PlaceCard token={token} link={link} media={view.media} />;
     }
-    case 'velk-invite-embed':
-    case 'gift-embed':
-      return <PlainLink url={token.url} />;
+    case 'gift-embed': {
+      const link = <PlainLink url={token.url} />;
+      if (isNested || view.media.isHeld) return inPlaceOfCard(token, link, isNested);
+      return (
+        <SeldomPart place={<div className="my-1 h-26 touch:h-31">{link}</div>}>
+          <GiftEmbed from={token.from} />
+        </SeldomPart>
+      );
+    }
     case 'math':
       return <MathRender latex={token.latex} raw={token.raw} display space={view.formulaSpace} />;
   }
 }
 
+/** The blank space around a card has gone, so its link would run into the words. Nested texts have kept theirs. */
+const inPlaceOfCard = (token: BlockToken, link: ReactNode, isNested: boolean): ReactNode =>
+  !isNested && isCardSetApart(token) ? <span className="block">{link}</span> : link;
+
 /** Its link, which a card replaces where one may stand. */
 function renderPreview(token: PreviewToken, { author, hasQuotes, media }: TokenView, isNested: boolean): ReactNode {
   const isLink = token.type === 'link-embed';
   const link = isLink ? <PlainLink url={token.url} /> : <ShortEventLink {...shortLinkOf(token)} />;
-  if (isNested || media.isHeld || (!isLink && !hasQuotes)) return link;
+  if (isNested || media.isHeld || (!isLink && !hasQuotes)) return inPlaceOfCard(token, link, isNested);
   const kind = token.type === 'naddr-embed' ? token.addr.kind : undefined;
   return (
     <SeldomPart place={<div className={cn('my-1', cardPlaceClass(kind))}>{link}</div>}>

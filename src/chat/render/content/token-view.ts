@@ -24,6 +24,7 @@ export interface TokenView {
 }
 
 export interface MediaView {
+  readonly messageId: string;
   /**
    * Why a file waits: the host on which it lies, or an empty text when all media of its sender does. No proxy stands before
    * what is called directly.

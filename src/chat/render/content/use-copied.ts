@@ -1,7 +1,7 @@
 'use no memo';
 
-import { useEffect, useRef, useState } from 'react';
 import { lazyModule } from '#src/core/waves.ts';
+import { useBriefly } from '#src/shell/ui/use-briefly.ts';
 
 const loadCopying = lazyModule('page', () => import('#src/shell/ui/toasts/copy-or-tell.ts'));
 
@@ -9,17 +9,10 @@ const SHOWN_MS = 1_500;
 
 /** Copies a text and says so for a moment. */
 export function useCopied(text: string): { readonly isCopied: boolean; readonly copy: () => void } {
-  const [isCopied, setIsCopied] = useState(false);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
-  const show = () => {
-    clearTimeout(timer.current);
-    setIsCopied(true);
-    timer.current = setTimeout(() => setIsCopied(false), SHOWN_MS);
-  };
+  const [isCopied = false, setCopied] = useBriefly<boolean>(SHOWN_MS);
   const copy = async () => {
     const { copyOrTell } = await loadCopying();
-    if (await copyOrTell(text)) show();
+    if (await copyOrTell(text)) setCopied(true);
   };
   return { isCopied, copy: () => void copy() };
 }

@@ -11,6 +11,7 @@ import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
 import { PlainLink } from '../content/links/plain-link.tsx';
 import type { MediaView } from '../content/token-view.ts';
 import { GifEmbed, GifPageEmbed, VideoApiEmbed } from './film-embeds.tsx';
+import { openYouTubePage } from './open-youtube-page.ts';
 import { PostFrame } from './outside-frames.tsx';
 import type { PlayerLink } from './players.ts';
 import { RichLinkCard } from './rich-link-card.tsx';
@@ -99,17 +100,12 @@ function YouTubeEmbed({ videoId, start: from }: Extract<PlayerLink, { readonly t
   /** The count of pauses when it was started: the next one stops it. */
   const [startedAt, setStartedAt] = useState<number>();
   const [isOpenedOutside, setIsOpenedOutside] = useState(false);
-  const { frame, site } = SERVICES.youtube;
+  const { frame } = SERVICES.youtube;
   const start = async () => {
     if (!isIos()) return setStartedAt(pauses);
     // The shell's page can't play it: the shell has a player, or else the site is opened.
     const hasPlayer = !isOpenedOutside && isNativeYouTubeAvailable();
-    if (!hasPlayer)
-      window.open(
-        `https://www.${site}/watch?v=${videoId}${from ? `&t=${from}s` : ''}`,
-        '_blank',
-        'noopener,noreferrer',
-      );
+    if (!hasPlayer) openYouTubePage({ videoId, startSeconds: from });
     else if (!(await openYouTubeNative({ videoId, startSeconds: from }))) setIsOpenedOutside(true);
   };
   if (startedAt === pauses) {

@@ -64,7 +64,7 @@ function postOf({ hostname, pathname }: URL): PlayerLink | undefined {
 }
 
 /** The id goes into addresses, so only the letters of one will do. */
-function youTubeVideoIdOf({ hostname, pathname, searchParams }: URL): string | undefined {
+export function youTubeVideoIdOf({ hostname, pathname, searchParams }: URL): string | undefined {
   const host = hostname.replace(/^(?:www|m)\./, '');
   const [, page, segment] = pathname.split('/');
   let id: string | null | undefined;

@@ -1,8 +1,8 @@
-import { useEffect, useRef, useState } from 'react';
 import { copyText } from '#src/core/media/clipboard.ts';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
+import { useBriefly } from '#src/shell/ui/use-briefly.ts';
 
 const SHOWN_MS = 1_500;
 
@@ -14,9 +14,7 @@ interface CopyTexts {
 /** Copies a text and says what became of it, in words that name the text. */
 export function useToldCopy(text: string, { copied, failed }: CopyTexts) {
   const { formatMessage } = useAppIntl();
-  const [isCopied, setIsCopied] = useState(false);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
+  const [isCopied = false, setCopied] = useBriefly<boolean>(SHOWN_MS);
   const copy = async () => {
     try {
       await copyText(text);
@@ -25,9 +23,7 @@ export function useToldCopy(text: string, { copied, failed }: CopyTexts) {
       return;
     }
     if (copied) toast({ title: formatMessage(copied) });
-    clearTimeout(timer.current);
-    setIsCopied(true);
-    timer.current = setTimeout(() => setIsCopied(false), SHOWN_MS);
+    setCopied(true);
   };
   return { isCopied, copy: () => void copy() };
 }

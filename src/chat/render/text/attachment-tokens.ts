@@ -42,6 +42,7 @@ function describedToken(
     type: isMedia ? 'media-embed' : 'file-embed',
     name: info?.name && withoutDirectionOverrides(info.name),
     summary: info?.summary && withoutDirectionOverrides(info.summary),
+    topic: info?.webxdc,
     size: info?.size ? Number(info.size) : undefined,
     waveform: info?.waveform,
     duration: info?.duration,

@@ -1,5 +1,6 @@
 // Keeps a message from filling the page: what fits into one budget stays as it was formatted, the rest is readable text.
 import { safeNaddrEncode, safeNeventEncode, safeNpubEncode } from '#src/core/nostr/nip19.ts';
+import { isCardToken } from './is-card-token.ts';
 import type { ListToken, MessageToken, TextToken } from './types.ts';
 
 /** In elements of the page, as far as tokens tell. */
@@ -54,9 +55,9 @@ function fit(token: MessageToken, budget: Budget): MessageToken {
   return { ...token, header: token.header.map((cell) => fitCell(cell, budget)), rows };
 }
 
-function costOf({ type }: MessageToken): number {
-  if (/^(?:link|nevent|naddr|invite|self-chat)-embed$/.test(type)) return CARD_COST;
-  return /^(?:image|media|file)-embed$/.test(type) ? MEDIA_COST : PIECE_COST;
+function costOf(token: MessageToken): number {
+  if (isCardToken(token)) return CARD_COST;
+  return /^(?:image|media|file)-embed$/.test(token.type) ? MEDIA_COST : PIECE_COST;
 }
 
 function fitCell(cell: readonly MessageToken[], budget: Budget): readonly MessageToken[] {

@@ -1,10 +1,10 @@
 import { isInviteLink } from '#src/shell/routes/invite-address.ts';
 import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
 import { splitTrailingPunctuation, stripUrlTrackingParams } from '#src/core/urls/tracking-params.ts';
+import { parseSovraGiftUrl } from '#src/personal/sovra/gift-link.ts';
 import { mediaToken } from './attachment-tokens.ts';
 import type { InlinePiece } from './find-inline-pieces.ts';
 import { parseEventLink } from './links/event-link.ts';
-import { parseSovraGiftUrl } from './links/gift-link.ts';
 import { groupLinkToken, parseGroupAddress } from './links/group-address.ts';
 import { parseSelfLink } from './links/self-link.ts';
 import { isVelkInviteLink } from './links/velk-invite-link.ts';
@@ -36,9 +36,7 @@ export function readAddress(piece: InlinePiece, around: Surroundings, state: Tok
   if (isRelay) return { token: relayToken(url, group, alone), start, end };
   const declaredType = state.declaredTypes.size > 0 ? state.declaredTypes.get(sanitizeUrl(url) ?? '') : undefined;
   const media = mediaToken(url, state.imeta.get(url), declaredType, isImage);
-  if (!media) return { token: linkToken(url, alone, state), start, end };
-  const before = text.slice(textStart, start).trimEnd();
-  return { token: media, start: textStart + before.length, end: skipBlanks(text, end) };
+  return { token: media ?? linkToken(url, alone, state), start, end };
 }
 
 /** "https://bank.example@evil.example" leads to the host behind the "@", which few people know: it stays text. */
@@ -78,5 +76,3 @@ const endsLine = (text: string, end: number, lineGoesOn: boolean): boolean => {
   const rest = /^[^\S\n]*(\n?)/.exec(text.slice(end));
   return Boolean(rest?.[1]) || (!lineGoesOn && end + (rest?.[0].length ?? 0) === text.length);
 };
-
-const skipBlanks = (text: string, from: number): number => text.length - text.slice(from).trimStart().length;

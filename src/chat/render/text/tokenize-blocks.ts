@@ -32,7 +32,7 @@ function tokenizeBlock(block: Exclude<MarkdownBlock, ParagraphBlock>, state: Tok
         ? { type: 'math', latex: block.latex, raw: block.raw, display: true }
         : { type: 'text', value: block.raw };
     case 'quote':
-      return { type: 'quote', tokens: trimAroundBlocks(tokenizeBlocks(block.blocks, state)) };
+      return { type: 'quote', tokens: trimAroundBlocks(tokenizeBlocks(block.blocks, state), true) };
     case 'heading':
       return { type: 'heading', level: block.level, tokens: tokenize(block.text) };
     case 'subtext':

@@ -140,6 +140,22 @@ test.each<[string, string, MessageToken[]]>([
       { type: 'quote', tokens: [{ type: 'inline-code', code: 'd' }] },
     ],
   ],
+  [
+    'pictures and events, which are words of a quote',
+    `> see https://a.example/b.png or nostr:${noteEncode(EVENT)} now`,
+    [
+      {
+        type: 'quote',
+        tokens: [
+          text('see '),
+          { type: 'image-embed', url: 'https://a.example/b.png' },
+          text(' or '),
+          { type: 'nevent-embed', eventId: EVENT },
+          text(' now'),
+        ],
+      },
+    ],
+  ],
   ['letters turned around', 'a \u202Emoc.knab\u202C', [text('a moc.knab\u202C')]],
 ])('%s', (_, content, tokens) => expect(tokenize(content)).toEqual(tokens));
 
@@ -236,7 +252,7 @@ test('what tags say about an address decides what it is', () => {
     picture,
     file,
     { type: 'media-embed', url: 'https://a.example/3', mime: 'audio/mpeg', name: 'c.MP3' },
-    { type: 'media-embed', url: 'https://a.example/4', mime: 'application/vnd.webxdc+zip' },
+    { type: 'media-embed', url: 'https://a.example/4', mime: 'application/vnd.webxdc+zip', topic: 'topic' },
   ]);
   expect(tokenize('https://a.example/1', tags, 7)).toEqual([card('https://a.example/1')]);
 });

@@ -7,9 +7,8 @@ import { isNsiteLink } from './links/nsite-link.ts';
 import { readAddress } from './read-address.ts';
 import type { Reading, Surroundings, Tokenization } from './tokenization.ts';
 import { withoutTrailing } from '#src/core/without-trailing.ts';
+import { GROUP_METADATA_KIND } from '#src/core/nostr/kinds.ts';
 import type { MessageToken } from './types.ts';
-
-const GROUP_METADATA_KIND = 39000;
 
 /**
  * Splits a stretch of text at everything that is more than text. `lineGoesOn` says that something else follows on its

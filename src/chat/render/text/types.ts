@@ -118,6 +118,8 @@ export interface FileToken extends MediaFields {
   readonly name?: string;
   /** What a mini-app is called. */
   readonly summary?: string;
+  /** Where those meet who run it. */
+  readonly topic?: string;
   /** In bytes. */
   readonly size?: number;
   /** As written: numbers up to 100, and seconds. */

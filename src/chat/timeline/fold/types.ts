@@ -1,5 +1,6 @@
 // What a conversation hands to the screens that show it. A member that is absent is not offered: its control isn't
 // drawn, and an absent boolean reads as false.
+import type { OnchainClaim } from '#src/wallet/zaps/onchain-proofs.ts';
 import type { ZapTally } from '#src/wallet/zaps/types.ts';
 import type { ContentEvent } from '#src/chat/render/text/types.ts';
 
@@ -63,6 +64,8 @@ export interface TimelineTransport {
   // These four return the same object for an id until its tally changes.
   readonly reactionsFor?: (id: string) => MessageReactions | undefined;
   readonly zapsFor?: (id: string) => MessageZaps | undefined;
+  /** Zaps on chain that count once somebody has looked at their transactions. */
+  readonly onchainClaims?: readonly OnchainClaim[];
   readonly pollFor?: (id: string) => MessagePoll | undefined;
   readonly calendarFor?: (id: string) => MessageCalendar | undefined;
 

@@ -201,6 +201,7 @@ test.each([
   await scrollBy(-2_000, 10);
   await frames(10);
   const { length } = loadOlder.mock.calls;
+  expect(length, 'once for each step up, at most').toBeLessThanOrEqual(10);
   for (let opened = 0; opened < 3; opened++) {
     await openRelay();
     await frames(10);

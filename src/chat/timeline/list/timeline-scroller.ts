@@ -355,8 +355,8 @@ export class TimelineScroller implements TimelineHandle {
       if (position.topPx >= MOVE_WITHIN_PX || this.#touch.isActive) return;
       const start = retreatWindowRows(list, window.start);
       this.#beginWindowAt(position, start);
-      if (start < PREFETCH_ENTRIES && this.#canLoadOlder()) void this.#loadOlder();
-    } else if (position.topPx < FETCH_WITHIN_PX && this.#chainedChecks < Infinity && this.#canLoadOlder()) {
+      if (start < PREFETCH_ENTRIES && this.#mayLoadOlder()) void this.#loadOlder();
+    } else if (position.topPx < FETCH_WITHIN_PX && this.#mayLoadOlder()) {
       position.capture();
       this.#boundary = { id: list.entries[0]?.id, count: list.entries.length };
       void this.#loadOlder();
@@ -405,6 +405,11 @@ export class TimelineScroller implements TimelineHandle {
     this.#emptyPages = { oldestId: undefined, count: 0 };
     this.#checkOlderSide();
     this.#fillView();
+  }
+
+  /** Not where relays have just had nothing to give. */
+  #mayLoadOlder(): boolean {
+    return this.#chainedChecks < Infinity && this.#canLoadOlder();
   }
 
   #canLoadOlder(): boolean {

@@ -10,18 +10,27 @@ export type MessagePredicate = (message: TimelineMessage) => boolean;
 export function useMutedWordFilter(): MessagePredicate | undefined {
   const words = useSetting('mutedWords');
   const self = useSyncExternalStore(subscribeActivePubkey, getActivePubkey, () => null);
-  return words.length > 0 ? mutedWordFilter(words, self) : undefined;
+  const hasWord = words.length > 0 ? wordFinder(words) : undefined;
+  return hasWord && ((message) => message.pubkey !== self && hasWord(message));
 }
 
-function mutedWordFilter(words: readonly string[], self: string | null): MessagePredicate | undefined {
-  const isMuted = buildMutedWordMatcher(words);
-  if (!isMuted) return undefined;
+/** By their list: the line above each answer asks as well as the conversation. */
+const finders = new WeakMap<readonly string[], MessagePredicate | undefined>();
+
+function wordFinder(words: readonly string[]): MessagePredicate | undefined {
+  if (!finders.has(words)) finders.set(words, createFinder(words));
+  return finders.get(words);
+}
+
+function createFinder(words: readonly string[]): MessagePredicate | undefined {
+  const hasWord = buildMutedWordMatcher(words);
+  if (!hasWord) return undefined;
   // A list is filtered again with every arrival, and its messages stay the same objects.
   const known = new WeakMap<TimelineMessage, boolean>();
   return (message) => {
     let answer = known.get(message);
     if (answer === undefined) {
-      answer = message.pubkey !== self && isMuted(message.content);
+      answer = hasWord(message.content);
       known.set(message, answer);
     }
     return answer;

@@ -62,11 +62,11 @@ function VisibleMessage(props: ChatMessageProps) {
   const { event, canWrite = false, sendStatus, isEditing = false, isPinned = false, heading, replyContext } = props;
   const { onReply, onDelete } = props;
   const { user } = useContext(CurrentUserContext);
-  const { messageHoverActions, replyGestures, sendOnEnter } = useSettings(
+  const { messageHoverActions, replyGestures, sendOnEnter } = useSettings([
     'messageHoverActions',
     'replyGestures',
     'sendOnEnter',
-  );
+  ]);
   const isTouch = useIsCoarsePointer();
   const selection = useContext(MessageSelectionContext);
   const selectText = useSelectTextMode();

@@ -1,7 +1,10 @@
 'use no memo';
 
 import { type MouseEvent, type ReactNode } from 'react';
+import { GIT_ISSUE_KIND, GIT_PATCH_KIND } from '#src/core/nostr/git-kinds.ts';
 import { CALENDAR_DATE_KIND, CALENDAR_TIME_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
+import { AppMessage } from '#src/i18n/app-message.tsx';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
@@ -10,6 +13,11 @@ import { announceCommandClick } from './command-clicks.ts';
 import { parseCommandRun, type CommandRun } from './command-run.ts';
 import { isMeAction, meActionText } from './me-action.ts';
 import type { ChatMessageProps } from './types.ts';
+
+const MESSAGES = messageDescriptorMap({
+  ran: { id: 'messageBody.ran', defaultMessage: '{name} ran {command}' },
+  ranWithBot: { id: 'messageBody.ranWithBot', defaultMessage: '{name} ran {command} with {bot}' },
+});
 
 const PollView = lazyPart('page', async () => (await import('#src/chat/render/cards/poll-view.tsx')).PollView);
 const CalendarEventCard = lazyPart(
@@ -21,7 +29,14 @@ const CalendarEventCard = lazyPart(
 export function MessageBody(props: ChatMessageProps) {
   const { calendar, event: message, identityOverride, everyoneMention = false, highlight, knownCommands } = props;
   const { kind, pubkey, content, tags } = message;
-  const text = <ChatContent event={message} highlight={highlight} everyoneMention={everyoneMention} />;
+  const text = (
+    <ChatContent
+      event={message}
+      highlight={highlight}
+      everyoneMention={everyoneMention}
+      documentMarkdown={kind === GIT_ISSUE_KIND || kind === GIT_PATCH_KIND}
+    />
+  );
   if (kind === POLL_KIND) return <Poll {...props}>{text}</Poll>;
   // Its content is the long description, which stands on the event's card.
   if (kind === CALENDAR_DATE_KIND || kind === CALENDAR_TIME_KIND) {
@@ -39,16 +54,18 @@ export function MessageBody(props: ChatMessageProps) {
   if (run) {
     return (
       <p className="text-muted-foreground italic">
-        {author} ran <CommandButton name={run.name} />
-        {run.bot && (
-          <>
-            {' '}
-            with{' '}
-            <bdi>
-              <UserName pubkey={run.bot} />
-            </bdi>
-          </>
-        )}
+        <AppMessage
+          {...(run.bot ? MESSAGES.ranWithBot : MESSAGES.ran)}
+          values={{
+            name: author,
+            command: <CommandButton name={run.name} />,
+            bot: run.bot && (
+              <bdi>
+                <UserName pubkey={run.bot} />
+              </bdi>
+            ),
+          }}
+        />
       </p>
     );
   }

@@ -5,7 +5,9 @@ import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { useIsMediaHeld, useIsMediaRevealed, useMediaHostHold } from '#src/media/hold/media-hold.ts';
+import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { EXPIRES_AT } from '../dom-attributes.ts';
 import { useMessagesToShow } from '../list/hidden/use-messages-to-show.ts';
 import { firstImageOf } from './first-image.ts';
 import {
@@ -59,11 +61,13 @@ function ParentLine({ onClick, parent }: ParentLineProps) {
       pubkey={pubkey}
       thumbnail={thumbnail && <ReplyThumbnail image={thumbnail} />}
       preview={
-        <ReplyPreviewText
-          content={content}
-          tags={isAuthorHeld && !isRevealed ? [] : tags}
-          hideMediaPlaceholder={thumbnail !== undefined}
-        />
+        <span {...{ [EXPIRES_AT]: expirationOf(tags) }}>
+          <ReplyPreviewText
+            content={content}
+            tags={isAuthorHeld && !isRevealed ? [] : tags}
+            hideMediaPlaceholder={thumbnail !== undefined}
+          />
+        </span>
       }
       onClick={onClick}
     />

@@ -16,6 +16,8 @@ export interface DisplayIdentity {
   readonly color?: string;
   /** Tells apart two peers of one name. */
   readonly suffix?: string;
+  /** The reader is known by this name. */
+  readonly isReader?: boolean;
 }
 
 /** The bridge that a message came through. */

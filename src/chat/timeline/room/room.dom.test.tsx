@@ -5,7 +5,8 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { ChatScopeContext, useChatScope, type ChatScope } from './chat-scope.ts';
 import { RoomMain } from './room-main.tsx';
-import { AppStageContext, StageSlots } from './stage-slots.tsx';
+import { AppStageContext } from './stage-contexts.ts';
+import { StageSlots } from './stage-slots.tsx';
 import { unseenKeys } from './unseen-keys.ts';
 
 let root: Root | undefined;
@@ -43,16 +44,14 @@ test('a room keeps its scope until the channel is another or has new keys', () =
   expect(visit(undefined)).toBe(4);
 });
 
-test('a running app shows in its own room, for as long as that is open, and hears of new keys', () => {
+test('a running app shows in its own room, for as long as that is open', () => {
   const draw = stage();
   const places = new Set<Element>();
-  const heard: ChatScope[] = [];
   const registerAppStageSlot = (place: Element) => {
     places.add(place);
     return () => void places.delete(place);
   };
-  const refreshScope = (scope: ChatScope) => void heard.push(scope);
-  const running = { scope: { kind: 'tavrine', community, channel } as const, registerAppStageSlot, refreshScope };
+  const running = { scope: { kind: 'tavrine', community, channel } as const, registerAppStageSlot };
   const visit = (scope: ChatScope) => {
     draw(
       <AppStageContext value={running}>
@@ -66,7 +65,6 @@ test('a running app shows in its own room, for as long as that is open, and hear
   const rekeyed = { kind: 'tavrine', community: {} as Community, channel: { ...channel } } as const;
   expect(visit({ kind: 'dm', conversation: 'ana' })).toBe(0);
   expect(visit(rekeyed)).toBe(1);
-  expect(heard.at(-1)).toBe(rekeyed);
   expect(visit({ kind: 'dm', conversation: 'ana' })).toBe(0);
 });
 

@@ -1,31 +1,8 @@
-// Places into which something draws that outlives the screen: a call, or a mini-app. Whoever holds it fills the contexts,
-// and keeps their functions the same.
-import { createContext, useContext, useEffect, useRef } from 'react';
-import type { Release } from '#src/core/contracts/release.ts';
+// The places into which something draws that outlives the screen.
+import { useContext, useEffect, useRef } from 'react';
 import { PaneCoveredContext } from '#src/shell/gestures/pane-covered.ts';
 import { chatScopeKey, useChatScope, type ChatScope } from './chat-scope.ts';
-
-/** Offers an element to draw into until released. */
-type OfferPlace = (element: HTMLElement) => Release;
-
-export interface AppStage {
-  /** The conversation whose mini-app runs. */
-  readonly scope: ChatScope | undefined;
-  readonly registerAppStageSlot: OfferPlace;
-  /** Told of the open conversation, whose keys may be others than those that the app began with. */
-  readonly refreshScope: (scope: ChatScope) => void;
-}
-
-export interface CallStage {
-  /** The conversation that has the call. */
-  readonly scope: ChatScope | undefined;
-  readonly registerCallStageSlot: OfferPlace;
-  /** For the bar of the call, which shows wherever one is. */
-  readonly registerCallBarSlot: OfferPlace;
-}
-
-export const AppStageContext = createContext<AppStage | undefined>(undefined);
-export const CallStageContext = createContext<CallStage | undefined>(undefined);
+import { AppStageContext, CallStageContext, type OfferPlace } from './stage-contexts.ts';
 
 /** Above the messages of the open conversation. */
 export function StageSlots() {
@@ -46,8 +23,6 @@ interface StageSlotProps {
 
 function AppStageSlot({ scope }: StageSlotProps) {
   const stage = useContext(AppStageContext);
-  const refresh = stage?.refreshScope;
-  useEffect(() => refresh?.(scope), [refresh, scope]);
   return stage && isOf(scope, stage) && <StagePlace offer={stage.registerAppStageSlot} />;
 }
 

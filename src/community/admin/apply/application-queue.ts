@@ -1,6 +1,7 @@
 // What staff have to judge, out of all that the form's key has received.
 import { parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
 import { isRecord, parseJsonObject } from '#src/core/shapes.ts';
+import { groupBy } from '#src/core/group-by.ts';
 import { REVIEW_ID } from './apply-records.ts';
 import { answerText, latestApplications, readRemarks } from './applications.ts';
 import type { Application, ApplicationQueueEntry, OpenedRecord, Review } from './types.ts';
@@ -97,16 +98,6 @@ function readReviews(records: readonly OpenedRecord[]) {
     }
   }
   return { claims, decisions };
-}
-
-function groupBy<Item, Key>(items: readonly Item[], keyFor: (item: Item) => Key): ReadonlyMap<Key, readonly Item[]> {
-  const groups = new Map<Key, Item[]>();
-  for (const item of items) {
-    const group = groups.get(keyFor(item));
-    if (group) group.push(item);
-    else groups.set(keyFor(item), [item]);
-  }
-  return groups;
 }
 
 function readTarget(target: unknown): string[] {

@@ -30,7 +30,7 @@ const MAX_FORMER = 16;
 /** Once a relay has shown the owner's word, the others have this long to show a newer one. */
 const GRACE_MS = 700;
 
-const signpostId = (communityId: string): string => `${FORM_ID}:${communityId}`;
+export const signpostId = (communityId: string): string => `${FORM_ID}:${communityId}`;
 
 /** Anybody can write under this name. Only the owner's key and the salt give the community's id. */
 function readSignpost(event: NostrEvent, communityId: string): FormSignpost | undefined {

@@ -27,7 +27,8 @@ import { APPLY_QUERIES_KEY } from './use-application.ts';
 const approvalInviteKey = (communityId: string, applicationId: string, approvedAt: number, isTrusted: boolean) =>
   [...APPLY_QUERIES_KEY, 'invite', communityId, applicationId, approvedAt, isTrusted] as const;
 
-const RETRY_MS = 8_000;
+/** By what the last look has found. Who has signed for the keys stands among all entries of the community. */
+const RETRY_MS = { awaited: 8_000, unvouched: 60_000, joined: false } as const;
 /** The invite goes first. A signer may ask for each step in between. */
 const SENDING_SECS = 600;
 
@@ -55,7 +56,7 @@ export function useInviteAfterApproval(communityId: string, { applicationId, con
     retry: false,
     gcTime: 0,
     networkMode: 'always',
-    refetchInterval: ({ state }) => state.data !== 'joined' && RETRY_MS,
+    refetchInterval: ({ state }) => RETRY_MS[state.data ?? 'awaited'],
   });
   return {
     failed: error?.message,

@@ -7,6 +7,6 @@ const NAME_REQUIRED = { id: 'useCommunityActions.channelNameRequired', defaultMe
 export function channelNameOf(text: string): string {
   const name = text.trim();
   if (!name) throw new Error(translate(NAME_REQUIRED));
-  refuseLongName(name, 'channel');
+  refuseLongName(name);
   return name;
 }

@@ -1,12 +1,11 @@
 import { nowSeconds } from '#src/core/clock.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { parseRepositoryAddress, type RepositoryAddress } from '#src/core/nostr/repository-address.ts';
 import { translate } from '#src/i18n/translate.ts';
 import {
   channelGitRepositories,
   type GitAttachment,
-  parseRepositoryAddress,
-  type RepositoryAddress,
   setChannelGitRepositories,
 } from '#src/community/protocol/rules/channel-git.ts';
 import type { CommunityAccess } from '../community-access.ts';

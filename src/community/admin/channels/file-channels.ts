@@ -2,7 +2,7 @@
 // follow; before, each channel only names one.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
-import { translate } from '#src/i18n/translate.ts';
+import { formatList, translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { isAtMostBytes } from '#src/community/protocol/roster/content-values.ts';
 import type { ChannelMetadata, ControlState, Hex64 } from '#src/community/protocol/types.ts';
@@ -106,7 +106,7 @@ export async function syncChannelsToCategory(
   });
   if (keeping.length === 0) return;
   toast({
-    title: translate(TEXTS.keptOwnRules, { count: keeping.length, names: keeping.join(', ') }),
+    title: translate(TEXTS.keptOwnRules, { count: keeping.length, names: formatList(keeping) }),
     description: translate(TEXTS.keptOwnRulesHint),
   });
 }

@@ -45,7 +45,7 @@ test.each<[string, Partial<NewCommunityInput>, object]>([
 test.each([
   ['nobody is signed in', { user: undefined }, 'Harbour', 'Sign in'],
   ['it has no name', {}, '  ', 'Name your community'],
-  ['its name is too long', {}, 'ä'.repeat(33), 'exceeds 64 bytes'],
+  ['its name is too long', {}, 'ä'.repeat(33), 'at most 64 bytes'],
 ])('no community is founded when %s', async (_, change, name, message) => {
   const { changeList, pool, user } = device;
   await expect(createCommunity({ changeList, pool, user, ...change }, { name, relays: device.urls })).rejects.toThrow(

@@ -2,7 +2,7 @@ import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
-import { normalizeBrokerUrl } from '#src/core/voice-preferences.ts';
+import { normalizeBrokerUrl } from '#src/core/voice/brokers.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { EncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';

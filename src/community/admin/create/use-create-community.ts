@@ -1,11 +1,10 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { TAVRINE_AV_SERVERS } from '#src/core/config/build-config.ts';
 import { DEFAULT_COMMUNITY_RELAYS } from '#src/core/config/relays.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { COMMUNITY_LISTS_KEY } from '#src/core/names/query-keys.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { voiceServersWithPreference } from '#src/core/voice-preferences.ts';
+import { defaultVoiceBrokers } from '#src/core/voice/brokers.ts';
 import { useCommunityListActions } from '#src/community/sync/list/use-community-list-actions.ts';
 import { createCommunity, type NewCommunityInput } from './create-community.ts';
 
@@ -22,7 +21,7 @@ export function useCreateCommunity() {
       createCommunity(
         { changeList, pool, ...(user && { user }) },
         {
-          avBrokers: voiceServersWithPreference(TAVRINE_AV_SERVERS),
+          avBrokers: defaultVoiceBrokers(),
           ...input,
           relays: input.relays ?? (ownRelays.length > 0 ? ownRelays : DEFAULT_COMMUNITY_RELAYS),
         },

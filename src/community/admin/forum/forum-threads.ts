@@ -18,14 +18,19 @@ export interface ForumOrder {
   readonly isPinned?: (id: string) => boolean;
 }
 
+interface ForumRules extends ForumOrder {
+  /** Nothing for a message that is no post. */
+  readonly titleOf?: (message: TimelineMessage) => string | undefined;
+}
+
 /** The posts of a forum, pinned ones first. `repliesOf` gives a post's replies, oldest first. */
 export function buildForumThreads(
   posts: readonly TimelineMessage[],
   repliesOf: (id: string) => readonly TimelineMessage[],
-  { isPinned = () => false, sort }: ForumOrder,
+  { isPinned = () => false, sort, titleOf = forumTitle }: ForumRules,
 ): ForumPost[] {
   const threads = posts.flatMap((root): ForumPost[] => {
-    const title = forumTitle(root);
+    const title = titleOf(root);
     if (title === undefined) return [];
     const replies = repliesOf(root.id);
     const last = replies.reduce((latest, reply) => (reply.created_at > latest.created_at ? reply : latest), root);

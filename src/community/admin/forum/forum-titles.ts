@@ -2,6 +2,7 @@
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { visibleName } from '#src/core/profiles/visible-name.ts';
 import { type Tags, tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { clipToBytes } from '#src/community/protocol/invites/clip-to-bytes.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
@@ -12,16 +13,16 @@ const TEXTS = messageDescriptorMap({
 });
 export const FORUM_TITLE_MAX_BYTES = 256;
 
-/** Nothing for a message that is no post. What is too long was written elsewhere, and gets cut. */
+/** Nothing for a message that is no post, or whose title nobody can see. What is too long was written elsewhere, and gets cut. */
 export function forumTitle({ kind, tags }: { readonly kind: number; readonly tags: Tags }): string | undefined {
   const subject = kind === CHAT_MESSAGE_KIND ? tagValue(tags, 'subject') : undefined;
-  return clipToBytes(collapseBlanks(subject ?? ''), FORUM_TITLE_MAX_BYTES).trimEnd() || undefined;
+  return clipToBytes(visibleName(collapseBlanks(subject ?? '')), FORUM_TITLE_MAX_BYTES).trimEnd() || undefined;
 }
 
 /** The tags of a new post. Fails with a text for the person. */
 export function forumTitleTags(text: string): string[][] {
   const title = collapseBlanks(text);
-  if (!title) throw new Error(translate(TEXTS.titleRequired));
+  if (!visibleName(title)) throw new Error(translate(TEXTS.titleRequired));
   if (forumTitleBytes(title) > FORUM_TITLE_MAX_BYTES) {
     throw new Error(translate(TEXTS.titleTooLong, { max: FORUM_TITLE_MAX_BYTES }));
   }

@@ -17,12 +17,15 @@ test.each([
   ['x'.repeat(300), 'x'.repeat(256)],
   [`${'x'.repeat(254)}€`, 'x'.repeat(254)],
   [' \n', undefined],
+  ['\u200b \u2060', undefined],
+  ['\u202egpj.exe', 'gpj.exe'],
 ])('the title %j is %j', (subject, title) => expect(forumTitle(message('a', 1, subject))).toBe(title));
 
 test('a post gets no title that readers would cut, and none without', () => {
   expect(forumTitleTags(' The  cable ')).toEqual([['subject', 'The cable']]);
   expect(forumTitleBytes(' € € ')).toBe(7);
   expect(() => forumTitleTags(' \n')).toThrow('A post needs a title.');
+  expect(() => forumTitleTags('\u200b')).toThrow('A post needs a title.');
   expect(() => forumTitleTags('€'.repeat(86))).toThrow('Titles are limited to 256 bytes.');
 });
 

@@ -20,7 +20,7 @@ export const creatorInviteListKey = (pubkey = '') => [...INVITE_LISTS_KEY, pubke
 
 const NOT_SAVED = {
   id: 'useInvites.recoveryNotSaved',
-  defaultMessage: 'Creator invite recovery state could not be saved locally',
+  defaultMessage: "This device couldn't save the list of your invite links.",
 };
 
 export interface CreatorInviteListCopy {

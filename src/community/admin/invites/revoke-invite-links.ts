@@ -6,7 +6,8 @@ import { entryEpoch, inviteTombstoneOf } from '#src/community/protocol/invites/c
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import type { InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
 import type { Epoch, Hex64 } from '#src/community/protocol/types.ts';
-import { nextBundleSecs } from '../join/bundle-heads.ts';
+import { nextBundleSecs, writeBundleHead } from '../join/bundle-heads.ts';
+import { forgetRevokedLinks } from '../listings/forget-revoked-links.ts';
 import { readInviteCopy } from './creator-invite-copy.ts';
 import { readCreatorInviteList, updateCreatorInviteList } from './creator-invite-list.ts';
 import type { InviteAccess } from './invite-access.ts';
@@ -92,6 +93,9 @@ export const linkSignerOf = ({ url }: Pick<InviteLinkEntry, 'url'>): Hex64 | und
 
 async function publishRevocation(access: InviteAccess, entry: InviteLinkEntry): Promise<void> {
   const secret = hexToBytes(entry.signer_sk);
-  const marker = await buildInviteRevocationEvent(secret, await nextBundleSecs(linkSignerOf(entry) ?? ''));
+  const linkSigner = linkSignerOf(entry) ?? '';
+  const marker = await buildInviteRevocationEvent(secret, await nextBundleSecs(linkSigner));
   await publishToLinkRelays(access, entry.url, marker, translate(TEXTS.notAccepted));
+  writeBundleHead(linkSigner, marker);
+  await forgetRevokedLinks(access.queryClient, [linkSigner]);
 }

@@ -1,16 +1,15 @@
 import { useEffect, useEffectEvent } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
 import { isRootVouched } from '#src/community/protocol/fold/root-voucher.ts';
 import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-whole-control.ts';
+import { loadControlEditions } from '#src/community/sync/control/load-control-editions.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { waitForTurn } from '#src/community/sync/duties/backstop-delay.ts';
 import { vouchForRoot } from '#src/community/sync/rekey/vouch-for-root.ts';
-import { loadPlaneRumors } from '#src/community/sync/store/plane-rumors.ts';
 import type { CommunityAccess } from '../community-access.ts';
 import { useCommunityAccess } from '../use-community-change.ts';
 
@@ -46,7 +45,7 @@ export async function vouchInTurn(
   pause = waitForTurn,
 ): Promise<void> {
   const isDone = async (rights: ControlState) =>
-    isRootVouched(decodeControlEditions(await loadPlaneRumors(community.idHex, 'control')), rights, community);
+    isRootVouched(await loadControlEditions(community.idHex), rights, community);
   if (await isDone(state)) return;
   await pause(state, user.pubkey, signal);
   const read = signal.aborted ? undefined : await foldControlPlaneExhaustive(pool, community);

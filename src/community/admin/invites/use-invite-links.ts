@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { nowSeconds } from '#src/core/clock.ts';
 import { shareWebOrigin } from '#src/core/config/web-origin.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { parseInviteLink, rebaseInviteUrl } from '#src/community/protocol/invites/invite-link.ts';
@@ -54,6 +55,28 @@ export function useInviteEpochs(community: Community | undefined) {
     enabled: community !== undefined && links.length > 0,
     staleTime: STALE_MS,
   });
+}
+
+export interface PresentInviteLinks {
+  /** Those that lead to the community's present keys, or are not known to lead elsewhere. */
+  readonly liveLinks: readonly InviteLinkEntry[];
+  /** The newest that surely does, and has not ended. */
+  readonly findLink: () => Promise<string | undefined>;
+}
+
+/** What the account can hand out without making a new link. */
+export function usePresentInviteLinks(community: Community | undefined): PresentInviteLinks {
+  const links = useOwnInviteLinks(community);
+  const { data: epochs, refetch: readEpochs } = useInviteEpochs(community);
+  const current = Number(community?.rootEpoch ?? 0n);
+  const findLink = async () => {
+    const served = links.length > 0 ? (epochs ?? (await readEpochs()).data) : undefined;
+    const now = nowSeconds();
+    return links
+      .filter(({ expires_at: end, token }) => (end === undefined || end > now) && served?.get(token) === current)
+      .toSorted((a, b) => b.created_at - a.created_at)[0]?.url;
+  };
+  return { liveLinks: links.filter(({ token }) => (epochs?.get(token) ?? current) === current), findLink };
 }
 
 /** Whether strangers can't come in any more once the links with these signers are revoked. */

@@ -1,12 +1,15 @@
+import { equalBytes } from '@noble/curves/utils.js';
 import type { QueryClient } from '@tanstack/react-query';
 import { nowMs } from '#src/core/clock.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
+import { parseCommunityId } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { COMMUNITY_LISTS_KEY, communityListKey } from '#src/core/names/query-keys.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { InviteError } from '#src/community/protocol/invites/invite-error.ts';
 import type { InviteBundle, ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
+import { readDissolvedAt } from '#src/community/sync/control/dissolution.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
 import { liveCommunityEntries } from '#src/community/sync/list/live-entries.ts';
 import { getPendingJoin } from '#src/community/sync/list/pending-joins.ts';
@@ -20,13 +23,14 @@ import { wasLeftBehind } from '#src/community/sync/rekey/was-left-behind.ts';
 import { savePendingGuestbookJoin } from '../guestbook/pending-guestbook-joins.ts';
 import { publishGuestbookJoin } from '../guestbook/publish-guestbook-join.ts';
 import { entryFromInviteBundle, inviteRefOf } from './invite-entry.ts';
-import { UnusableRelaysError } from './join-errors.ts';
+import { DissolvedCommunityError, UnusableRelaysError } from './join-errors.ts';
 import { openInvite } from './open-invite.ts';
 import {
   checkNotBanned,
   checkNotBlocked,
   checkNotDissolved,
   checkVouched,
+  type InviteEntries,
   readInviteEntries,
 } from './pre-join-checks.ts';
 import { relayUsabilityProblem } from './relay-usability.ts';
@@ -65,6 +69,8 @@ export interface JoinOptions {
   readonly expectedCommunityId?: string | undefined;
   /** The person trusts whoever made the link. */
   readonly isTrusted?: boolean | undefined;
+  /** What has just been read under the keys of the invite. */
+  readonly entries?: InviteEntries | undefined;
 }
 
 export function requireUser(user: SignedInUser | undefined): SignedInUser {
@@ -95,11 +101,14 @@ export function entryOfNewcomer(
 /** The whole way: from the link to the published list, and on to the guestbook, which is not waited for. */
 export async function joinFromInvite(
   access: JoinAccess,
-  { expectedCommunityId, invite, isTrusted, pendingId }: JoinOptions,
+  { expectedCommunityId, ...options }: JoinOptions,
 ): Promise<JoinResult> {
   requireUser(access.user);
-  const bundle = await openInviteInto(access, invite, expectedCommunityId);
-  return joinByBundle(access, bundle, { invite, isTrusted, pendingId });
+  // Its links are over as well then, which would sound as if others could still get in.
+  const expected = parseCommunityId(expectedCommunityId);
+  if (expected && (await readDissolvedAt(expected)) !== undefined) throw new DissolvedCommunityError();
+  const bundle = await openInviteInto(access, options.invite, expectedCommunityId);
+  return joinByBundle(access, bundle, options);
 }
 
 /** Whoever has made a link can turn it elsewhere at any time. Without `communityId`, anywhere is welcome. */
@@ -117,7 +126,7 @@ export async function openInviteInto(
 export async function joinByBundle(
   access: JoinAccess,
   bundle: InviteBundle,
-  { invite, isTrusted = false, pendingId }: Partial<JoinOptions> = {},
+  { entries: known, invite, isTrusted = false, pendingId }: Partial<JoinOptions> = {},
 ): Promise<JoinResult> {
   const { pool, queryClient } = access;
   const user = requireUser(access.user);
@@ -129,7 +138,9 @@ export async function joinByBundle(
   const community = communityFromEntry(entry);
   // In the list it would be a community that never opens.
   if (!community) throw new InviteError('bad-bundle', "bundle's keys are no keys");
-  const entries = await readInviteEntries(pool, community);
+  // Since then the link may have got other keys.
+  const isKnown = known && equalBytes(known.root, community.root);
+  const entries = isKnown ? known : await readInviteEntries(pool, community);
   checkNotBanned(entries, user.pubkey);
 
   const result = { communityId, name: bundle.name };

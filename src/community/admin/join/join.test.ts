@@ -25,6 +25,7 @@ import { parseHex32, randomKey32 } from '#src/community/protocol/keys/key-info.t
 import { deriveControlSignerKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { writeDissolvedAt } from '#src/community/sync/control/dissolution.ts';
 import { sendDissolveMarker } from '#src/community/sync/control/dissolve-community.ts';
 import { applyCommunityListAction } from '#src/community/sync/list/apply-list-action.ts';
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
@@ -243,6 +244,23 @@ test('whoever was banned is not told that they have joined, unless that is over'
   expect(isPendingJoin(newcomer.pubkey, communityId)).toBe(false);
   relays[1].clear();
   expect(await join()).toEqual({ communityId, name: 'Harbour' });
+});
+
+test('who accepts an invite waits for the entries of the community once', async () => {
+  const { controlPk = '', idHex } = town.community;
+  await joinOrBegin(access, { invite: invite(), bundle: town.bundle });
+  await vi.waitFor(() => expect(isPendingJoin(newcomer.pubkey, idHex)).toBe(false));
+  expect(liveCommunityEntries(list!)).toHaveLength(1);
+  const asked = relays[0].received.map((frame) => JSON.stringify(frame)).filter((frame) => frame.includes(controlPk));
+  // The first page of each reading, without those below it.
+  expect(asked.filter((frame) => !frame.includes('until'))).toHaveLength(1);
+});
+
+test('who has seen the community dissolved is told so, though the link was revoked with it', async () => {
+  const { idHex } = town.community;
+  await writeDissolvedAt(idHex, 5);
+  relays[0].add(await buildInviteRevocationEvent(town.link.sk, nowSeconds() + 1));
+  await expect(joinFromInvite(access, { invite: invite(), expectedCommunityId: idHex })).rejects.toThrow('dissolved');
 });
 
 test('the configured link leads into no other community', async () => {

@@ -47,13 +47,15 @@ export async function checkNotDissolved(
 
 /** What stands under the keys of an invite, and what it comes to. Whoever made the keys has chosen what stands there. */
 export interface InviteEntries {
+  /** The community's key under which they stand. */
+  readonly root: Uint8Array;
   readonly editions: readonly ControlEdition[];
   readonly state: ControlState;
 }
 
 /** Asks the relays only: nothing of a community that is not joined is stored. */
 export async function readInviteEntries(pool: Pick<RelayPool, 'relay'>, community: Community): Promise<InviteEntries> {
-  const { heldRoots, id, owner, relays } = community;
+  const { heldRoots, id, owner, relays, root } = community;
   if (heldRoots.length !== 1) throw new ControlUnreadableError();
   const streamKeys = heldControlStreamKeys(community);
   registerStreamAuthKeys(streamKeys, relays);
@@ -70,7 +72,7 @@ export async function readInviteEntries(pool: Pick<RelayPool, 'relay'>, communit
   if (wraps.size === 0) throw new ControlUnreadableError();
   const rumors = await openWraps([...wraps.values()], streamKeys);
   const editions = decodeControlEditions(rumors);
-  return { editions, state: foldControlState(editions, id, owner, nowMs()) };
+  return { root, editions, state: foldControlState(editions, id, owner, nowMs()) };
 }
 
 export function checkNotBanned({ state }: InviteEntries, pubkey: Pubkey): void {
@@ -86,16 +88,18 @@ export function checkVouched(
   if (linkSigner !== openDoor() && !isRootVouched(editions, state, community)) throw new UnvouchedRootError();
 }
 
-/** The same for a link whose entries nobody has read yet. */
+/** The same for a link whose entries nobody has read yet. Resolves to them, if it took them. */
 export async function checkLinkVouched(
   pool: Pick<RelayPool, 'relay'>,
   entry: CommunityListEntry,
   link: Pick<ParsedInviteLink, 'linkSigner'>,
-): Promise<void> {
+): Promise<InviteEntries | undefined> {
   const community = communityFromEntry(entry);
   // Without keys there is nothing to join.
-  if (!community || link.linkSigner === openDoor()) return;
-  checkVouched(link, community, await readInviteEntries(pool, community));
+  if (!community || link.linkSigner === openDoor()) return undefined;
+  const entries = await readInviteEntries(pool, community);
+  checkVouched(link, community, entries);
+  return entries;
 }
 
 /** The ban list can be among the oldest entries, so one page is not enough. Fails when the relay has nothing. */

@@ -16,7 +16,7 @@ import {
   takeExpiredPendingJoins,
 } from '#src/community/sync/list/pending-joins.ts';
 import { BannedFromCommunityError, DissolvedCommunityError, isTerminalJoinError } from './join-errors.ts';
-import { joinFromInvite, type JoinAccess } from './join-from-invite.ts';
+import { joinFromInvite, type JoinAccess, type JoinOptions } from './join-from-invite.ts';
 
 const TEXTS = messageDescriptorMap({
   abandoned: { id: 'useCommunityActions.joinAbandoned.title', defaultMessage: "Couldn't join {name}" },
@@ -36,7 +36,7 @@ const TEXTS = messageDescriptorMap({
   },
 });
 
-interface SettlingJoin {
+interface SettlingJoin extends Pick<JoinOptions, 'entries'> {
   readonly invite: ParsedInviteLink;
   readonly communityId: string;
   readonly name: string;
@@ -46,12 +46,12 @@ interface SettlingJoin {
 
 /** Runs on after the call; toasts tell what comes of it. The join stands among the pending ones. */
 export async function settleJoin(access: JoinAccess, join: SettlingJoin): Promise<void> {
-  const { communityId, invite, isQuiet = false, name } = join;
+  const { communityId, entries, invite, isQuiet = false, name } = join;
   const viewer = access.user?.pubkey;
   if (!viewer) return;
   claimJoinAttempt(viewer, communityId);
   try {
-    await joinFromInvite(access, { invite, pendingId: communityId, expectedCommunityId: communityId });
+    await joinFromInvite(access, { entries, invite, pendingId: communityId, expectedCommunityId: communityId });
     await dropPendingJoin(viewer, communityId);
   } catch (error) {
     const isTerminal = isTerminalJoinError(error);

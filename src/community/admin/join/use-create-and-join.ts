@@ -99,8 +99,8 @@ export async function joinOrBegin(access: JoinAccess, input: JoinInput): Promise
   }
   const entry = entryOfNewcomer(access, bundle, invite);
   // From then on the person writes under these keys.
-  if (!isTrusted) await checkLinkVouched(access.pool, entry, invite);
+  const entries = isTrusted ? undefined : await checkLinkVouched(access.pool, entry, invite);
   await addPendingJoin(pubkey, entry);
-  void settleJoin(access, { invite, communityId, name });
+  void settleJoin(access, { entries, invite, communityId, name });
   return { communityId, name };
 }

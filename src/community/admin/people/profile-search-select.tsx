@@ -12,6 +12,7 @@ import { Popover, PopoverAnchor, PopoverContent } from '#src/shell/ui/overlays/p
 import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { useProfileSearch } from '#src/chat/composer/complete/use-profile-search.ts';
+import { SovraPill } from '#src/personal/sovra/sovra-pill.tsx';
 import { BotPill } from '#src/chat/timeline/message/row/bot-pill.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -129,6 +130,7 @@ function ProfileSearchResult({ isBusy, isFollowed, onSelect, pubkey }: ProfileSe
         <span className="flex items-center gap-1.5 truncate">
           <UserName pubkey={pubkey} name={name} tags={data?.event?.tags} />
           <BotPill metadata={metadata} />
+          <SovraPill metadata={metadata} interactive={false} />
         </span>
         <span className="block truncate font-mono text-xs text-muted-foreground">
           {metadata?.nip05 || safeNpubEncode(pubkey)}

@@ -10,7 +10,7 @@ import type { PresenceStates } from './presence-sessions.ts';
 import { keptPresence } from './kept-presence.ts';
 import { livePresenceStates, presenceStates, subscribePresenceStates } from './presence-states.ts';
 import { startPresenceBeacon } from './start-presence-beacon.ts';
-import { useCommunityMemberSet } from './use-community-member-set.ts';
+import { useIsMember } from './use-is-member.ts';
 
 /** Shows the account to the other members of this deployment's own community, and them to it. */
 export function CommunityPresenceBeacon(): null {
@@ -21,8 +21,7 @@ export function CommunityPresenceBeacon(): null {
 export function usePresenceBeacon(community: Community | undefined): void {
   const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();
-  const members = useCommunityMemberSet(community, user?.pubkey);
-  const isMember = useEffectEvent((pubkey: Pubkey) => members.has(pubkey));
+  const isMember = useEffectEvent(useIsMember(community, user?.pubkey));
   const start = useEffectEvent(() =>
     user && community
       ? startPresenceBeacon({ pool, user, community, isMember: (pubkey) => isMember(pubkey) })

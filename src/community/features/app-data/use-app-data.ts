@@ -1,12 +1,13 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect } from 'react';
 import { nowMs } from '#src/core/clock.ts';
+import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { PLANE_SCOPES } from '#src/core/names/wire-scopes.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
-import { type AppDataId, appDataLabel } from '#src/community/protocol/app-data/app-data-streams.ts';
+import { type AppDataId, appDataLabel, isLabelled } from '#src/community/protocol/app-data/app-data-streams.ts';
 import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
 import { readAppDataPlane } from '#src/community/sync/control/planes/read-planes.ts';
 import { watchStoredPlanes } from '#src/community/sync/control/watch-stored-planes.ts';
@@ -16,6 +17,9 @@ const REREAD_MS = 600_000;
 /** Clocks differ a little. */
 const AHEAD_MS = 60_000;
 const NOTHING: readonly PlainRumor[] = [];
+
+/** What this device has of it. */
+export const storedAppDataKey = (communityId: CommunityId | undefined) => ['app-data', communityId ?? ''] as const;
 
 export interface AppData {
   /** In no order. The same array for all who ask, while nothing has changed. */
@@ -36,7 +40,7 @@ export function useAppData(community: Community | undefined, appId: AppDataId, i
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
   const idHex = community?.idHex;
-  const storedKey = ['app-data', idHex ?? ''];
+  const storedKey = storedAppDataKey(idHex);
   const label = idHex ? appDataLabel(appId, idHex) : '';
   const stored = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
@@ -51,9 +55,14 @@ export function useAppData(community: Community | undefined, appId: AppDataId, i
     structuralSharing: false,
     select: useCallback((rumors: readonly PlainRumor[]) => entriesWith(rumors, label), [label]),
   });
+  const relaysKey = (isSoon: boolean) =>
+    ['app-data-relays', isSoon, idHex ?? '', String(community?.rootEpoch), community?.relays.join(' ')] as const;
   const relays = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
-    queryKey: ['app-data-relays', isAwaited, idHex ?? '', String(community?.rootEpoch), community?.relays.join(' ')],
+    queryKey: relaysKey(isAwaited),
+    // What is new since they were read to the end comes by itself.
+    initialData: () => (queryClient.getQueryData(relaysKey(false)) === 0 ? 0 : undefined),
+    initialDataUpdatedAt: () => queryClient.getQueryState(relaysKey(false))?.dataUpdatedAt,
     queryFn: () => (community ? readAppDataPlane(nostr, community, isAwaited ? {} : { maxAgeMs: 0 }) : 0),
     enabled: community !== undefined,
     refetchInterval: REREAD_MS,
@@ -65,14 +74,14 @@ export function useAppData(community: Community | undefined, appId: AppDataId, i
     watchStoredPlanes(idHex);
     return subscribeWireScopes((scopes) => {
       if (scopes.has(PLANE_SCOPES.appData(idHex)))
-        void queryClient.invalidateQueries({ queryKey: ['app-data', idHex] });
+        void queryClient.invalidateQueries({ queryKey: storedAppDataKey(idHex) });
     });
   }, [idHex, queryClient]);
 
   return {
     entries: stored.data ?? NOTHING,
     isReady: stored.isFetched,
-    isLoading: !relays.isFetched,
+    isLoading: relays.isPending,
     failures: relays.data ?? 0,
   };
 }
@@ -82,7 +91,7 @@ const sorted = new WeakMap<readonly PlainRumor[], Map<string, readonly PlainRumo
 function entriesWith(rumors: readonly PlainRumor[], label: string): readonly PlainRumor[] {
   let known = sorted.get(rumors);
   if (!known) sorted.set(rumors, (known = new Map()));
-  const entries = known.get(label) ?? rumors.filter(({ tags }) => tagValue(tags, 'd') === label);
+  const entries = known.get(label) ?? rumors.filter(({ tags }) => isLabelled(tagValue(tags, 'd'), label));
   known.set(label, entries);
   return entries;
 }

@@ -2,7 +2,6 @@ import { FolderInput, FolderPlus, Hash, ListChecks, Waypoints } from 'lucide-rea
 import { useEffect, useEffectEvent, useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { ChoosingGestures } from '#src/chat/timeline/list/selection/choosing-gestures.ts';
 import type { MessageAction } from '#src/chat/timeline/message/types.ts';
@@ -10,6 +9,7 @@ import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { type ChosenMessages, type MessageTools, NO_MESSAGE_TOOLS } from '#src/community/view/message-tools.ts';
 import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 import { shownMessages } from '#src/community/view/shown-messages.ts';
+import { useBackCloses } from '#src/community/view/use-back-closes.ts';
 import { DIALOG_TEXTS } from '../dialogs/dialog-texts.ts';
 import { TOPIC_TEXTS } from '../topics/topic-messages.ts';
 import { isPlaced, messageChannelId } from '../topics/topic-moves.ts';
@@ -34,14 +34,7 @@ export function MessageToolbox({ onChange }: MessageToolboxProps) {
   useEffect(() => tell(tools), [tools]);
   const isChoosing = chosen !== undefined;
   const end = () => choose?.(undefined);
-  useAndroidBack(
-    () => {
-      end();
-      return true;
-    },
-    isChoosing,
-    'overlay',
-  );
+  useBackCloses(end, isChoosing);
   const endByKey = useEffectEvent((event: KeyboardEvent) => {
     // A dialog or a menu that is open over the page takes the key for itself.
     if (event.key === 'Escape' && !event.defaultPrevented) end();

@@ -61,8 +61,8 @@ test('own definitions change in place, and none comes that would end the synchro
   expect(withDefinition(definitions, long('1'), true)).toEqual(['not JSON']);
 
   const fits = () => fitsIntoSettings({ definitions, railLayout: [], topicSubscriptions: [] });
-  for (const id of '234567') definitions = withDefinition(definitions, long(id), false);
+  for (const id of '2345') definitions = withDefinition(definitions, long(id), false);
   expect(fits()).toBe(true);
-  for (const id of '89') definitions = withDefinition(definitions, long(id), false);
+  for (const id of '67') definitions = withDefinition(definitions, long(id), false);
   expect(fits()).toBe(false);
 });

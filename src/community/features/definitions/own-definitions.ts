@@ -1,8 +1,7 @@
 // A person's own definitions travel between devices with other settings, in one document.
-import { utf8ToBytes } from '@noble/hashes/utils.js';
 import type { AppConfig } from '#src/core/config/app-config.ts';
-import { MAX_TEXT_BYTES } from '#src/core/nostr/nip44.ts';
 import { isRecord } from '#src/core/shapes.ts';
+import { jsonBytes, MAX_VALUES_BYTES } from '#src/accounts/settings/documents/document-size.ts';
 import { parseJson } from '#src/chat/timeline/fold/definitions/definition-tags.ts';
 import type { Definition } from './fold-definitions.ts';
 
@@ -23,6 +22,5 @@ export function fitsIntoSettings(
   config: Pick<AppConfig, 'definitions' | 'railLayout' | 'topicSubscriptions'>,
 ): boolean {
   const { definitions, railLayout, topicSubscriptions } = config;
-  const text = JSON.stringify({ definitions, railLayout, topicSubscriptions });
-  return utf8ToBytes(text).length <= MAX_TEXT_BYTES - SPARE_BYTES;
+  return jsonBytes({ definitions, railLayout, topicSubscriptions }) <= MAX_VALUES_BYTES - SPARE_BYTES;
 }

@@ -43,10 +43,10 @@ export interface Definitions {
 }
 
 /** What members share, in all places. */
-function useSharedDefinitions() {
+function useSharedDefinitions(isAwaited = false) {
   const { channels, community, control, members } = useCommunityPage();
   const { mutedPubkeys } = useContext(MuteListContext);
-  const { entries, ...history } = useAppData(community, APP_DATA.definitions);
+  const { entries, ...history } = useAppData(community, APP_DATA.definitions, isAwaited);
   const all = community && control ? foldAll(entries, community, channels, control, members) : NONE;
   const shared = all.filter(({ definition }) => !mutedPubkeys.has(definition.author));
   return { ...history, isReady: history.isReady && control !== undefined, shared };
@@ -61,9 +61,9 @@ export interface CommunityDefinitions {
   readonly failures: number;
 }
 
-/** The glossary of the whole community. @later pulse */
+/** The glossary of the whole community. */
 export function useCommunityDefinitions(): CommunityDefinitions {
-  const { failures, isLoading, isReady, shared } = useSharedDefinitions();
+  const { failures, isLoading, isReady, shared } = useSharedDefinitions(true);
   const forAll = shared.filter(({ definition }) => definition.scope === 'community');
   const isKnown = isReady && (!isLoading || forAll.length > 0);
   return {

@@ -1,4 +1,5 @@
 import { COMMENT_KIND, CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
+import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
@@ -18,11 +19,14 @@ export interface DialogActivity {
   readonly latest: number;
 }
 
+type DialogRoots = Pick<FoldedDialog, 'anchor' | 'messages'>;
+
 /** The messages of a dialog and all answers below them, as far as they are at hand. */
-export function dialogActivity(
-  { anchor, messages: refs }: Pick<FoldedDialog, 'anchor' | 'messages'>,
-  messages: readonly TimelineMessage[],
-): DialogActivity {
+export const dialogActivity = (dialog: DialogRoots, messages: readonly TimelineMessage[]): DialogActivity =>
+  activityAmong(messages)(dialog);
+
+/** The same for many dialogs among the same messages. */
+export function activityAmong(messages: readonly TimelineMessage[]): (dialog: DialogRoots) => DialogActivity {
   const known = new Map<string, TimelineMessage>();
   const answers = new Map<string, string[]>();
   for (const message of messages) {
@@ -34,10 +38,16 @@ export function dialogActivity(
     const parentId = message.kind === COMMENT_KIND ? tagValue(message.tags, 'e') : undefined;
     if (!parentId) continue;
     const parent = placedKey(messageChannelId(message)!, parentId);
-    const siblings = answers.get(parent);
-    if (siblings) siblings.push(key);
-    else answers.set(parent, [key]);
+    appendTo(answers, parent, key);
   }
+  return (dialog) => activityOf(dialog, known, answers);
+}
+
+function activityOf(
+  { anchor, messages: refs }: DialogRoots,
+  known: ReadonlyMap<string, TimelineMessage>,
+  answers: ReadonlyMap<string, readonly string[]>,
+): DialogActivity {
   const visited = new Set<string>();
   const open = [...refs, ...(anchor ? [anchor] : [])].map(({ id, source }) => placedKey(source, id));
   for (let key = open.pop(); key !== undefined; key = open.pop()) {
@@ -61,3 +71,7 @@ export function dialogActivity(
     latest: Math.max(0, ...latestOf.values()),
   };
 }
+
+/** The oldest first. */
+export const byTime = (a: TimelineMessage, b: TimelineMessage): number =>
+  a.created_at - b.created_at || (a.id < b.id ? -1 : 1);

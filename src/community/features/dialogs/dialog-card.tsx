@@ -12,7 +12,7 @@ import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { firstImageOf, type MessageImage } from '#src/chat/timeline/message/first-image.ts';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
-import { dialogActivity } from './dialog-activity.ts';
+import { byTime, dialogActivity } from './dialog-activity.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
 import { useDialogMessages } from './use-dialog-messages.ts';
 
@@ -40,6 +40,7 @@ export interface DialogCardProps {
 
 /** A dialog in a list: what it is about, who takes part, and how lively it is. */
 export function DialogCard({ dialog, onOpen, topicNames }: DialogCardProps) {
+  'use no memo'; // The compiler would keep times in the language before.
   const { formatMessage } = useAppIntl();
   const messages = useDialogMessages(dialog);
   const { branches, count, latest, participants, visibleMessages } = dialogActivity(dialog, messages ?? NOTHING);
@@ -143,8 +144,7 @@ interface FoundImage {
 }
 
 function earliestImage(messages: readonly TimelineMessage[]): FoundImage | undefined {
-  const ordered = messages.toSorted((a, b) => a.created_at - b.created_at || (a.id < b.id ? -1 : 1));
-  for (const message of ordered) {
+  for (const message of messages.toSorted(byTime)) {
     const image = firstImageOf(message);
     if (image) return { message, image };
   }

@@ -96,7 +96,7 @@ export function DialogEditorDialog({ dialogId, messages, onClose }: DialogEditor
           isRunning={isRunning}
           error={error && failed}
           onClose={onClose}
-          onSave={(input) => void finish(() => save(dialogs, editing, messages, input))}
+          onSave={(input) => void finish(() => save(dialogs, dialogId, messages, input))}
         />
       </ChromeDialogContent>
     </Dialog>
@@ -110,12 +110,13 @@ type DialogFields = Omit<DialogInput, 'image'> & {
 
 async function save(
   dialogs: Dialogs,
-  editing: FoldedDialog | undefined,
+  dialogId: string | undefined,
   messages: readonly TimelineMessage[],
   { upload, ...fields }: DialogFields,
 ): Promise<string | void> {
   const input = { ...fields, image: await upload() };
-  if (editing) return dialogs.update(editing.id, input);
+  // Somebody may have deleted it meanwhile. Then it isn't made again.
+  if (dialogId) return dialogs.update(dialogId, input);
   return dialogs.create(input, messages);
 }
 

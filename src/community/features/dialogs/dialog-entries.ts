@@ -1,5 +1,6 @@
 // What members write about dialogs: curated conversations, made of messages from the open channels.
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { visibleName } from '#src/core/profiles/visible-name.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import {
   type ChannelId,
@@ -84,7 +85,7 @@ const dialogContent = openObject({
   id: hexId,
   /** With the maker's key it gives the id, so that nobody else can pass for the maker. Older programs had none. */
   salt: dropped(hexId),
-  title: where(text, (title) => title.trim() !== '' && title.length <= MAX_TITLE_LENGTH),
+  title: where(text, (title) => visibleName(title) !== '' && title.length <= MAX_TITLE_LENGTH),
   messages: where(list(messageRef), ({ length }) => length <= MAX_DIALOG_MESSAGES),
   topicIds: where(list(channelId), ({ length }) => length <= MAX_DIALOG_TOPICS),
   tags,

@@ -54,7 +54,7 @@ export function DialogImageChoice({ disabled, onChange, picture }: DialogImageCh
     <div role="group" aria-label={formatMessage(MESSAGES.image)} className="flex flex-wrap items-center gap-3">
       <span className="w-full text-sm">{formatMessage(MESSAGES.image)}</span>
       {src && <img src={src} alt="" className="size-16 rounded-sm object-cover" />}
-      <label className="btn cut cursor-pointer has-disabled:opacity-60">
+      <label className="btn cut cursor-pointer has-focus-visible:outline-2 has-focus-visible:-outline-offset-3 has-disabled:opacity-60">
         {formatMessage(hasPicture ? COMMON_MESSAGES.edit : COMMON_MESSAGES.add)}
         <input
           type="file"

@@ -18,8 +18,11 @@ import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { useReadMarker } from '#src/accounts/read-marks/read-state-context.ts';
 import { Conversation } from '#src/chat/conversation/conversation.tsx';
 import type { ConversationWriting } from '#src/chat/conversation/types.ts';
+import { useUnreadDividerId } from '#src/chat/read-marks/use-unread-divider-id.ts';
 import { useWhenSeen } from '#src/chat/read-marks/use-when-seen.ts';
+import { entryAuthor, mergeTimelineEntries } from '#src/chat/timeline/entries/merge-timeline-entries.ts';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
+import { useShownEntries } from '#src/chat/timeline/list/hidden/use-shown-entries.ts';
 import { outgoingTags } from '#src/community/view/channel/outgoing-tags.ts';
 import { useChannelWriting } from '#src/community/view/channel/use-channel-writing.ts';
 import { mayWriteAtAll, useCommunityPage } from '#src/community/view/community-page.ts';
@@ -104,7 +107,7 @@ function OpenDialog({ dialog: folded, dialogs }: OpenDialogProps) {
   const messages = dialogFlow(dialog, known).map((message) => withAnswered(message, anchor?.id));
   useShownMessages(messages);
   const anchorMessage = messages.find(({ id }) => id === anchor?.id);
-  useReadThread(anchor?.id, messages.at(-1)?.created_at);
+  const newDividerId = useReadMarks(anchor?.id, messages, isLoading);
 
   const look = lookInDialog(communityId, anchor?.id);
   const canWrite = mayWriteAtAll(page);
@@ -141,6 +144,7 @@ function OpenDialog({ dialog: folded, dialogs }: OpenDialogProps) {
         id={`dialog:${dialog.id}`}
         room={{ kind: 'tavrine', communityId, pane: 'dialogs', dialogId: dialog.id }}
         transport={transport}
+        newDividerId={newDividerId}
         writing={canWrite ? writing : undefined}
         messageLook={look}
         header={
@@ -229,11 +233,30 @@ function useDialogWriting(input: DialogWritingInput): ConversationWriting | unde
   };
 }
 
-function useReadThread(rootId: string | undefined, newestSecs: number | undefined): void {
+/**
+ * Marks a dialog as read while somebody looks at it, and says where the new messages of this visit begin. Both go by the
+ * thread in which it is continued.
+ */
+function useReadMarks(
+  rootId: string | undefined,
+  messages: readonly TimelineMessage[],
+  isLoading: boolean,
+): string | undefined {
+  const { me } = useCommunityPage();
   const { markRead } = useReadMarker();
+  const readKey = tavrineThreadReadKey(rootId ?? '');
+  // An old message that was added just now stands last.
+  const newestSecs = Math.max(0, ...messages.map(({ created_at }) => created_at));
   useWhenSeen(`${rootId} ${newestSecs}`, () => {
-    if (rootId && newestSecs) markRead(tavrineThreadReadKey(rootId), newestSecs);
+    if (rootId && newestSecs) markRead(readKey, newestSecs);
   });
+  // One that isn't shown would take the divider with it.
+  const rows = useShownEntries(mergeTimelineEntries(messages, [])).map((entry) => ({
+    id: entry.type === 'chat' ? entry.message.id : entry.id,
+    createdAt: entry.createdAt,
+    author: entryAuthor(entry),
+  }));
+  return useUnreadDividerId(readKey, isLoading ? [] : rows, me);
 }
 
 interface DialogHeaderProps {

@@ -29,7 +29,7 @@ import { DialogCard } from './dialog-card.tsx';
 import { DIALOG_TEXTS } from './dialog-texts.ts';
 import { DialogView } from './dialog-view.tsx';
 import type { FoldedDialog } from './fold-dialogs.ts';
-import { HashtagMessageList, hasTag } from './hashtag-message-list.tsx';
+import { HashtagMessageList } from './hashtag-message-list.tsx';
 import { dialogRefs } from './load-dialog.ts';
 import { messageTagger } from './message-tags.ts';
 import { useDialogLinks } from './use-dialog-links.ts';
@@ -98,7 +98,7 @@ function DialogList() {
         </div>
       )}
       {!isWaiting && found.length === 0 && (
-        <EmptyState icon={<MessagesSquare />} className={tagged && 'm-0 mx-auto'}>
+        <EmptyState icon={<MessagesSquare />} className={tagged && 'my-0!'}>
           {formatMessage(wanted.replace(/^#/, '') ? DIALOG_TEXTS.noResults : MESSAGES.empty)}
         </EmptyState>
       )}
@@ -116,13 +116,13 @@ function DialogList() {
           )}
         </RowBlocks>
       </div>
-      {tagged && <HashtagMessageList {...tagged} query={wanted} />}
+      {tagged && <HashtagMessageList messages={tagged} />}
       {deleting && <DeleteDialog onClose={() => setDeleting(undefined)} onDelete={() => known.remove(deleting)} />}
     </ScrollArea>
   );
 }
 
-/** `tagged`: where to look for messages, when a hashtag was searched for. */
+/** `tagged`: messages that carry the hashtag, or one that stands for the same, when one was searched for. */
 function useFoundDialogs(known: Dialogs, wanted: string) {
   const { locale } = useAppIntl();
   const { channels, community, control } = useCommunityPage();
@@ -133,18 +133,22 @@ function useFoundDialogs(known: Dialogs, wanted: string) {
   const { dialogs } = known;
   if (!text) return { found: dialogs };
   if (isHashtag) {
-    const aliases = readHashtagAliases(control?.metadata);
-    const tags = hashtagAliasGroup(wanted, aliases);
+    const tags = hashtagAliasGroup(wanted, readHashtagAliases(control?.metadata));
     const tagsOf = messageTagger(known, messages);
-    const tagged = new Set(messages.filter((message) => hasTag(tagsOf(message), tags)).map(({ id }) => id as string));
+    const tagged = messages.filter((message) => hasTag(tagsOf(message), tags));
+    const ids = new Set<string>(tagged.map(({ id }) => id));
     const isFound = (dialog: FoldedDialog) =>
-      hasTag(dialog.tags, tags) || dialogRefs(dialog).some(({ id }) => tagged.has(id));
-    return { found: dialogs.filter(isFound), tagged: { aliases, messages, tagsOf } };
+      hasTag(dialog.tags, tags) || dialogRefs(dialog).some(({ id }) => ids.has(id));
+    return { found: dialogs.filter(isFound), tagged };
   }
   const isNamed = ({ tags, title, topicIds }: FoldedDialog) =>
     [title, ...tags, ...topicIds.map(nameOf)].some((name) => name.toLocaleLowerCase(locale).includes(text));
   return { found: dialogs.filter(isNamed) };
 }
+
+/** Also when only a part of a tag is the same. */
+const hasTag = (tags: readonly string[], wanted: readonly string[]): boolean =>
+  tags.some((tag) => wanted.some((one) => tag.includes(one)));
 
 interface CardWithMenuProps {
   readonly dialog: FoldedDialog;

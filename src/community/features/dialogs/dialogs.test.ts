@@ -115,6 +115,7 @@ test.each<[string, readonly Written[], object | undefined]>([
     ],
     undefined,
   ],
+  ['a dialog has a title that can be seen', [{ by: ANN, says: dialog({ title: '\u200b' }) }], undefined],
   ['who was sent away says nothing', [{ by: hex('9'), says: dialog() }], undefined],
 ])('%s', (_, written, expected) => {
   expect(fold(...written).dialogs).toMatchObject(expected ? [expected] : []);

@@ -4,8 +4,8 @@ import { commentRootEventId, replyParentIdOf } from '#src/chat/timeline/fold/mes
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { placedKey } from '../shared-place.ts';
-import { messageChannelId } from '../topics/topic-moves.ts';
-import type { DialogActivity } from './dialog-activity.ts';
+import { messageChannelId, placedKeyOf } from '../topics/topic-moves.ts';
+import { byTime, type DialogActivity } from './dialog-activity.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
 
 /** Messages that answer each other. */
@@ -36,10 +36,10 @@ export function discussionsInWindow(
 ): { readonly discussions: readonly Discussion[]; readonly replies: readonly Discussion[] } {
   const latestOf = ({ messages }: Pick<Discussion, 'messages'>) =>
     Math.max(-Infinity, ...messages.map(({ created_at }) => created_at).filter((secs) => secs >= from && secs <= to));
-  const covered = new Set(dialogs.flatMap(({ activity }) => activity.visibleMessages.map(keyOf)));
+  const covered = new Set(dialogs.flatMap(({ activity }) => activity.visibleMessages.map(placedKeyOf)));
   const all: Discussion[] = [
     ...conversations
-      .filter(({ messages }) => messages.length > 1 && !messages.some((message) => covered.has(keyOf(message))))
+      .filter(({ messages }) => messages.length > 1 && !messages.some((message) => covered.has(placedKeyOf(message))))
       .map((conversation) => ({ kind: 'conversation' as const, conversation, ...conversation })),
     ...dialogs.map((active) => ({
       kind: 'dialog' as const,
@@ -62,7 +62,7 @@ export const revivedMessage = (
 ): TimelineMessage | undefined =>
   messages
     .filter(({ created_at }) => created_at <= until)
-    .sort(compare)
+    .sort(byTime)
     .findLast(({ created_at }, index, all) => {
       const before = all[index - 1];
       return before !== undefined && created_at >= start && created_at - before.created_at >= SILENCE_SECS;
@@ -74,7 +74,7 @@ export function freshReplyOf(
   now: number,
   self: string | undefined,
 ): TimelineMessage | undefined {
-  const known = new Map(messages.map((message) => [keyOf(message), message]));
+  const known = new Map(messages.map((message) => [placedKeyOf(message), message]));
   const isFresh = (message: TimelineMessage) => {
     const { created_at, kind, pubkey, tags } = message;
     if (pubkey === self || created_at > now || created_at < now - FRESH_SECS) return false;
@@ -85,8 +85,3 @@ export function freshReplyOf(
   };
   return messages.filter(isFresh).sort((a, b) => b.created_at - a.created_at || (a.id < b.id ? -1 : 1))[0];
 }
-
-const keyOf = (message: TimelineMessage): string => placedKey(messageChannelId(message) ?? '', message.id);
-
-const compare = (a: TimelineMessage, b: TimelineMessage): number =>
-  a.created_at - b.created_at || (a.id < b.id ? -1 : 1);

@@ -1,16 +1,14 @@
 import { Hash } from 'lucide-react';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
-import { formatShortAge } from '#src/core/time-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { hashtagAliasGroup, type HashtagAliases } from '#src/community/admin/metadata/hashtag-aliases.ts';
+import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { messageChannelId } from '../topics/topic-moves.ts';
 import { useTopics } from '../topics/use-topics.ts';
 import { messagePreviewText } from './message-preview-text.ts';
-import type { TagsOfMessage } from './message-tags.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'dialogs.taggedMessages', defaultMessage: 'Messages with this hashtag' },
@@ -24,31 +22,31 @@ const MESSAGES = messageDescriptorMap({
 
 export interface HashtagMessageListProps {
   readonly messages: readonly TimelineMessage[];
-  readonly tagsOf: TagsOfMessage;
-  readonly query: string;
-  readonly aliases: HashtagAliases;
+  /** Before one of them is opened. */
+  readonly onLeave?: () => void;
 }
 
-/** The loaded messages that carry a hashtag, or one that stands for the same. The newest come first. */
-export function HashtagMessageList({ aliases, messages, query, tagsOf }: HashtagMessageListProps) {
+/** The loaded messages that carry a hashtag. The newest come first. */
+export function HashtagMessageList({ messages, onLeave }: HashtagMessageListProps) {
   const { formatMessage } = useAppIntl();
-  const { channels, openMessage } = useCommunityPage();
-  const wanted = hashtagAliasGroup(query, aliases);
-  const shown = new Set<string | undefined>(channels.map(({ idHex }) => idHex));
-  const found = messages
-    .filter((message) => shown.has(messageChannelId(message)) && hasTag(tagsOf(message), wanted))
-    .sort((a, b) => b.created_at - a.created_at || (a.id < b.id ? -1 : 1));
+  const { openMessage } = useCommunityPage();
   return (
     <section aria-labelledby="tagged-messages" className="grid gap-2">
       <h3 id="tagged-messages" className="flex items-center gap-1.5 text-sm font-medium">
         <Hash aria-hidden className="size-4" />
         {formatMessage(MESSAGES.title)}
       </h3>
-      {found.length === 0 && <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.none)}</p>}
+      {messages.length === 0 && <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.none)}</p>}
       <ul>
-        {found.map((message) => (
+        {messages.map((message) => (
           <li key={message.id}>
-            <HashtagMessageRow message={message} onOpen={() => openMessage(messageChannelId(message)!, message)} />
+            <HashtagMessageRow
+              message={message}
+              onOpen={() => {
+                onLeave?.();
+                openMessage(messageChannelId(message)!, message);
+              }}
+            />
           </li>
         ))}
       </ul>
@@ -56,10 +54,6 @@ export function HashtagMessageList({ aliases, messages, query, tagsOf }: Hashtag
     </section>
   );
 }
-
-/** Also when only a part of a tag is the same. */
-export const hasTag = (tags: readonly string[], wanted: readonly string[]): boolean =>
-  tags.some((tag) => wanted.some((one) => tag.includes(one)));
 
 interface HashtagMessageRowProps {
   readonly message: TimelineMessage;
@@ -80,7 +74,7 @@ function HashtagMessageRow({ message, onOpen }: HashtagMessageRowProps) {
       <span className="flex min-w-0 items-baseline gap-2 text-sm">
         <span className="truncate font-medium">{name}</span>
         <span className="flex-none text-xs text-muted-foreground">
-          {place} · {formatShortAge(message.created_at)}
+          {place} · <ShortAge since={message.created_at} />
         </span>
       </span>
       <span className="line-clamp-2 text-sm wrap-anywhere text-muted-foreground">

@@ -13,20 +13,24 @@ import { openedRumorToEvent } from '#src/community/view/transport/display-events
 import { useChannelRules } from '#src/community/view/use-channel-rules.ts';
 import { useCommunityMessageRules } from '#src/community/view/use-community-message-rules.ts';
 import { useQuarantines } from '#src/community/view/use-quarantines.ts';
+import type { DialogMessageRef } from './dialog-entries.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
 import { dialogRefs, loadDialogRows } from './load-dialog.ts';
 
 const NOTHING: readonly TimelineMessage[] = [];
 
 /** The messages of a dialog with their threads, as far as the device has them. Nothing while they are being read. */
-export function useDialogMessages(dialog: FoldedDialog): readonly TimelineMessage[] | undefined {
+export const useDialogMessages = (dialog: FoldedDialog) => useReferredMessages(dialogRefs(dialog));
+
+/** The same of several dialogs. */
+export function useReferredMessages(all: readonly DialogMessageRef[]): readonly TimelineMessage[] | undefined {
   const { channels, community } = useCommunityPage();
   const queryClient = useQueryClient();
   const { mutedPubkeys } = useContext(MuteListContext);
   const rules = useCommunityMessageRules(community, false);
   const rulesOf = useChannelRules(community, channels);
   const quarantines = useQuarantines(community?.idHex);
-  const refs = dialogRefs(dialog).filter(({ source }) => channels.some(({ idHex }) => idHex === source));
+  const refs = all.filter(({ source }) => channels.some(({ idHex }) => idHex === source));
   const communityIdHex = community?.idHex;
   const queryKey = ['dialog-messages', communityIdHex ?? '', refs.map(({ id }) => id).join()];
   const { data } = useQuery({

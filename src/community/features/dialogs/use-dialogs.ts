@@ -126,23 +126,14 @@ export function useDialogs(community: Community | undefined, channels: readonly 
     return dialog;
   };
   const write = async (before: DialogContent, input: DialogInput) => {
-    const { color = before.color, image = before.image, title = before.title, topicIds = before.topicIds } = input;
-    const { color: _color, ...kept } = before;
-    const dialog = {
-      ...kept,
-      title: title.trim(),
-      topicIds: [...new Set(topicIds)],
-      tags: normalizeDialogTags(input.tags ?? before.tags),
-      image: image ?? null,
-      ...(typeof color === 'number' && { color }),
-    };
+    const dialog = withInput(before, input);
     const isRight =
       dialog.title !== '' &&
       dialog.title.length <= MAX_TITLE_LENGTH &&
       dialog.topicIds.length <= MAX_DIALOG_TOPICS &&
       dialog.topicIds.every(isShared) &&
       dialog.messages.length <= MAX_DIALOG_MESSAGES &&
-      isValidImageRef(image);
+      isValidImageRef(dialog.image);
     if (!isRight) throw new Error('Invalid or restricted dialog source');
     await publish({ type: 'dialog', dialog });
   };
@@ -189,6 +180,19 @@ export function useDialogs(community: Community | undefined, channels: readonly 
       if (!isShared(source) || (pubkey !== me && !isModerator)) throw new Error('Not allowed to tag this message');
       await publish({ type: 'message-tags', source, id, messageAuthor: pubkey, tags: normalizeDialogTags(tags) });
     },
+  };
+}
+
+function withInput(before: DialogContent, input: DialogInput) {
+  const { color = before.color, image = before.image, title = before.title, topicIds = before.topicIds } = input;
+  const { color: _color, ...kept } = before;
+  return {
+    ...kept,
+    title: title.trim(),
+    topicIds: [...new Set(topicIds)],
+    tags: normalizeDialogTags(input.tags ?? before.tags),
+    image: image ?? null,
+    ...(typeof color === 'number' && { color }),
   };
 }
 

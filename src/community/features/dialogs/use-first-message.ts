@@ -61,7 +61,7 @@ export function useFirstMessage(
   { isLoading, setAnchor }: Pick<Dialogs, 'isLoading' | 'setAnchor'>,
 ): FirstMessage {
   const { community, communityId, me } = useCommunityPage();
-  const settings = useSettings('definitions', 'definitionsAutoAttach');
+  const settings = useSettings(['definitions', 'definitionsAutoAttach']);
   const send = useSendChannelMessage(community, channel);
   const { discard } = useChannelSendRetry(community, channel);
   const { error, isRunning, run } = useRun(translate(TEXTS.finishAnchor));

@@ -40,7 +40,10 @@ const AHEAD_PX = 200;
 /** So many pages come by themselves before somebody has to ask. */
 const MAX_PAGES_UNASKED = 8;
 
-export interface ForumFeedProps extends Pick<TimelineTransport, 'hasMore' | 'isLoadingOlder' | 'loadOlder'> {
+export interface ForumFeedProps extends Pick<
+  TimelineTransport,
+  'discard' | 'hasMore' | 'isLoadingOlder' | 'loadOlder' | 'retry' | 'sendStatusFor'
+> {
   /** In their order. */
   readonly posts: readonly ForumPost[];
   readonly sort: ForumOrder['sort'];
@@ -67,18 +70,28 @@ export function ForumFeed(props: ForumFeedProps) {
   const [deleting, setDeleting] = useState<ForumPost>();
   const scroller = useRef<HTMLElement>(null);
   const onOpen = useSteady(props.onOpen);
+  const onRetry = useSteady((root: TimelineMessage) => props.retry?.(root));
+  const onDiscard = useSteady((root: TimelineMessage) => props.discard?.(root.id));
   const pinned = posts.filter((post) => post.pinned);
   const others = pinned.length > 0 ? posts.filter((post) => !post.pinned) : posts;
   const draw = (post: ForumPost, at: number) => (
     <DeferredRow key={post.root.id} active={at >= AT_ONCE} minHeight={CARD_HEIGHT_PX} rootRef={scroller}>
-      <PostCard post={post} isNew={isNew(post)} onOpen={onOpen} onDelete={canDelete(post) ? setDeleting : undefined} />
+      <PostCard
+        post={post}
+        isNew={isNew(post)}
+        isUnsent={props.sendStatusFor?.(post.root.id) === 'failed'}
+        onOpen={onOpen}
+        onRetry={onRetry}
+        onDiscard={onDiscard}
+        onDelete={canDelete(post) ? setDeleting : undefined}
+      />
     </DeferredRow>
   );
   return (
     <>
       {props.banner}
       <ScrollArea ref={scroller} aria-label={formatMessage(MESSAGES.posts)} className="flex min-h-0 flex-1 flex-col">
-        <div className="flex flex-none items-center justify-between gap-2 border-b border-line px-3 py-2 swipes:px-2">
+        <div className="flex flex-none flex-wrap items-center justify-between gap-2 border-b border-line px-3 py-2 swipes:px-2">
           <PillTabs
             labels="always"
             value={props.sort}

@@ -2,11 +2,13 @@ import { ArrowLeft, MessageSquarePlus, Pin, Reply } from 'lucide-react';
 import { useContext, useEffect, useImperativeHandle, useRef, useState, type ReactNode } from 'react';
 import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { POLL_KIND } from '#src/core/nostr/kinds.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
+import { PaneCoveredContext } from '#src/shell/gestures/pane-covered.ts';
 import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { takeLostFocus } from '#src/shell/ui/focus/focus-return.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
@@ -68,13 +70,16 @@ export interface ForumPostPageProps extends Pick<ConversationProps, 'messageLook
 /** A post with its comments, and the places to write more. Another post is another page. */
 export function ForumPostPage(props: ForumPostPageProps) {
   const { isLoading, onBack, onRead, permalink, post, transport } = props;
-  const comments = useMessagesToShow(transport.threadRepliesFor?.(post.id) ?? NO_REPLIES);
-  const newestSecs = Math.max(post.created_at, ...comments.slice(-1).map(({ created_at }) => created_at));
+  const replies = transport.threadRepliesFor?.(post.id) ?? NO_REPLIES;
+  const comments = useMessagesToShow(replies);
+  // A hidden one is read too, or the post would stay new for ever.
+  const newestSecs = Math.max(post.created_at, ...replies.slice(-1).map(({ created_at }) => created_at));
   useWhenSeen(newestSecs, () => newestSecs > 0 && onRead(newestSecs));
+  const isCovered = useContext(PaneCoveredContext);
   useAndroidBack(() => {
     onBack();
     return true;
-  });
+  }, !isCovered);
   return (
     <ConversationColumn
       id={post.id}
@@ -252,7 +257,8 @@ function Post({ isLoading, message, post }: PostProps) {
   const isBanned = useUserBlockedPredicate();
   const isBlocked = ready && mutedPubkeys.has(post.pubkey);
   if (isTombstoneRow(post) && isLoading) return <Spinner className="mx-auto my-6 size-5" />;
-  if (isBanned(post.pubkey)) return <ThreadMessage {...message} />;
+  // One that came from a chat can be a poll.
+  if (isBanned(post.pubkey) || post.kind === POLL_KIND) return <ThreadMessage {...message} />;
   if (!isBlocked && !isTombstoneRow(post)) return <PostMessage {...message} />;
   return (
     <p className="px-4 pt-3 text-sm text-muted-foreground swipes:px-3">

@@ -2,7 +2,6 @@ import { ArrowLeft } from 'lucide-react';
 import { useId, useRef } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
@@ -11,6 +10,7 @@ import { useComposerDraft } from '#src/chat/composer/draft/use-composer-draft.ts
 import type { ConversationWriting } from '#src/chat/conversation/types.ts';
 import type { TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { FORUM_TITLE_MAX_BYTES, forumTitleBytes } from '#src/community/admin/forum/forum-titles.ts';
+import { useBackCloses } from '#src/community/view/use-back-closes.ts';
 import { FORUM_TEXTS } from './forum-texts.ts';
 import { PostComposer } from './post-composer.tsx';
 
@@ -43,10 +43,7 @@ export function NewPostPane({ channelName, onClose, onSubmit, transport, writing
   const headingId = useId();
   const pane = useRef<HTMLElement>(null);
   const left = FORUM_TITLE_MAX_BYTES - forumTitleBytes(title.text);
-  useAndroidBack(() => {
-    onClose();
-    return true;
-  });
+  useBackCloses(onClose);
   const refusal = () => {
     if (!title.text.trim()) return formatMessage(MESSAGES.titleRequired);
     return left < 0 ? formatMessage(MESSAGES.titleTooLong, { max: FORUM_TITLE_MAX_BYTES }) : undefined;

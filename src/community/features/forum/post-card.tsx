@@ -1,34 +1,30 @@
-import { Ellipsis, ExternalLink, MessageSquare, Trash2 } from 'lucide-react';
+import { ExternalLink, MessageSquare } from 'lucide-react';
 import { memo } from 'react';
 import { formatAgo } from '#src/core/age-format.ts';
 import { formatDateTime, toIsoTimestamp } from '#src/core/time-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuSeparator,
-  DropdownMenuTrigger,
-} from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { DropdownMenuItem } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
 import { useIsMediaHeld, useIsMuted, useMediaHostHold } from '#src/media/hold/media-hold.ts';
 import { revealMedia } from '#src/media/hold/revealed-media.ts';
 import { HeldMediaPlaceholder } from '#src/chat/render/content/pictures/held-media-placeholder.tsx';
 import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { FailureLine } from '#src/chat/timeline/message/failure-line.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import type { ForumPost } from '#src/community/admin/forum/forum-threads.ts';
 import { imageAttachmentsWithDims } from '#src/community/admin/messages/message-attachments.ts';
+import { FORUM_TEXTS } from './forum-texts.ts';
+import { PostMenu } from './post-menu.tsx';
 import { PostPictures } from './post-pictures.tsx';
 
 const MESSAGES = messageDescriptorMap({
   newActivity: { id: 'forumFeed.newActivity', defaultMessage: 'New activity' },
   activeAgo: { id: 'forumFeed.activeAgo', defaultMessage: '· active {time}' },
-  replies: { id: 'forumPostPage.commentCount', defaultMessage: '{count, plural, one {# comment} other {# comments}}' },
   actions: { id: 'forumFeed.postActions', defaultMessage: 'Post actions' },
   open: { id: 'forumFeed.openPost', defaultMessage: 'Open post' },
   delete: { id: 'forumFeed.deletePost', defaultMessage: 'Delete post' },
@@ -44,12 +40,18 @@ export interface PostCardProps {
   readonly post: ForumPost;
   /** Others have written since the reader was there. */
   readonly isNew: boolean;
+  /** No relay has taken it. */
+  readonly isUnsent: boolean;
   readonly onOpen: (post: ForumPost) => void;
+  readonly onRetry: (root: TimelineMessage) => void;
+  readonly onDiscard: (root: TimelineMessage) => void;
   readonly onDelete?: ((post: ForumPost) => void) | undefined;
 }
 
 /** A post in the list: what it is about, who wrote it, and what has become of it. */
-export const PostCard = memo(function PostCard({ isNew, onDelete, onOpen, post }: PostCardProps) {
+export const PostCard = memo(function PostCard(props: PostCardProps) {
+  'use no memo'; // The compiler would keep times in the language before.
+  const { isNew, isUnsent, onDelete, onDiscard, onOpen, onRetry, post } = props;
   const { formatMessage } = useAppIntl();
   const { lastActivityAt, participants, replyCount, root, title } = post;
   const pictures = picturesOf(root);
@@ -109,7 +111,7 @@ export const PostCard = memo(function PostCard({ isNew, onDelete, onOpen, post }
               >
                 <MessageSquare aria-hidden className="size-3.5" />
                 <span aria-hidden>{replyCount}</span>
-                <span className="sr-only">{formatMessage(MESSAGES.replies, { count: replyCount })}</span>
+                <span className="sr-only">{formatMessage(FORUM_TEXTS.commentCount, { count: replyCount })}</span>
               </span>
             </>
           )}
@@ -120,31 +122,22 @@ export const PostCard = memo(function PostCard({ isNew, onDelete, onOpen, post }
           <HeldMediaPlaceholder kind="image" {...held} onLoad={() => revealMedia(root.id)} />
         </div>
       )}
-      <DropdownMenu>
-        <DropdownMenuTrigger asChild>
-          <IconButton
-            label={formatMessage(MESSAGES.actions)}
-            className="absolute inset-e-3 top-2 size-8 opacity-0 group-focus-within/post:opacity-100 group-hover/post:opacity-100 aria-expanded:opacity-100 touch:inset-e-1 touch:top-0.5 touch:size-11 touch:opacity-100"
-          >
-            <Ellipsis aria-hidden />
-          </IconButton>
-        </DropdownMenuTrigger>
-        <DropdownMenuContent align="end">
-          <DropdownMenuItem onSelect={() => onOpen(post)}>
-            <ExternalLink aria-hidden />
-            {formatMessage(MESSAGES.open)}
-          </DropdownMenuItem>
-          {onDelete && (
-            <>
-              <DropdownMenuSeparator />
-              <DropdownMenuItem destructive onSelect={() => onDelete(post)}>
-                <Trash2 aria-hidden />
-                {formatMessage(MESSAGES.delete)}
-              </DropdownMenuItem>
-            </>
-          )}
-        </DropdownMenuContent>
-      </DropdownMenu>
+      {isUnsent && (
+        <div className="ps-16 pe-4 pb-3 swipes:ps-15">
+          <FailureLine onRetry={() => onRetry(root)} onDiscard={() => onDiscard(root)} />
+        </div>
+      )}
+      <PostMenu
+        label={formatMessage(MESSAGES.actions)}
+        deleteLabel={formatMessage(MESSAGES.delete)}
+        onDelete={onDelete && (() => onDelete(post))}
+        className="absolute inset-e-3 top-2 size-8 touch:inset-e-1 touch:top-0.5"
+      >
+        <DropdownMenuItem onSelect={() => onOpen(post)}>
+          <ExternalLink aria-hidden />
+          {formatMessage(MESSAGES.open)}
+        </DropdownMenuItem>
+      </PostMenu>
     </article>
   );
 });

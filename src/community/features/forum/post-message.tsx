@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { formatDateTime, toIsoTimestamp } from '#src/core/time-format.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
@@ -62,7 +63,7 @@ export function PostMessage(props: ChatMessageProps) {
               <PersonMark pubkey={pubkey} />
             </div>
             <div className="flex items-baseline gap-2 text-sm text-muted-foreground">
-              <time dateTime={toIsoTimestamp(createdAt)}>{formatDateTime(createdAt)}</time>
+              <PostTime seconds={createdAt} />
               {!isEditing && tags.some(([name]) => name === 'edited') && <EditedMark />}
             </div>
           </div>
@@ -115,4 +116,10 @@ export function PostMessage(props: ChatMessageProps) {
       )}
     </ChatImageMenuContext>
   );
+}
+
+function PostTime({ seconds }: { readonly seconds: number }) {
+  'use no memo'; // The compiler would keep it in the language before.
+  useAppIntl();
+  return <time dateTime={toIsoTimestamp(seconds)}>{formatDateTime(seconds)}</time>;
 }

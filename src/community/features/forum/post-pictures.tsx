@@ -22,8 +22,8 @@ export function PostPictures({ pictures }: PostPicturesProps) {
   return (
     <span
       className={cn(
-        'grid h-44 max-w-lg gap-1 overflow-hidden rounded-lg swipes:h-40',
-        shown.length === 1 && 'w-fit max-w-full',
+        'grid h-44 gap-1 overflow-hidden rounded-lg swipes:h-40',
+        shown.length === 1 ? 'w-fit max-w-full' : 'max-w-lg',
         shown.length === 2 && 'grid-cols-2',
         shown.length === MAX_SHOWN && 'grid-cols-[2fr_1fr] grid-rows-2',
       )}

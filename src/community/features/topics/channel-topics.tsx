@@ -1,6 +1,5 @@
 import { CornerDownRight } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import { groupBy } from '#src/core/group-by.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -8,7 +7,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { ConversationProps, MessageLook } from '#src/chat/conversation/types.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { type PlacedMessages, useChannelTools } from '#src/community/view/channel/channel-tools.ts';
-import { channelNameIn } from '#src/community/view/channel/local-name.ts';
+import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { type ArrivalsByChannel, SourceChannel } from '../source-channel.tsx';
 import { transportWithTopics } from './place-messages.ts';
@@ -16,7 +15,6 @@ import { messageChannelId, type TopicMoves } from './topic-moves.ts';
 import { useTopicMoves } from './use-topic-moves.ts';
 
 const MESSAGES = messageDescriptorMap({
-  chat: { id: 'ostrel.chat', defaultMessage: 'Chat' },
   from: { id: 'topics.movedFrom', defaultMessage: 'from {topic}' },
   original: { id: 'topics.originalMessage', defaultMessage: 'Open original message' },
 });
@@ -98,11 +96,11 @@ function lookOfMoved(channelId: ChannelId, look: ChannelTopicsProps['look']): Ch
 
 /** The way to where it was said. */
 function MovedFrom({ message }: { readonly message: TimelineMessage }) {
-  const { formatMessage, locale } = useAppIntl();
+  const { formatMessage } = useAppIntl();
+  const nameOf = useChannelNames();
   const { channels, openMessage } = useCommunityPage();
   const channel = channels.find(({ idHex }) => idHex === messageChannelId(message));
   if (!channel) return null;
-  const topic = channel.idHex === MAIN_CHANNEL_ID ? formatMessage(MESSAGES.chat) : channelNameIn(channel, locale);
   return (
     <button
       type="button"
@@ -111,7 +109,7 @@ function MovedFrom({ message }: { readonly message: TimelineMessage }) {
       className="flex max-w-full items-center gap-1 text-xs text-muted-foreground hover:text-foreground hover:underline touch:min-h-8"
     >
       <CornerDownRight aria-hidden className="size-3" />
-      <span className="truncate">{formatMessage(MESSAGES.from, { topic })}</span>
+      <span className="truncate">{formatMessage(MESSAGES.from, { topic: nameOf(channel) })}</span>
     </button>
   );
 }

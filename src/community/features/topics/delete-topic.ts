@@ -1,4 +1,5 @@
 import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
@@ -16,13 +17,14 @@ const IN_USE = messageDescriptor({
     'This topic holds original messages displayed in other topics. Move them back before deleting the source topic.',
 });
 
-/** Fails while others show messages that were written here. What has been moved is read first. */
+/** Fails while others show messages that were written here, and while no relay says what has been moved. */
 export async function deleteTopic(
   access: CommunityAccess,
   { channelIdHex }: { readonly channelIdHex: ChannelId },
 ): Promise<void> {
   const { community, pool } = access;
-  await readAppDataPlane(pool, community, { maxAgeMs: 0 });
+  const unread = await readAppDataPlane(pool, community, {});
+  if (unread === community.relays.length) throw new Error(translate(COMMON_MESSAGES.notLoaded));
   const [stored, control] = await Promise.all([
     loadPlaneRumors(community.idHex, 'appData'),
     newestControlState(community),

@@ -18,8 +18,21 @@ const MOVES = new Map([
   ['gone', { source: 'here', destinations: ['there'] }],
   ['old', { source: 'there', destinations: ['here'] }],
   ['young', { source: 'there', destinations: ['here', 'there'] }],
+  ['answer', { source: 'there', destinations: ['here', 'there'] }],
 ]) as unknown as TopicMoves;
-const THERE = [message('old', 'there', 1), message('young', 'there', 4)];
+const THERE = [
+  message('old', 'there', 1),
+  message('young', 'there', 4),
+  // It is read in its thread, here too.
+  {
+    ...message('answer', 'there', 4),
+    kind: 1111,
+    tags: [
+      ['channel', 'there'],
+      ['E', 'young'],
+    ],
+  },
+];
 const OWN = [message('first', 'here', 2), message('gone', 'here', 3), message('last', 'here', 5)];
 
 test.each<[string, Partial<Placing>, Partial<TimelineTransport>, string]>([

@@ -1,5 +1,6 @@
 // A channel as its readers see it after staff have put messages where they belong.
 import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import type { ChannelSpan } from '#src/community/view/reading/channel-pager.ts';
 import { messagesWithin } from '#src/community/view/transport/channel-list.ts';
@@ -26,8 +27,12 @@ function placedMessages(own: TimelineTransport, placing: Placing): readonly Time
   const staying = own.messages.filter(
     (message) => named.includes(message.id) || messageTopics(message, moves).includes(channelId),
   );
+  // Answers that came along with the beginning of their thread are read there.
+  const isInThread = (message: TimelineMessage) =>
+    moves.get(commentRootEventId(message) ?? '')?.destinations.includes(channelId) === true;
   const all = arrivals
     .flatMap(({ messages, transport }) => messages.filter(({ id }) => !transport.quarantinedIds?.has(id)))
+    .filter((message) => !isInThread(message))
     .toSorted((a, b) => a.created_at - b.created_at);
   // What is older than the loaded part comes with its own time.
   return mergeByTime(staying, messagesWithin(all, span && { ...span, from: own.hasMore ? span.from : -Infinity }));

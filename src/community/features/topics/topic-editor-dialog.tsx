@@ -273,7 +273,7 @@ function IconChoice({ disabled, icon, name, onChange, upload: { error, isRunning
   return (
     <div className="flex flex-wrap items-center gap-3">
       <TopicIcon name={name} icon={icon} className="size-16 text-2xl" />
-      <label className="btn cut cursor-pointer has-disabled:opacity-60">
+      <label className="btn cut cursor-pointer has-focus-visible:outline-2 has-focus-visible:-outline-offset-3 has-disabled:opacity-60">
         {formatMessage(isRunning ? COMMON_MESSAGES.loading : MESSAGES.avatar)}
         <input
           type="file"

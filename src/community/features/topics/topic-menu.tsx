@@ -1,6 +1,5 @@
 import { Bookmark, BookmarkCheck, ChevronRight, Info, Pencil } from 'lucide-react';
 import { useState } from 'react';
-import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
@@ -22,7 +21,7 @@ export function TopicMenu() {
   const { isSubscribed, setSubscribed } = useTopicSubscriptions();
   const openDialog = useOpenPageDialog();
   const [isOpen, setOpen] = useState(false);
-  const topic = topics.find(({ id }) => id === channel?.idHex && id !== MAIN_CHANNEL_ID);
+  const topic = topics.find(({ id }) => id === channel?.idHex);
   if (!topic) return null;
   const name = topicDisplayName(topic, locale);
   const isFollowed = isSubscribed(topic.id);

@@ -26,7 +26,7 @@ import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { APP_DATA } from '#src/community/protocol/app-data/app-data-streams.ts';
 import type { CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
-import { hasMoveMessagesRight, type PlaceVerdict } from '../shared-place.ts';
+import { hasMoveMessagesRight, placedKey, type PlaceVerdict } from '../shared-place.ts';
 
 export const MAX_MOVED = 100;
 
@@ -154,6 +154,9 @@ type Placed = Pick<TimelineMessage, 'id' | 'kind' | 'tags'>;
 
 export const messageChannelId = ({ tags }: Pick<TimelineMessage, 'tags'>): ChannelId | undefined =>
   tagValue(tags, 'channel') as ChannelId | undefined;
+
+export const placedKeyOf = (message: Pick<TimelineMessage, 'id' | 'tags'>): string =>
+  placedKey(messageChannelId(message) ?? '', message.id);
 
 /** What can be shown under topics, and chosen together with others. */
 const PLACED_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND]);

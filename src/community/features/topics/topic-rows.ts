@@ -1,9 +1,9 @@
 // Every channel in which people write is a topic, and topics hold each other.
-import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { parseTopicMeta, type TopicDetails } from '#src/community/protocol/rules/topic-metadata.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { isTopic } from '#src/community/view/channel/is-topic.ts';
 import { localText } from '#src/community/view/channel/local-name.ts';
 
 export interface TopicRow extends TopicDetails {
@@ -15,7 +15,7 @@ export interface TopicRow extends TopicDetails {
 /** In the order of the channels, without the main chat. */
 export const topicChannelsOf = (channels: readonly CommunityChannel[]): TopicRow[] =>
   channels
-    .filter(({ idHex, view }) => view !== 'voice' && idHex !== MAIN_CHANNEL_ID)
+    .filter(isTopic)
     .map((channel) => ({ ...parseTopicMeta(channel), id: channel.idHex, name: channel.name, channel }));
 
 /** From the top down to the topic. */

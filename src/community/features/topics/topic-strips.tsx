@@ -52,8 +52,9 @@ export function MovedAway({ openedById }: MovedAwayProps) {
   const { moves } = useTopicMoves(community, channels);
   const { nameOf } = useTopics();
   const gone = [...openedById.values()].flatMap(({ kind, rumorId: id, tags }) => {
+    if (!moves.has(id)) return [];
     const message = { id, kind, tags: [...tags] };
-    if (!moves.has(id) || !isPlaced(message) || commentRootEventId(message)) return [];
+    if (!isPlaced(message) || commentRootEventId(message)) return [];
     const topics = messageTopics(message, moves);
     return channel && topics.includes(channel.idHex) ? [] : topics;
   });

@@ -1,11 +1,11 @@
 import { Bookmark, BookmarkCheck, FolderPlus, Layers, Pencil, Plus } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState, type RefObject } from 'react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { formatShortAge } from '#src/core/time-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { takeLostFocus } from '#src/shell/ui/focus/focus-return.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
@@ -14,10 +14,13 @@ import { DeferredRow } from '#src/shell/ui/parts/deferred-row.tsx';
 import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
+import { whenNear } from '#src/media/pictures/when-near.ts';
+import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { setChannelSyncContext } from '#src/community/sync/history/channel-contexts.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useCommunityFeed } from '#src/community/view/feed/use-community-feed.ts';
 import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
+import { useBackCloses } from '#src/community/view/use-back-closes.ts';
 import { useSyncTopic } from '#src/community/view/use-sync-topic.ts';
 import { TopicIcon } from './topic-icon.tsx';
 import { TOPIC_TEXTS } from './topic-messages.ts';
@@ -83,6 +86,7 @@ export function TopicsPane() {
     setInside(id);
     setSearch('');
   };
+  useBackCloses(() => enter(undefined), selected !== undefined);
   const isWaiting = topics.length === 0 && !control;
 
   return (
@@ -93,7 +97,13 @@ export function TopicsPane() {
     >
       <header className="flex flex-wrap items-start justify-between gap-3">
         <div className="min-w-0">
-          <h2 className="truncate text-lg font-semibold">
+          <h2
+            // The way that led here may be gone.
+            key={selected?.id}
+            ref={takeLostFocus}
+            tabIndex={-1}
+            className="truncate text-lg font-semibold outline-none"
+          >
             {selected ? topicDisplayName(selected, locale) : formatMessage(TOPIC_TEXTS.title)}
           </h2>
           <p className="text-sm text-muted-foreground">
@@ -125,7 +135,7 @@ export function TopicsPane() {
       </div>
       {selected && (
         <nav aria-label={formatMessage(TOPIC_TEXTS.details)} className="flex flex-wrap items-center gap-1 text-sm">
-          <button type="button" className="hover:underline" onClick={() => enter(undefined)}>
+          <button type="button" className="hover:underline touch:min-h-11" onClick={() => enter(undefined)}>
             {formatMessage(TOPIC_TEXTS.all)}
           </button>
           {topicPath(selected, topics).map((topic) => (
@@ -133,7 +143,7 @@ export function TopicsPane() {
               <span aria-hidden>/</span>
               <button
                 type="button"
-                className="hover:underline"
+                className="hover:underline touch:min-h-11"
                 aria-current={topic.id === selected.id || undefined}
                 onClick={() => enter(topic.id)}
               >
@@ -188,15 +198,17 @@ interface TopicCardProps {
   readonly onEnter: () => void;
 }
 
-/** The newest messages of a topic on the screen come to this device. Tells whether they are still on their way. */
-function useTopicNews({ channel, id }: TopicRow): boolean {
+/** The newest messages of a topic come to this device once its card is seen. Tells whether they are still on their way. */
+function useTopicNews({ channel, id }: TopicRow, card: RefObject<HTMLElement | null>): boolean {
   const { nostr } = useNostr();
   const { community } = useCommunityPage();
+  const [isSeen, setSeen] = useState(false);
+  useEffect(() => (card.current ? whenNear(card.current, 0, () => setSeen(true)) : undefined), [card]);
   useEffect(
     () => (community ? setChannelSyncContext(id, { nostr, community, channel }) : undefined),
     [channel, community, id, nostr],
   );
-  const { status } = useSyncTopic(channelSyncTopic(id), 'background');
+  const { status } = useSyncTopic(isSeen ? channelSyncTopic(id) : undefined, 'background');
   return status === 'idle' || status === 'pending';
 }
 
@@ -206,13 +218,14 @@ function TopicCard({ canManage, onEnter, path, showsPath, subtopics, topic, ...k
   const openDialog = useOpenPageDialog();
   const { isSubscribed, setSubscribed } = useTopicSubscriptions();
   const isFollowed = isSubscribed(topic.id);
-  const isComing = useTopicNews(topic);
+  const card = useRef<HTMLElement>(null);
+  const isComing = useTopicNews(topic, card);
   const activity = isComing && known.activity?.count === 0 ? undefined : known.activity;
   const name = topicDisplayName(topic, locale);
   const countText = (text: (typeof MESSAGES)[keyof typeof MESSAGES], count: number | undefined) =>
     count === undefined ? '…' : formatMessage(text, { count });
   return (
-    <article aria-label={name} className="frame cut flex h-full flex-col rounded-sm">
+    <article ref={card} aria-label={name} className="frame cut flex h-full flex-col rounded-sm">
       <button
         type="button"
         title={path}
@@ -233,7 +246,11 @@ function TopicCard({ canManage, onEnter, path, showsPath, subtopics, topic, ...k
         <span className="mt-auto flex flex-wrap gap-x-3 text-xs text-muted-foreground">
           <span>{countText(MESSAGES.loadedMessages, activity?.count)}</span>
           <span>{countText(MESSAGES.participants, activity?.participants)}</span>
-          {activity && activity.latest > 0 && <span>{formatShortAge(activity.latest)}</span>}
+          {activity && activity.latest > 0 && (
+            <span>
+              <ShortAge since={activity.latest} />
+            </span>
+          )}
         </span>
       </button>
       <div className="flex items-center gap-1 border-t border-line p-1">

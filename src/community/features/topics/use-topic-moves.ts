@@ -1,5 +1,5 @@
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
 import { groupBy } from '#src/core/group-by.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -9,7 +9,7 @@ import { APP_DATA } from '#src/community/protocol/app-data/app-data-streams.ts';
 import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { publishAppData } from '../app-data/publish-app-data.ts';
-import { useAppData } from '../app-data/use-app-data.ts';
+import { foldOnce, useAppData } from '../app-data/use-app-data.ts';
 import { hasMoveMessagesRight } from '../shared-place.ts';
 import {
   foldTopicMoves,
@@ -56,7 +56,7 @@ export function useTopicMoves(community: Community | undefined, channels: readon
   const { user } = useCurrentUser();
   const { data: control } = useControlState(community, false);
   const { entries } = useAppData(community, APP_DATA.topicMoves);
-  const moves = community && control ? foldOnce(entries, community, channels, control) : NO_MOVES;
+  const moves = community && control ? foldMoves(entries, community.idHex, channels, control) : NO_MOVES;
   const isOpenTopic = openTopicsOf(channels);
   const allowed =
     control !== undefined &&
@@ -92,24 +92,11 @@ export function useTopicMoves(community: Community | undefined, channels: readon
   };
 }
 
-interface Fold {
-  readonly channels: readonly CommunityChannel[];
-  readonly control: ControlState;
-  readonly moves: TopicMoves;
-}
-
-const folds = new WeakMap<readonly PlainRumor[], Fold>();
-
-/** Many parts of the page ask for the same. */
-function foldOnce(
-  entries: readonly PlainRumor[],
-  { idHex }: Community,
-  channels: readonly CommunityChannel[],
-  control: ControlState,
-): TopicMoves {
-  const known = folds.get(entries);
-  if (known?.channels === channels && known.control === control) return known.moves;
-  const moves = foldTopicMoves(entries, moveRulesOf(idHex, channels, control));
-  folds.set(entries, { channels, control, moves });
-  return moves;
-}
+const foldMoves = foldOnce(
+  (
+    entries: readonly PlainRumor[],
+    communityId: CommunityId,
+    channels: readonly CommunityChannel[],
+    control: ControlState,
+  ): TopicMoves => foldTopicMoves(entries, moveRulesOf(communityId, channels, control)),
+);

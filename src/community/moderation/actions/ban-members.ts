@@ -1,7 +1,7 @@
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { banListLock } from '#src/core/names/locks.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
-import { translate } from '#src/i18n/translate.ts';
+import { formatList, translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { newestControlState } from '#src/community/admin/community-access.ts';
 import { loadGuestbookMembers } from '#src/community/admin/guestbook/guestbook-members.ts';
@@ -188,7 +188,7 @@ async function cutChannels(
   if (uncut.length === 0) return;
   toast({
     title: translate(MODERATION_TEXTS.channelsNotCutTitle),
-    description: translate(MODERATION_TEXTS.channelsNotCut, { count, channels: uncut.join(', ') }),
+    description: translate(MODERATION_TEXTS.channelsNotCut, { count, channels: formatList(uncut) }),
     variant: 'destructive',
   });
 }
@@ -220,6 +220,8 @@ export async function unbanMember(access: ModerationAccess, target: Pubkey): Pro
     }
   }
   await changeBanList(access, (banned) => banned.filter((member) => member !== target));
+  // Keys that were still to change for it stay, and the next ban asks anew who belongs to the community.
+  await noteReadCut(user.pubkey, community.idHex, [target]);
   // The ban is over all the same.
   await liftBanOnOlderRoots(pool, community, bannedAt ?? 0).catch(() => {});
 }

@@ -69,6 +69,15 @@ async function giveInviteLink(member: Member, signer = bytesToHex(randomKey32())
   await publishAs(member, buildInviteLinksEdition(id, member.pubkey, [signer], fields));
 }
 
+/** The whole list, as another device writes it: this one has not heard of it. */
+async function banElsewhere({ pubkey, sk }: Member, banned: readonly Pubkey[]): Promise<void> {
+  const { community, relays } = device;
+  const fields = nextEditionFields(await fold(), community.id, pubkey, banListEntityId(community.id));
+  const bound = addEditionBinding(buildBanListEdition(community.id, banned, fields), editionBindingKey(community.id));
+  const wrap = await wrapControlEdition(bound, controlWriteKey(community), new SecretKeySigner(sk));
+  for (const relay of relays) relay.add(wrap);
+}
+
 /** The owner above a moderator who may ban and give roles, above a guard who may only ban. */
 beforeEach(async () => {
   refound = vi.fn<NonNullable<KeyChanges['refound']>>(async () => true);
@@ -117,14 +126,7 @@ test('who bans right after the page was opened has the member list read first', 
 });
 
 test('a ban adds to what others have banned, also when this device has not heard of it yet', async () => {
-  const { community, relays } = device;
-  const fields = nextEditionFields(await fold(), community.id, mod.pubkey, banListEntityId(community.id));
-  const bound = addEditionBinding(
-    buildBanListEdition(community.id, [ben.pubkey], fields),
-    editionBindingKey(community.id),
-  );
-  const wrap = await wrapControlEdition(bound, controlWriteKey(community), new SecretKeySigner(mod.sk));
-  for (const relay of relays) relay.add(wrap);
+  await banElsewhere(mod, [ben.pubkey]);
   await banMembers(accessOf(owner), { targets: [ana.pubkey] });
   expect(new Set((await fold()).banned)).toEqual(new Set([ana.pubkey, ben.pubkey]));
 });
@@ -160,6 +162,14 @@ test('a ban that could not change the keys is finished later', async () => {
   expect([pendingOf(mod), await resumeBanRotation(accessOf(mod))]).toEqual([undefined, 'none']);
 });
 
+test('a ban that somebody else lifts before it is finished locks nobody out, now or later', async () => {
+  refound.mockRejectedValueOnce(new Error('no relay'));
+  await banMembers(accessOf(mod), { targets: [ana.pubkey] });
+  await banElsewhere(owner, []);
+  expect([await resumeBanRotation(accessOf(mod)), pendingOf(mod)]).toEqual(['none', undefined]);
+  expect(refound).toHaveBeenCalledOnce();
+});
+
 test('whoever joins once a ban is known gets no new keys: it may be the banned one again', async () => {
   const joinAs = ({ pubkey, sk }: Member) =>
     publishGuestbookEntry(device.pool, device.community, accessOf({ pubkey, sk }).user, { type: 'join' });
@@ -177,6 +187,16 @@ test('whoever joins once a ban is known gets no new keys: it may be the banned o
   await resumeBanRotation(access);
   const kept = refound.mock.calls.map(([{ keep, onlyKeep }]) => ({ keep, onlyKeep }));
   expect(kept).toEqual(Array(3).fill({ keep: [owner.pubkey, ben.pubkey], onlyKeep: true }));
+});
+
+test('whoever joins after an unfinished ban was lifted gets the new keys of the next one', async () => {
+  refound.mockRejectedValueOnce(new Error('no relay'));
+  await banMembers(accessOf(mod), { targets: [ana.pubkey] });
+  await unbanMember(accessOf(mod), ana.pubkey);
+  const late = newMember();
+  await publishGuestbookEntry(device.pool, device.community, accessOf(late).user, { type: 'join' });
+  await banMembers(accessOf(mod), { targets: [guard.pubkey] });
+  expect(refound.mock.lastCall?.[0].keep).toContain(late.pubkey);
 });
 
 test.each([

@@ -15,7 +15,7 @@ import {
   noteReadCut,
 } from '#src/community/sync/wire/read-cut-records.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
-import { type EditAccess, runEdit } from '#src/community/admin/roles/edits/run-edit.ts';
+import { type EditAccess, readWhole, runEdit } from '#src/community/admin/roles/edits/run-edit.ts';
 import { addToBanList, isBanOwed, readWhoStays } from './ban-members.ts';
 import { mayBan, MODERATION_TEXTS, type ModerationAccess } from './moderation-access.ts';
 import { stripHiddenRoles } from './take-standing.ts';
@@ -56,15 +56,18 @@ async function endBans(access: BanEnding): Promise<'none' | 'dropped' | 'finishe
   if (!pending.isSettled && !(await readWhoStays(access, known))) return 'none';
   const unlisted = pending.unlisted.filter((target) => mayBan(known, me, target));
   if (unlisted.length > 0) await addToBanList(access, unlisted);
-  for (const member of pending.holders) {
-    await runEdit(access, async () => stripHiddenRoles(access, await newestControlState(community), member));
-    await noteBanStep(me, idHex, 'holders', [member]);
-  }
 
-  const state = await newestControlState(community);
+  // Somebody else may have lifted the ban, and what this device knows can be from its last visit.
+  const { state } = await readWhole(access);
+  const isOver = (target: Pubkey) => !state.banned.has(target) && !pending.unlisted.includes(target);
+  await noteReadCut(me, idHex, pending.targets.filter(isOver));
   const exclude = pending.targets.filter((target) => state.banned.has(target));
   // A ban that never reached a relay cuts nobody off.
   if (exclude.length === 0) return 'none';
+  for (const member of pending.holders.filter((holder) => exclude.includes(holder))) {
+    await runEdit(access, async () => stripHiddenRoles(access, await newestControlState(community), member));
+    await noteBanStep(me, idHex, 'holders', [member]);
+  }
   if (!pending.isForced && hasOtherInviteRegistries(state, me, openDoor())) {
     clearReadCutPending(me, idHex);
     return 'dropped';

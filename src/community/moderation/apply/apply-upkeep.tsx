@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
+import { useIsSettled } from '#src/core/use-is-settled.ts';
 import { APPLY_QUERIES_KEY } from '#src/community/admin/apply/use-application.ts';
 import { useGuestbookWalked } from '#src/community/admin/guestbook/use-guestbook-walked.ts';
 import { useCommunityAccess } from '#src/community/admin/use-community-change.ts';
@@ -16,8 +17,14 @@ const renewalsKey = (form = '') => [...APPLY_QUERIES_KEY, 'renewals', form] as c
 
 const LOOK_MS = 600_000;
 
+interface ApplyUpkeepProps {
+  readonly community: Community;
+}
+
 /** What staff owe those who apply, whichever pane is open: the form at its address, and approvals that lead inside. */
-export function ApplyUpkeep({ community }: { readonly community: Community }): null {
+export const ApplyUpkeep = (props: ApplyUpkeepProps) => useIsSettled() && <Upkeep {...props} />;
+
+function Upkeep({ community }: ApplyUpkeepProps): null {
   const me = useCurrentUser().user?.pubkey;
   const formKey = useApplyFormKey(community);
   const { data: form } = useOwnApplyForm(community, formKey, LOOK_MS);

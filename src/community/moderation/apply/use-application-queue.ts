@@ -42,6 +42,7 @@ export function useApplicationQueue({ community, control, form, formKey }: Queue
     enabled: Boolean(community && formKey && form),
     staleTime: 10_000,
     refetchInterval: REFETCH_MS,
+    retry: 1,
   });
   const entries = useMemo(() => records && control && queueOfStaff(records, control), [records, control]);
   return { entries, isError, refetch };

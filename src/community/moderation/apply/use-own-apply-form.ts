@@ -44,6 +44,8 @@ export function useOwnApplyForm(community: Community | undefined, key: ApplyForm
     // A ban changes the key while somebody is writing.
     placeholderData: keepPreviousData,
     staleTime,
+    // Each try may take until the slowest relay is given up, and staff want to hear of that.
+    retry: 1,
   });
 }
 

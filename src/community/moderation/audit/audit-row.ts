@@ -3,7 +3,7 @@ import { type ChannelId, parsePubkey, type Pubkey } from '#src/core/contracts/id
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
-import { translate } from '#src/i18n/translate.ts';
+import { formatList, translate } from '#src/i18n/translate.ts';
 import { isRootVoucher } from '#src/community/protocol/fold/root-voucher.ts';
 import { EDITION } from '#src/community/protocol/kinds.ts';
 import { parseGrant } from '#src/community/protocol/roster/grant-content.ts';
@@ -181,7 +181,7 @@ function permissionsDetail(permissions: bigint): string {
   const labels = PERMISSION_CATALOG.filter(({ bit }) => holdsAll(permissions, bit)).map(({ label }) =>
     translate(label),
   );
-  return translate(DETAILS.permissions, { permissions: labels.join(', ') || translate(DETAILS.noPermissions) });
+  return translate(DETAILS.permissions, { permissions: formatList(labels) || translate(DETAILS.noPermissions) });
 }
 
 function describeRankedRole({ content, version }: ControlEdition): Deed {
@@ -243,7 +243,7 @@ function describeGrant(content: string, { state }: AuditPlace): Deed {
   return {
     action: translate(ACTIONS.assignedRoles),
     targets,
-    details: grant ? [translate(DETAILS.roles, { roles: grant.roleIds.map(nameOf).join(', ') })] : [],
+    details: grant ? [translate(DETAILS.roles, { roles: formatList(grant.roleIds.map(nameOf)) })] : [],
   };
 }
 

@@ -54,16 +54,16 @@ export function KickMembersDialog({ ineligible = [], onClose, onConfirm, targets
   const isMany = count > 1;
   const hasFailures = failures.length > 0;
   const confirm = async () => {
+    // When nobody can be kicked at the second try either, the third is still for them alone.
     const members = hasFailures ? failures.map(({ target }) => target) : targets;
-    setFailures([]);
     setProgress({ done: 0, total: members.length });
     await run(async () => {
       const { failed } = await onConfirm({
         targets: members,
         onProgress: (done, total) => setProgress({ done, total }),
       });
-      if (failed.length > 0) setFailures(failed);
-      else onClose();
+      setFailures(failed);
+      if (failed.length === 0) onClose();
     });
   };
   return (
@@ -94,7 +94,7 @@ export function KickMembersDialog({ ineligible = [], onClose, onConfirm, targets
           })}
         </p>
       )}
-      {hasFailures && (
+      {hasFailures && !isRunning && (
         <div role="alert" className="grid gap-1 text-sm">
           {formatMessage(MESSAGES.failures, { count: failures.length })}
           <ul className="max-h-32 overflow-y-auto">

@@ -1,6 +1,6 @@
-import { ChevronDown, Copy, Link, Share2 } from 'lucide-react';
+import { ChevronDown, Compass, Copy, Link, Share2 } from 'lucide-react';
 import { useEffect, useRef, useState, type ReactNode } from 'react';
-import { nowMs, nowSeconds } from '#src/core/clock.ts';
+import { nowMs } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { reasonOr } from '#src/core/reason-of.ts';
 import { AppMessage } from '#src/i18n/app-message.tsx';
@@ -14,11 +14,13 @@ import { ChromeDialogContent, Dialog, DialogDescription } from '#src/shell/ui/ov
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/inputs/select.tsx';
 import { SettingsInfo } from '#src/shell/ui/settings/settings-info.tsx';
-import { toast } from '#src/shell/ui/toasts/toast.ts';
+import { SwitchRow } from '#src/shell/ui/settings/switch-row.tsx';
+import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
 import { createInviteLink } from '#src/community/admin/invites/create-invite-link.ts';
 import { sendDirectInvite } from '#src/community/admin/invites/send-direct-invite.ts';
-import { useInviteEpochs, useOwnInviteLinks } from '#src/community/admin/invites/use-invite-links.ts';
+import { usePresentInviteLinks } from '#src/community/admin/invites/use-invite-links.ts';
+import { useListCommunity } from '#src/community/admin/listings/use-list-community.ts';
 import { ProfileSearchSelect } from '#src/community/admin/people/profile-search-select.tsx';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -73,6 +75,18 @@ const LINKS = messageDescriptorMap({
     id: 'inviteDialog.createWithOptions',
     defaultMessage: 'Create a new link with these options',
   },
+  shareToDiscover: { id: 'inviteDialog.shareToDiscover', defaultMessage: 'Share to Discover' },
+  shareToDiscoverHint: {
+    id: 'inviteDialog.shareToDiscoverHint',
+    defaultMessage:
+      "List the community publicly on the Discover page so anyone can find and join it. The link's secret becomes public.",
+  },
+  confirmDiscover: {
+    id: 'inviteDialog.confirmDiscover',
+    defaultMessage:
+      'Sharing to Discover posts this invite link, secret included, as a public note from your account. Anyone can find it and join. Only do this for a community you want strangers to join.',
+  },
+  notListed: { id: 'inviteDialog.notListed', defaultMessage: "The link works, but it couldn't be shared to Discover" },
   confirmPublic: {
     id: 'inviteDialog.confirmPublic',
     defaultMessage:
@@ -186,7 +200,7 @@ function DirectInvite({ onError }: PartProps) {
 function InviteLinks({ onError }: PartProps) {
   const { formatMessage } = useAppIntl();
   const { community, control, name } = useCommunityPage();
-  const links = useOwnInviteLinks(community);
+  const { findLink, liveLinks } = usePresentInviteLinks(community);
   const { mutateAsync: create } = useCommunityChange(community, createInviteLink);
   const { question: revokeQuestion, revoke, revoking } = useRevokeLink();
   const copies = useLinkCopies();
@@ -194,18 +208,9 @@ function InviteLinks({ onError }: PartProps) {
   const [isBusy, setBusy] = useState(false);
   const [days, setDays] = useState(0);
   const [labelText, setLabel] = useState('');
+  const [isListed, setListed] = useState(false);
+  const listCommunity = useListCommunity();
   const label = labelText.trim();
-  const now = nowSeconds();
-  const { data: epochs, refetch: readEpochs } = useInviteEpochs(community);
-  const current = Number(community?.rootEpoch ?? 0n);
-  /** One that still opens, and leads to the community's present keys. */
-  const findLink = async (): Promise<string | undefined> => {
-    const served = links.length > 0 ? (epochs ?? (await readEpochs()).data) : undefined;
-    return links
-      .filter(({ expires_at: end, token }) => (end === undefined || end > now) && served?.get(token) === current)
-      .toSorted((a, b) => b.created_at - a.created_at)[0]?.url;
-  };
-  const liveLinks = links.filter(({ token }) => (epochs?.get(token) ?? current) === current);
   const isPublic = (control?.liveInviteLinks.size ?? 0) > 0;
 
   /** Nothing when the person thinks better of it. */
@@ -219,7 +224,21 @@ function InviteLinks({ onError }: PartProps) {
         confirmLabel: formatMessage(LINKS.invite),
       }));
     if (!wantsIt) return undefined;
-    return create({ ...(days > 0 && { expiresAtMs: nowMs() + days * DAY_MS }), ...(label && { label }) });
+    const wantsListing =
+      !isListed ||
+      (await ask({
+        icon: <Compass />,
+        title: `${formatMessage(LINKS.shareToDiscover)}?`,
+        description: formatMessage(LINKS.confirmDiscover),
+        confirmLabel: formatMessage(LINKS.shareToDiscover),
+      }));
+    if (!wantsListing) return undefined;
+    const url = await create({
+      ...(days > 0 && { expiresAtMs: nowMs() + days * DAY_MS }),
+      ...(label && { label }),
+    });
+    if (isListed) listCommunity(url).catch((error: unknown) => toastFailure(formatMessage(LINKS.notListed), error));
+    return url;
   };
   const share = async (url: string) => {
     const title = name ? formatMessage(LINKS.shareTitle, { name }) : formatMessage(LINKS.shareTitleGeneric);
@@ -261,7 +280,7 @@ function InviteLinks({ onError }: PartProps) {
       >
         {formatMessage(LINKS.invite)}
       </Button>
-      <LinkOptions {...{ days, labelText, setDays, setLabel }}>
+      <LinkOptions {...{ days, isListed, labelText, setDays, setLabel, setListed }}>
         <Button busy={isBusy} disabled={!community} onClick={() => void invite(true)}>
           {formatMessage(LINKS.createWithOptions)}
         </Button>
@@ -292,11 +311,13 @@ interface LinkOptionsProps {
   readonly setDays: (days: number) => void;
   readonly labelText: string;
   readonly setLabel: (text: string) => void;
+  readonly isListed: boolean;
+  readonly setListed: (isListed: boolean) => void;
   readonly children: ReactNode;
 }
 
 /** They hold for new links only. */
-function LinkOptions({ children, days, labelText, setDays, setLabel }: LinkOptionsProps) {
+function LinkOptions({ children, days, isListed, labelText, setDays, setLabel, setListed }: LinkOptionsProps) {
   const { formatMessage } = useAppIntl();
   const [isOpen, setOpen] = useState(false);
   const label = labelText.trim();
@@ -334,6 +355,13 @@ function LinkOptions({ children, days, labelText, setDays, setLabel }: LinkOptio
             aria-label={formatMessage(LINKS.labelAria)}
             placeholder={formatMessage(LINKS.labelPlaceholder)}
             onChange={(event) => setLabel(event.currentTarget.value)}
+          />
+          <SwitchRow
+            className="px-1"
+            label={formatMessage(LINKS.shareToDiscover)}
+            description={formatMessage(LINKS.shareToDiscoverHint)}
+            checked={isListed}
+            onCheckedChange={setListed}
           />
           {children}
         </>

@@ -23,10 +23,13 @@ import {
   useInviteEpochs,
   useOwnInviteLinks,
 } from '#src/community/admin/invites/use-invite-links.ts';
+import { useDiscoverListings } from '#src/community/admin/listings/use-discover-listings.ts';
+import { useDiscoverUnlist } from '#src/community/admin/listings/use-discover-unlist.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import type { InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { DOOR_CLOSES } from './door-closes.ts';
+import { DiscoverListingsSection } from './discover-listings-section.tsx';
 import { LinkField, useLinkCopies } from './link-field.tsx';
 import { useRevokeLink } from './use-revoke-link.tsx';
 
@@ -36,6 +39,10 @@ const MESSAGES = messageDescriptorMap({
     id: 'invitesView.publicDescription',
     defaultMessage:
       'One or more live invite links let anyone with the link join. Revoke every live link to make it private again.',
+  },
+  listedOnDiscover: {
+    id: 'invitesView.listedOnDiscover',
+    defaultMessage: 'Listed on Discover, so anyone browsing can find and join it.',
   },
   privateTitle: { id: 'invitesView.privateTitle', defaultMessage: 'This community is private' },
   privateDescription: {
@@ -95,7 +102,10 @@ const LINK = messageDescriptorMap({
 const ALL = messageDescriptorMap({
   button: { id: 'invitesView.revokeAllButton', defaultMessage: 'Revoke all my invite links ({count})' },
   revoking: { id: 'invitesView.revoking', defaultMessage: 'Revoking…' },
-  title: { id: 'invitesView.revokeAllDialog.title', defaultMessage: 'Revoke all {count} of your invite links?' },
+  title: {
+    id: 'invitesView.revokeAllDialog.title',
+    defaultMessage: '{count, plural, one {Revoke your invite link?} other {Revoke all # of your invite links?}}',
+  },
   description: {
     id: 'invitesView.revokeAllDialog.description',
     defaultMessage: 'Links that this device knows stop working immediately.',
@@ -134,6 +144,10 @@ export function InvitesView() {
   const links = useOwnInviteLinks(community);
   const { isLoading } = useCreatorInviteList();
   const signers = new Set(links.map(linkSignerOf));
+  const found = useDiscoverListings(control, {
+    ownLinkSigners: [...signers].flatMap((signer) => signer ?? []),
+    withStrangers: true,
+  });
   const registered = (me && control?.registriesByCreator.get(me)) || [];
   // Until the account's list has been read, each of its links would seem lost.
   const orphans = isLoading ? 0 : registered.filter((key) => !signers.has(key)).length;
@@ -148,7 +162,11 @@ export function InvitesView() {
         <p className="text-sm text-muted-foreground">
           {formatMessage(isPublic ? MESSAGES.publicDescription : MESSAGES.privateDescription)}
         </p>
+        {isPublic && found.listings.length > 0 && (
+          <p className="mt-1 text-sm">{formatMessage(MESSAGES.listedOnDiscover)}</p>
+        )}
       </section>
+      <DiscoverListingsSection {...found} links={links} />
       <section className="grid grid-cols-1 gap-3">
         <h2 className="font-semibold">{formatMessage(MESSAGES.yourLiveLinks)}</h2>
         {isLoading && <Spinner className="size-5" />}
@@ -298,9 +316,12 @@ interface RevokeAllProps {
 }
 
 function RevokeAll({ closesDoor, count, isClosing, orphans }: RevokeAllProps) {
-  const { formatMessage } = useAppIntl();
-  const { community } = useCommunityPage();
+  const { formatList, formatMessage } = useAppIntl();
+  const { community, control, me } = useCommunityPage();
+  const registered = (me && control?.registriesByCreator.get(me)) || [];
   const { isPending, mutateAsync: revokeAll } = useCommunityChange(community, revokeOwnInviteLinks);
+  const links = useOwnInviteLinks(community);
+  const { unlistLinks } = useDiscoverUnlist();
   const [ask, question] = useQuestion();
   const run = async () => {
     const consequences = [
@@ -318,7 +339,10 @@ function RevokeAll({ closesDoor, count, isClosing, orphans }: RevokeAllProps) {
     });
     if (!wantsIt) return;
     try {
+      const signers = [...registered, ...links.flatMap((link) => linkSignerOf(link) ?? [])];
       const { delisted, failed, revoked } = await revokeAll({});
+      // Where this fails, listings are left that lead nowhere.
+      unlistLinks(signers).catch(() => {});
       const parts = [
         ...(revoked > 0 ? [formatMessage(ALL.revoked, { count: revoked })] : []),
         ...(delisted > revoked ? [formatMessage(ALL.delisted, { count: delisted - revoked })] : []),
@@ -328,7 +352,7 @@ function RevokeAll({ closesDoor, count, isClosing, orphans }: RevokeAllProps) {
       if (parts.length === 0) return void toastFailure(formatMessage(ALL.error), undefined);
       toast({
         title: formatMessage(failed > 0 ? ALL.someFailed : ALL.done),
-        description: formatMessage(ALL.summary, { parts: parts.join(', ') }),
+        description: formatMessage(ALL.summary, { parts: formatList(parts) }),
         ...(failed > 0 && { variant: 'destructive' }),
       });
     } catch (error) {

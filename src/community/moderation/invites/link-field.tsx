@@ -1,5 +1,4 @@
 import { Check, Copy } from 'lucide-react';
-import { useEffect, useState } from 'react';
 import { copyText } from '#src/core/media/clipboard.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
@@ -7,6 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
+import { useBriefly } from '#src/shell/ui/use-briefly.ts';
 
 const COPY_FAILED = messageDescriptor({ id: 'inviteDialog.copyFailed', defaultMessage: 'Copy failed' });
 
@@ -21,12 +21,7 @@ export interface LinkCopies {
 
 export function useLinkCopies(): LinkCopies {
   const { formatMessage } = useAppIntl();
-  const [copied, setCopied] = useState<string>();
-  useEffect(() => {
-    if (!copied) return undefined;
-    const timer = setTimeout(setCopied, COPIED_MS, undefined);
-    return () => clearTimeout(timer);
-  }, [copied]);
+  const [copied, setCopied] = useBriefly<string>(COPIED_MS);
   const copy = (url: string) =>
     copyText(url).then(
       () => {

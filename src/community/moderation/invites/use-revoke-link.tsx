@@ -7,6 +7,7 @@ import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
 import { openDoor } from '#src/community/admin/invites/open-door.ts';
 import { linkSignerOf, revokeInviteLink } from '#src/community/admin/invites/revoke-invite-links.ts';
 import { closesCommunity } from '#src/community/admin/invites/use-invite-links.ts';
+import { useDiscoverUnlist } from '#src/community/admin/listings/use-discover-unlist.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { DOOR_CLOSES } from './door-closes.ts';
@@ -43,6 +44,7 @@ export function useRevokeLink(): LinkRevocation {
   const { formatMessage } = useAppIntl();
   const { community, control } = useCommunityPage();
   const { mutateAsync: revokeLink } = useCommunityChange(community, revokeInviteLink);
+  const { unlistLinks } = useDiscoverUnlist();
   const [revoking, setRevoking] = useState<string>();
   const [ask, question] = useQuestion();
   const revoke = async (url: string) => {
@@ -65,6 +67,8 @@ export function useRevokeLink(): LinkRevocation {
     setRevoking(url);
     try {
       await revokeLink({ url });
+      // Where this fails, a listing is left that leads nowhere.
+      if (signer) unlistLinks([signer]).catch(() => {});
       toast({
         title: formatMessage(MESSAGES.revoked),
         description: formatMessage(isLast ? MESSAGES.revokedPrivate : MESSAGES.revokedDescription),

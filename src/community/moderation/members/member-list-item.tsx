@@ -95,6 +95,7 @@ export interface MemberListItemProps {
 
 /** One line about one member. A press anywhere on it chooses them. */
 export const MemberListItem = memo(function MemberListItem(props: MemberListItemProps) {
+  'use no memo'; // The compiler would keep times in the language before.
   const { onToggle, roster, row, selectable, selected, suspicion } = props;
   const { behind, isOwner, isSelf, lastSeenMs, omitted, pubkey } = row;
   const { formatMessage } = useAppIntl();
@@ -183,12 +184,12 @@ const Chip = ({ children, look, tip }: ChipProps) => (
 );
 
 function StaffChip({ pubkey, roster }: { readonly pubkey: Pubkey; readonly roster: Roster | undefined }) {
-  const { formatMessage } = useAppIntl();
+  const { formatList, formatMessage } = useAppIntl();
   const tier = roster && staffTierOf(roster, pubkey);
   if (!tier) return null;
   const roles = memberRoles(roster, pubkey).toSorted(compareRoles);
   return (
-    <Chip tip={roles.map(({ name }) => name).join(', ')}>
+    <Chip tip={formatList(roles.map(({ name }) => name))}>
       <span className="max-w-28 truncate">{roles[0]?.name ?? formatMessage(MESSAGES[tier])}</span>
     </Chip>
   );
@@ -222,6 +223,7 @@ interface JoinTimeProps {
 }
 
 function JoinTime({ invitedBy, row: { joinKind, joinMs } }: JoinTimeProps) {
+  'use no memo'; // The compiler would keep times in the language before.
   const { formatMessage } = useAppIntl();
   const tip = [
     ...(joinMs === undefined ? [] : [formatDateTime(joinMs / 1000)]),

@@ -13,7 +13,7 @@ const MESSAGES = messageDescriptorMap({
   reorder: { id: 'rolesView.reorder', defaultMessage: 'Reorder {name}' },
   holders: {
     id: 'rolesView.holdersTitle',
-    defaultMessage: '{count, plural, one {# member hold this role} other {# members hold this role}}',
+    defaultMessage: '{count, plural, one {# member holds this role} other {# members hold this role}}',
   },
 });
 

@@ -28,7 +28,7 @@ export interface RoleToggles {
 
 /** Gives roles to members and takes them, with the keys of the private channels that a role opens. */
 export function useRoleToggles(): RoleToggles {
-  const { formatMessage } = useAppIntl();
+  const { formatList, formatMessage } = useAppIntl();
   const { community, control, members } = useCommunityPage();
   const { setMemberRoles } = useRoles(community);
   const edits = usePendingRoleEdits(control?.roster.grants ?? NO_GRANTS, setMemberRoles);
@@ -38,7 +38,7 @@ export function useRoleToggles(): RoleToggles {
   const warn = (title: keyof typeof TEXTS, description: string) =>
     toast({ title: formatMessage(TEXTS[title]), description, variant: 'destructive' });
   const nameOf = (channelId: ChannelId) => channelDisplayName(community, control, channelId);
-  const namesOf = (ids: readonly ChannelId[]) => ids.map((id) => `#${nameOf(id)}`).join(', ');
+  const namesOf = (ids: readonly ChannelId[]) => formatList(ids.map((id) => `#${nameOf(id)}`));
 
   const sendKeys = async (member: Pubkey, roleId: Hex64, held: readonly ChannelId[]) => {
     try {

@@ -1,7 +1,10 @@
 import 'fake-indexeddb/auto';
 import { QueryClient } from '@tanstack/react-query';
+import { nsecEncode } from 'nostr-tools/nip19';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { loadLogins } from '#src/accounts/login/logins.ts';
+import { getActivePubkey } from '#src/core/config/active-account.ts';
+import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { communityListKey } from '#src/core/names/query-keys.ts';
 import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
@@ -9,6 +12,7 @@ import { buildInviteLink } from '#src/community/protocol/invites/invite-link.ts'
 import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import { writeDissolvedAt } from '#src/community/sync/control/dissolution.ts';
 import type { CommunityList } from '#src/community/sync/list/types.ts';
 import type { TestRelay } from '../../../../test/network/relay.ts';
 import { CommunityEntry } from './community-entry.tsx';
@@ -21,6 +25,7 @@ const settings = vi.hoisted(() => {
 const community_id = 'c'.repeat(64);
 const me = newMember();
 let relay: TestRelay;
+let screen: HTMLElement | null = null;
 let close = () => {};
 
 beforeEach(async () => {
@@ -34,7 +39,6 @@ afterEach(() => close());
 function open(list?: CommunityList): () => string {
   const queryClient = new QueryClient();
   if (list) queryClient.setQueryData(communityListKey(me.pubkey), { list });
-  let screen: HTMLElement | null = null;
   close = showScreen(
     <div ref={(element) => void (screen = element)}>
       <CommunityEntry communityId={community_id}>inside</CommunityEntry>
@@ -62,10 +66,31 @@ test('the banned read what happened, and are offered nothing that is refused', a
   expect(screen()).not.toContain('Join');
 });
 
+test('after its end nobody is offered to join the community again', async () => {
+  await writeDissolvedAt(community_id as CommunityId, 5_000);
+  const screen = open({ entries: [], tombstones: [{ community_id, removed_at: 5 }] });
+  await vi.waitFor(() => expect(screen()).toContain('This community was dissolved by its owner'));
+  expect(screen()).not.toContain('Join');
+});
+
 test('somebody whose signer can only sign reads what is missing, instead of waiting for ever', async () => {
   localStorage.setItem(LOGIN_KEY, JSON.stringify([{ id: 'b', type: 'extension', pubkey: me.pubkey, data: null }]));
   await loadLogins();
   vi.stubGlobal('nostr', { getPublicKey: async () => me.pubkey });
   const screen = open(undefined);
   await vi.waitFor(() => expect(screen()).toContain('your browser extension can’t decrypt'));
+});
+
+test('whoever stands outside with one account goes back to another that is signed in here', async () => {
+  const other = newMember();
+  const stored = JSON.parse(localStorage.getItem(LOGIN_KEY) ?? '[]') as object[];
+  const login = { id: 'b', type: 'nsec', pubkey: other.pubkey, data: { nsec: nsecEncode(other.sk) } };
+  localStorage.setItem(LOGIN_KEY, JSON.stringify([...stored, login]));
+  await loadLogins();
+  const reload = vi.spyOn(window.location, 'assign').mockImplementation(() => {});
+  open({ entries: [], tombstones: [{ community_id, removed_at: 5 }] });
+  const way = await vi.waitUntil(() => screen?.querySelector<HTMLElement>('[aria-label="Switch account"] button'));
+  way.click();
+  await vi.waitFor(() => expect(reload).toHaveBeenCalled());
+  expect(getActivePubkey()).toBe(other.pubkey);
 });

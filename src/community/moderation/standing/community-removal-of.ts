@@ -22,5 +22,11 @@ export function communityRemovalOf(standing: OwnStanding): CommunityRemoval | un
   return kickedSince(standing) ? 'kick' : undefined;
 }
 
-const kickedSince = ({ addedAtMs, guestbook }: Pick<OwnStanding, 'addedAtMs' | 'guestbook'>): boolean =>
-  addedAtMs !== undefined && guestbook?.state === 'kick' && guestbook.ms > addedAtMs;
+/** Whether the member was kicked after the account has taken up the community. */
+export const kickedSince = ({
+  addedAtMs,
+  guestbook,
+  ownerHex,
+  selfHex,
+}: Omit<OwnStanding, 'banned' | 'banlistHeadAtSecs'>): boolean =>
+  addedAtMs !== undefined && selfHex !== ownerHex && guestbook?.state === 'kick' && guestbook.ms > addedAtMs;

@@ -1,17 +1,20 @@
 import { useState, type ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { CONFIGURED_APPLY_ADDRESS } from '#src/shell/routes/deployment-links.ts';
 import { Navigate } from '#src/shell/routes/router.tsx';
 import { useSignupProfilePending } from '#src/shell/routes/signup-profile-pending.ts';
 import { AccountArea } from '#src/shell/ui/panes/account-area.tsx';
 import { RailSlot } from '#src/shell/ui/panes/rail-slot.tsx';
-import { FormerMemberPage, type FormerMemberPageProps } from './former-member-page.tsx';
+import { useKnownDissolution } from '#src/community/sync/control/use-known-dissolution.ts';
+import type { CommunityRemoval } from '#src/community/sync/list/types.ts';
+import { FormerMemberPage } from './former-member-page.tsx';
 import { OstrelJoin } from './ostrel-join.tsx';
 
 export interface FlagshipJoinGateProps {
   readonly communityId: string;
   /** How the person has come out; nothing for newcomers. */
-  readonly former: FormerMemberPageProps['former'] | undefined;
+  readonly former: CommunityRemoval | 'left' | undefined;
   /** Where people join by application. */
   readonly applyGate: ReactNode;
 }
@@ -20,14 +23,17 @@ export interface FlagshipJoinGateProps {
 export function FlagshipJoinGate({ applyGate, communityId, former }: FlagshipJoinGateProps) {
   const { user } = useCurrentUser();
   const [isComingBack, setComingBack] = useState(false);
+  const dissolvedMs = useKnownDissolution(communityId as CommunityId);
   if (useSignupProfilePending(user?.pubkey)) return <Navigate to="/" replace />;
   const entrance = CONFIGURED_APPLY_ADDRESS ? applyGate : <OstrelJoin communityId={communityId} />;
   if (!former) return entrance;
+  if (dissolvedMs === undefined) return null;
+  const reason = dissolvedMs === null ? former : 'dissolved';
   return (
     <>
       <RailSlot />
       <div className="flex h-full min-w-0 flex-1 flex-col bg-background">
-        {isComingBack ? entrance : <FormerMemberPage former={former} onComeBack={() => setComingBack(true)} />}
+        {isComingBack ? entrance : <FormerMemberPage former={reason} onComeBack={() => setComingBack(true)} />}
         <AccountArea className="mx-auto w-60 max-w-full p-2 pb-[calc(0.5rem+env(safe-area-inset-bottom))]" />
       </div>
     </>

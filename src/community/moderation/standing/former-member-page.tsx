@@ -3,10 +3,11 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import type { CommunityRemoval } from '#src/community/sync/list/types.ts';
-import { OtherAccountButton } from './other-account-button.tsx';
+import { OtherAccounts } from './other-accounts.tsx';
 import { ThresholdPage } from './threshold-page.tsx';
 
 const MESSAGES = messageDescriptorMap({
+  dissolved: { id: 'invitePage.dissolvedTitle', defaultMessage: 'Community dissolved' },
   title: { id: 'ostrelJoin.joinTitle', defaultMessage: 'Join OSTREL' },
   ready: { id: 'ostrelJoin.ready', defaultMessage: 'Join OSTREL with your current account.' },
   join: { id: 'ostrelJoin.join', defaultMessage: 'Join' },
@@ -18,6 +19,10 @@ const MESSAGES = messageDescriptorMap({
   askAgain: { id: 'formerMember.askAgain', defaultMessage: 'Ask whether the ban was lifted' },
 });
 const WHAT_HAPPENED = messageDescriptorMap({
+  dissolved: {
+    id: 'useCommunityActions.dissolved',
+    defaultMessage: 'This community was dissolved by its owner and can no longer be joined.',
+  },
   left: { id: 'formerMember.left', defaultMessage: 'You have left the community.' },
   kick: { id: 'formerMember.kicked', defaultMessage: 'A moderator removed you from the community.' },
   ban: {
@@ -27,7 +32,7 @@ const WHAT_HAPPENED = messageDescriptorMap({
 });
 
 export interface FormerMemberPageProps {
-  readonly former: CommunityRemoval | 'left';
+  readonly former: CommunityRemoval | 'left' | 'dissolved';
   readonly onComeBack: () => void;
 }
 
@@ -35,18 +40,23 @@ export interface FormerMemberPageProps {
 export function FormerMemberPage({ former, onComeBack }: FormerMemberPageProps) {
   const { formatMessage } = useAppIntl();
   const isBanned = former === 'ban';
+  const isOver = former === 'dissolved';
   useUncoverPage(true);
   return (
-    <ThresholdPage title={formatMessage(isBanned ? MESSAGES.banned : MESSAGES.title)}>
+    <ThresholdPage title={formatMessage(isOver ? MESSAGES.dissolved : isBanned ? MESSAGES.banned : MESSAGES.title)}>
       <p className="text-balance">{formatMessage(WHAT_HAPPENED[former])}</p>
-      <p role="status" className="mt-1 text-balance text-muted-foreground">
-        {formatMessage(isBanned ? MESSAGES.bannedHint : MESSAGES.ready)}
-      </p>
+      {!isOver && (
+        <p role="status" className="mt-1 text-balance text-muted-foreground">
+          {formatMessage(isBanned ? MESSAGES.bannedHint : MESSAGES.ready)}
+        </p>
+      )}
       <div className="mt-8 grid w-full gap-2.5">
-        <Button variant={isBanned ? 'secondary' : 'primary'} size="large" onClick={onComeBack}>
-          {formatMessage(isBanned ? MESSAGES.askAgain : MESSAGES.join)}
-        </Button>
-        <OtherAccountButton />
+        {!isOver && (
+          <Button variant={isBanned ? 'secondary' : 'primary'} size="large" onClick={onComeBack}>
+            {formatMessage(isBanned ? MESSAGES.askAgain : MESSAGES.join)}
+          </Button>
+        )}
+        <OtherAccounts />
       </div>
     </ThresholdPage>
   );

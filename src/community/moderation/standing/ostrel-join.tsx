@@ -12,7 +12,7 @@ import { BannedFromCommunityError } from '#src/community/admin/join/join-errors.
 import { useCreateAndJoin } from '#src/community/admin/join/use-create-and-join.ts';
 import { InviteError } from '#src/community/protocol/invites/invite-error.ts';
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
-import { OtherAccountButton } from './other-account-button.tsx';
+import { OtherAccounts } from './other-accounts.tsx';
 import { ThresholdPage } from './threshold-page.tsx';
 
 /** One attempt of an account to get into the community of this deployment. */
@@ -84,7 +84,7 @@ export function OstrelJoin({ communityId }: { readonly communityId: string }) {
           <Button variant={isBanned ? 'secondary' : 'primary'} size="large" onClick={() => setAttempt(attempt + 1)}>
             {formatMessage(COMMON_MESSAGES.retry)}
           </Button>
-          <OtherAccountButton />
+          <OtherAccounts />
         </div>
       )}
     </ThresholdPage>

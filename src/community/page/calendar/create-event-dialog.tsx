@@ -1,5 +1,5 @@
 import { CalendarPlus, ChevronDown, MapPin } from 'lucide-react';
-import { type FormEvent, type ReactNode, useId, useState } from 'react';
+import { type FormEvent, useId, useState } from 'react';
 import { nowMs } from '#src/core/clock.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -8,6 +8,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { DateTimeField } from '#src/shell/ui/calendar/date-time-field.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { Field } from '#src/shell/ui/inputs/field.tsx';
 import { Input, Textarea } from '#src/shell/ui/inputs/input.tsx';
 import { Label } from '#src/shell/ui/inputs/label.tsx';
 import { Switch } from '#src/shell/ui/inputs/switch.tsx';
@@ -258,21 +259,3 @@ function EventDetails({ change, form, isOpenAtFirst, setPicking }: EventDetailsP
     </div>
   );
 }
-
-interface FieldProps {
-  readonly id: string;
-  readonly label: string;
-  /** At the end of the label's line. */
-  readonly beside?: ReactNode;
-  readonly children: ReactNode;
-}
-
-const Field = ({ beside, children, id, label }: FieldProps) => (
-  <div className="grid gap-1.5">
-    <div className="flex items-center justify-between">
-      <Label htmlFor={id}>{label}</Label>
-      {beside}
-    </div>
-    {children}
-  </div>
-);

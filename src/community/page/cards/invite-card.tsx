@@ -1,6 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { Lock, TriangleAlert } from 'lucide-react';
-import type { MouseEvent, ReactNode } from 'react';
+import { Lock } from 'lucide-react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowMs } from '#src/core/clock.ts';
 import { holdsRelays } from '#src/core/relay/waiting-guest.ts';
@@ -12,7 +11,6 @@ import { INVITE_PATH } from '#src/shell/routes/invite-address.ts';
 import { Link, useNavigate } from '#src/shell/routes/router.tsx';
 import { Button, buttonClass } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import type { InviteCardProps } from '#src/chat/render/cards/place-cards.ts';
 import { InviteNotFoundError } from '#src/community/admin/join/join-errors.ts';
@@ -21,6 +19,7 @@ import { invitePreviewKey, useCreateAndJoin } from '#src/community/admin/join/us
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import type { ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { InviteFrame, InviteNotice, InviteSkeleton } from './invite-frame.tsx';
 import { PlaceFace } from './place-face.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -52,7 +51,7 @@ const MESSAGES = messageDescriptorMap({
 export function InviteCard({ url, ...holds }: InviteCardProps) {
   const { formatMessage } = useAppIntl();
   const invite = parseInviteLink(url);
-  if (!invite) return <Notice>{formatMessage(MESSAGES.missingSecret)}</Notice>;
+  if (!invite) return <InviteNotice>{formatMessage(MESSAGES.missingSecret)}</InviteNotice>;
   return <OpenedInvite key={invite.naddr} {...{ invite, url, ...holds }} />;
 }
 
@@ -73,7 +72,7 @@ function OpenedInvite({
   });
   if (error) {
     return (
-      <Notice>
+      <InviteNotice>
         <span className="block">{error.message || formatMessage(MESSAGES.loadFailed)}</span>
         {error instanceof InviteNotFoundError && (
           // Some relays show it only to people they know. On the invite's own page one can look there too.
@@ -84,23 +83,11 @@ function OpenedInvite({
             {formatMessage(MESSAGES.open)}
           </Link>
         )}
-      </Notice>
+      </InviteNotice>
     );
   }
   if (data) return <InvitePreviewCard invite={invite} preview={data} isPictureHeld={isPictureHeld} />;
-  return (
-    <Frame>
-      <Skeleton className="h-3 w-52" />
-      <div className="flex items-center gap-3">
-        <Skeleton className="size-11 rounded-md" />
-        <div className="grid flex-1 gap-2">
-          <Skeleton className="h-3.5 w-32" />
-          <Skeleton className="h-3 w-24" />
-        </div>
-        <Skeleton className="h-8 w-16 rounded-md" />
-      </div>
-    </Frame>
-  );
+  return <InviteSkeleton />;
 }
 
 interface InvitePreviewCardProps extends Pick<InviteCardProps, 'isPictureHeld'> {
@@ -143,42 +130,21 @@ function InvitePreviewCard({ invite, isPictureHeld, preview }: InvitePreviewCard
     );
   };
   return (
-    <Frame>
-      <div className="text-sm text-muted-foreground">{formatMessage(MESSAGES.invited)}</div>
-      <div className="flex flex-wrap items-center gap-3">
-        <PlaceFace name={name} communityId={bundle.community_id} src={icon} className="size-11 text-base" />
-        <div className="min-w-0 flex-[1_1_5rem]">
-          <bdi className="block truncate font-semibold">{name}</bdi>
-          <div className="flex items-center gap-1 text-sm text-muted-foreground">
-            <Lock aria-hidden className="size-3 flex-none stroke-2" />
-            <span className="truncate">
-              {formatMessage(MESSAGES.encrypted)}
-              {channelCount > 0 && ` · ${formatMessage(MESSAGES.channelCount, { count: channelCount })}`}
-            </span>
-          </div>
-        </div>
-        {button()}
-      </div>
-    </Frame>
+    <InviteFrame
+      label={formatMessage(MESSAGES.invited)}
+      face={<PlaceFace name={name} communityId={bundle.community_id} src={icon} className="size-11 text-base" />}
+      name={name}
+      about={
+        <>
+          <Lock aria-hidden className="size-3 flex-none stroke-2" />
+          <span className="truncate">
+            {formatMessage(MESSAGES.encrypted)}
+            {channelCount > 0 && ` · ${formatMessage(MESSAGES.channelCount, { count: channelCount })}`}
+          </span>
+        </>
+      }
+    >
+      {button()}
+    </InviteFrame>
   );
 }
-
-const Notice = ({ children }: { readonly children: ReactNode }) => (
-  <div className="my-1 flex max-w-md items-start gap-2 rounded-lg border border-line bg-wash px-3 py-2.5 text-ui whitespace-normal text-muted-foreground">
-    <TriangleAlert aria-hidden className="mt-0.5 size-4 flex-none" />
-    <span className="min-w-0 wrap-anywhere">{children}</span>
-  </div>
-);
-
-/** What is pressed inside is no business of the message around it. */
-const Frame = ({ children }: { readonly children: ReactNode }) => (
-  // eslint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- it only keeps clicks to itself
-  <div
-    className="my-1 grid min-h-26 max-w-md grid-cols-1 content-center gap-2.5 rounded-lg border border-line bg-card px-3 py-2.5 text-ui whitespace-normal"
-    onClick={keepInside}
-  >
-    {children}
-  </div>
-);
-
-const keepInside = (event: MouseEvent): void => event.stopPropagation();

@@ -1,6 +1,8 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { channelScope } from '#src/core/names/wire-scopes.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
 import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
 import type { AdminDevice } from '#src/community/admin/admin-device.fixture.ts';
@@ -72,4 +74,19 @@ test.each([
   const read = show({ kind: 'tavrine', communityId, channelId, messageId: idOf(name) });
   await vi.waitFor(() => expect(read()).toMatch(/#tides/));
   await vi.waitFor(() => expect(read()).toMatch(text));
+});
+
+test('what is deleted while its card is open leaves the card', async () => {
+  const { idHex: communityId } = device.community;
+  const store = communityStore(communityId);
+  const binding = [
+    ['channel', channelId],
+    ['epoch', '0'],
+  ];
+  await store.event(noteOf('open', 9, 'Meet at six', binding));
+  const read = show({ kind: 'tavrine', communityId, channelId, messageId: idOf('open') });
+  await vi.waitFor(() => expect(read()).toMatch(/Meet at six$/));
+  await store.event(noteOf('open, later', 5, '', [...binding, ['e', idOf('open')]]));
+  announceWireScopes([channelScope(channelId)]);
+  await vi.waitFor(() => expect(read()).toMatch(/Open to load this message\.$/));
 });

@@ -4,10 +4,12 @@ import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { CommunityId, EventId, RelayUrl } from '#src/core/contracts/ids.ts';
+import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
+import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import type { DmRoute, Nip29Route, TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { useNavigate } from '#src/shell/routes/router.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
@@ -58,13 +60,15 @@ const MESSAGE_STALE_MS = 30_000;
 /** A direct message that is stored as it came, encrypted (NIP-04). */
 const ENCRYPTED_MESSAGE_KIND = 4;
 
-interface LinkedPlaceProps extends RouteCardProps {
+export interface LinkedPlaceProps extends RouteCardProps {
   /** The message that a link into a private conversation names; null when this device doesn't have it. */
   readonly privateMessage?: Rumor | null | undefined;
+  /** Of the relay group that the link leads to, where the device knows it. */
+  readonly groupName?: string | undefined;
 }
 
 /** Where a link inside the program leads, with the message if the device has it. No relay is asked. */
-export function RouteCard({ path, privateMessage, route, url }: LinkedPlaceProps) {
+export function RouteCard({ groupName, path, privateMessage, route, url }: LinkedPlaceProps) {
   const navigate = useNavigate();
   const open = (event: MouseEvent | KeyboardEvent) => {
     event.stopPropagation();
@@ -83,7 +87,7 @@ export function RouteCard({ path, privateMessage, route, url }: LinkedPlaceProps
     >
       {route.kind === 'dm' && <DmRouteCard route={route} message={privateMessage} />}
       {route.kind === 'tavrine' && <CommunityRouteCard route={route} />}
-      {route.kind === 'nip29' && <GroupRouteCard route={route} />}
+      {route.kind === 'nip29' && <GroupRouteCard route={route} name={groupName} />}
     </div>
   );
 }
@@ -137,12 +141,16 @@ function JoinedCommunity({ community, route }: { readonly community: Community; 
   const channels = useCommunityChannels(community, false);
   const channel = channels.find(({ idHex }) => idHex === channelId);
   const standing = useStandingMessages(community, channels, false);
-  const { data: rows } = useQuery({
+  const { data: rows, refetch } = useQuery({
     queryKey: selfLinkCommunityRumorKey(community.idHex, targetId),
     enabled: targetId !== undefined,
     staleTime: MESSAGE_STALE_MS,
     networkMode: 'always',
     queryFn: ({ signal }) => loadStoredMessage(community.idHex, targetId as EventId, signal),
+  });
+  const writtenIn = (rows?.[0] && channelOf(rows[0])) ?? channelId;
+  useWireScopes((scopes) => {
+    if (targetId && writtenIn && scopes.has(channelScope(writtenIn))) void refetch();
   });
   // As its channel shows it: nobody reads here what was deleted there.
   const [message] = rows ? standing.among(rows) : [];
@@ -176,7 +184,12 @@ async function loadStoredMessage(
   return channelId ? loadChannelMessagesById(communityId, channelId, [id], { signal }) : [];
 }
 
-function GroupRouteCard({ route }: { readonly route: Nip29Route }) {
+interface GroupRouteCardProps {
+  readonly route: Nip29Route;
+  readonly name: string | undefined;
+}
+
+function GroupRouteCard({ name, route }: GroupRouteCardProps) {
   const { formatMessage } = useAppIntl();
   const { groupId, messageId, relayUrl, threadRoot } = route;
   const rumor = useSelfLinkRumor(messageId ?? threadRoot, relayUrl);
@@ -185,7 +198,7 @@ function GroupRouteCard({ route }: { readonly route: Nip29Route }) {
   return (
     <>
       <RouteLabel icon={Server}>{formatMessage(label, { host })}</RouteLabel>
-      {groupId && <RoutePlace communityId={undefined} name={groupId} icon={undefined} channel={undefined} />}
+      {groupId && <RoutePlace communityId={undefined} name={name ?? groupId} icon={undefined} channel={undefined} />}
       {(messageId || rumor) && <RouteMessage rumor={rumor} />}
     </>
   );

@@ -5,6 +5,7 @@ import { useReadMarker } from '#src/accounts/read-marks/read-state-context.ts';
 import type { MessageLook } from '#src/chat/conversation/types.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { hasGitRepositories } from '#src/community/protocol/rules/git-entry.ts';
 import { scheduleExpirySweep } from '#src/community/sync/store/remove-rumors.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { mentionsMember } from '#src/community/view/read-marks/channel-activity.ts';
@@ -17,6 +18,14 @@ import { usePageTitle } from '#src/shell/ui/panes/page-title.ts';
 import { useChannelHeading } from '../use-channel-heading.tsx';
 import { postLook } from './post-look.tsx';
 import { useChannelReplyParents } from '#src/community/view/channel/use-channel-reply-parents.ts';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
+
+/** Few channels have any. */
+const ChannelRepositories = lazyPart(
+  'elsewhere',
+  async () => (await import('#src/community/features/git/timeline/channel-repositories.tsx')).ChannelRepositories,
+);
 
 export interface ChannelUpkeepProps {
   /** All that is loaded of the channel, replies in threads too. */
@@ -63,6 +72,11 @@ export function ChannelUpkeep({ hasPosts = false, messages: latest, onAnswered }
       <>
         <ChannelTopics key={channel.idHex} channelId={channel.idHex} look={hasPosts ? plainLook : postLook} />
         {!hasPosts && <ChannelBands />}
+        {!hasPosts && hasGitRepositories(channel) && (
+          <SeldomPart>
+            <ChannelRepositories key={`git:${channel.idHex}`} channel={channel} />
+          </SeldomPart>
+        )}
       </>
     )
   );

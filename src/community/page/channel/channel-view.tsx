@@ -55,13 +55,17 @@ export function ChannelView({ header, route }: ChannelViewProps) {
     focus,
   );
   const [tools, setTools] = useState<ChannelTools>({});
-  const transport = tools.placed?.transportOf(own.transport, span, focus) ?? own.transport;
+  const placed = tools.placed?.transportOf(own.transport, span, focus) ?? own.transport;
+  const { happenings } = tools;
+  const transport = placed.hasMore ? placed : { ...placed, ...happenings?.paging };
   const { messages } = transport;
   const visit = useLocation().key;
-  const entries = mergeTimelineEntries(
-    messages,
-    timerEntries.filter(({ createdAt }) => span?.to === undefined || (createdAt >= span.from && createdAt <= span.to)),
-  );
+  const entries = mergeTimelineEntries(messages, [
+    ...timerEntries.filter(
+      ({ createdAt }) => span?.to === undefined || (createdAt >= span.from && createdAt <= span.to),
+    ),
+    ...(happenings?.entriesAmong(messages, span, placed.hasMore === true) ?? []),
+  ]);
   // A device that has nothing of the channel yet has nothing to draw before its relays are asked.
   const isEmptyHere = !transport.isLoading && messages.length === 0;
   useEffect(() => {
@@ -85,7 +89,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   const writing = useChannelWriting(channel, useChannelTypingSender(community, channel, allMessages));
   const { markRead } = useReadMarker();
   const [answered, setAnswered] = useState<readonly TimelineMessage[]>([]);
-  const others = tools.placed ? [...answered, ...tools.placed.arrived] : answered;
+  const others = [...answered, ...(tools.placed?.arrived ?? []), ...(happenings?.roots ?? [])];
 
   return (
     <CommunityMediaPolicyProvider community={community} trusted={trustedAuthors}>
@@ -113,6 +117,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
           })}
           threads={{
             rootId: route.threadRoot,
+            lookOf: happenings?.lookOf,
             onRead: (rootId, newestSecs) => markRead(tavrineThreadReadKey(rootId), newestSecs),
           }}
           header={

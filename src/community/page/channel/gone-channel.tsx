@@ -1,5 +1,7 @@
 import { MessageCircleOff } from 'lucide-react';
 import { useEffect, useState, useSyncExternalStore } from 'react';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -11,6 +13,8 @@ import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { copyOrTell } from '#src/shell/ui/toasts/copy-or-tell.ts';
 import { composerDrafts } from '#src/chat/composer/draft/composer-drafts.ts';
 import { unsentTextOf } from '#src/chat/composer/draft/unsent-text.ts';
+import { getOutboxEntry } from '#src/community/sync/outbox/channel-outbox.ts';
+import { usePendingSendStates } from '#src/community/sync/outbox/use-pending-send-states.ts';
 
 const MESSAGES = messageDescriptorMap({
   gone: {
@@ -20,6 +24,7 @@ const MESSAGES = messageDescriptorMap({
   unsent: { id: 'tavrinePage.gone.unsent', defaultMessage: "What you wrote here wasn't sent:" },
 });
 
+const TEXT_KINDS: ReadonlySet<number> = new Set([CHAT_MESSAGE_KIND, COMMENT_KIND]);
 /** A channel that was made just now is on its way. */
 const ARRIVES_WITHIN_MS = 1_000;
 
@@ -27,7 +32,8 @@ const ARRIVES_WITHIN_MS = 1_000;
 export function GoneChannel({ id }: { readonly id: string }) {
   const { formatMessage } = useAppIntl();
   const isGone = useDelayedFlag(true, ARRIVES_WITHIN_MS);
-  const unsent = useSyncExternalStore(subscribeDrafts, () => unsentTextOf(id));
+  const draft = useSyncExternalStore(subscribeDrafts, () => unsentTextOf(id));
+  const unsent = [...useWaitingTexts(id), draft].filter(Boolean).join('\n\n');
   const [copied, setCopied] = useState<string>();
   useEffect(() => {
     markBootSettled();
@@ -56,6 +62,12 @@ export function GoneChannel({ id }: { readonly id: string }) {
       </EmptyState>
     </div>
   );
+}
+
+/** What was sent without a network, before the channel went. */
+function useWaitingTexts(id: string): readonly string[] {
+  const entries = [...usePendingSendStates(id as ChannelId).keys()].map(getOutboxEntry);
+  return entries.flatMap((entry) => (entry && TEXT_KINDS.has(entry.kind) ? entry.content.trim() : []));
 }
 
 const subscribeDrafts = (onChange: () => void) => composerDrafts.subscribe(onChange);

@@ -45,6 +45,7 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export function PostingNotice({ kind }: { readonly kind: PostingNoticeKind }) {
+  'use no memo'; // The compiler would keep times in the language before.
   const { formatMessage } = useAppIntl();
   const { timedOutUntil = 0 } = useCommunityPage();
   switch (kind) {

@@ -117,14 +117,14 @@ export function ChannelPermissionsEditor({ onClose, scope }: ChannelPermissionsE
   const isOpen = useIsMounted();
   const rules = (control?.roster.overwrites ?? []).filter((rule) => rule.scope === scope.idHex);
   const existing = rules.find(({ target }) => overwriteTargetKey(target) === selected);
-  const [draft, setDraft] = useDraft(selected, existing);
-  const isSame = draft.allow === (existing?.allow ?? 0n) && draft.deny === (existing?.deny ?? 0n);
+  const { changes, ruleOf, setRule } = useDrafts(rules);
   const isCategory = scope.kind === 'category';
 
-  const save = async ({ allow, deny }: Rule) => {
+  const save = async (changed: readonly Change[]) => {
     setError(undefined);
     try {
-      await setOverwrite({ scope: scope.idHex, target: parseOverwriteTargetKey(selected), allow, deny });
+      for (const [key, { allow, deny }] of changed)
+        await setOverwrite({ scope: scope.idHex, target: parseOverwriteTargetKey(key), allow, deny });
       toast({ title: formatMessage(MESSAGES.saved) });
     } catch (cause) {
       const title = formatMessage(MESSAGES.saveFailed);
@@ -151,17 +151,17 @@ export function ChannelPermissionsEditor({ onClose, scope }: ChannelPermissionsE
           ) : (
             <ChannelSync {...{ control, ranked, scope }} onError={setError} />
           ))}
-        {control && <Targets {...{ control, rules, selected }} onSelect={select} onError={setError} />}
+        {control && <Targets {...{ changes, control, rules, selected }} onSelect={select} onError={setError} />}
         <section className="grid grid-cols-1 gap-1">
           <div className="flex min-h-8 items-center justify-between gap-2">
             <h3 className="min-w-0 truncate font-medium">{control && <TargetName {...{ control }} of={selected} />}</h3>
             {existing && (
-              <Button size="small" variant="ghost" disabled={isSaving} onClick={() => void save(EMPTY)}>
+              <Button size="small" variant="ghost" disabled={isSaving} onClick={() => void save([[selected, EMPTY]])}>
                 {formatMessage(TARGETS.removeRule)}
               </Button>
             )}
           </div>
-          <RuleRows rule={draft} disabled={isSaving} onChange={setDraft} />
+          <RuleRows rule={ruleOf(selected)} disabled={isSaving} onChange={(rule) => setRule(selected, rule)} />
         </section>
         {error && (
           <p role="alert" className="text-sm text-destructive">
@@ -177,8 +177,8 @@ export function ChannelPermissionsEditor({ onClose, scope }: ChannelPermissionsE
             variant="primary"
             busy={isSaving}
             // It keeps the focus when all is saved.
-            aria-disabled={isSame}
-            onClick={() => !isSame && void save(draft)}
+            aria-disabled={changes.length === 0}
+            onClick={() => changes.length > 0 && void save(changes)}
           >
             {formatMessage(COMMON_MESSAGES.save)}
           </Button>
@@ -188,14 +188,30 @@ export function ChannelPermissionsEditor({ onClose, scope }: ChannelPermissionsE
   );
 }
 
-/** What is being set for a target. It begins anew with another target, and when the stored rule changes. */
-function useDraft(selected: OverwriteTargetKey, existing: Rule = EMPTY) {
-  const { allow, deny } = existing;
-  const basis = `${selected} ${allow} ${deny}`;
-  const [state, setState] = useState({ basis, rule: existing });
-  const rule = state.basis === basis ? state.rule : { allow, deny };
-  return [rule, (next: Rule) => setState({ basis, rule: next })] as const;
+type Change = readonly [target: OverwriteTargetKey, rule: Rule];
+
+/** What is being set, for one target after another. It begins anew for a target whose stored rule changes. */
+function useDrafts(rules: readonly PermissionOverwrite[]) {
+  const [drafts, setDrafts] = useState<ReadonlyMap<OverwriteTargetKey, { readonly rule: Rule; readonly over: Rule }>>(
+    new Map(),
+  );
+  const storedOf = (key: OverwriteTargetKey): Rule =>
+    rules.find(({ target }) => overwriteTargetKey(target) === key) ?? EMPTY;
+  const ruleOf = (key: OverwriteTargetKey): Rule => {
+    const [draft, stored] = [drafts.get(key), storedOf(key)];
+    return draft && isSameRule(draft.over, stored) ? draft.rule : stored;
+  };
+  const changes = [...drafts.keys()]
+    .map((key): Change => [key, ruleOf(key)])
+    .filter(([key, rule]) => !isSameRule(rule, storedOf(key)))
+    // Whoever is let in keeps the channel while it closes for the rest.
+    .toSorted(([a], [b]) => Number(a === EVERYONE_KEY) - Number(b === EVERYONE_KEY));
+  const setRule = (key: OverwriteTargetKey, rule: Rule) =>
+    setDrafts((current) => new Map(current).set(key, { rule, over: storedOf(key) }));
+  return { changes, ruleOf, setRule };
 }
+
+const isSameRule = (a: Rule, b: Rule): boolean => a.allow === b.allow && a.deny === b.deny;
 
 interface SyncProps {
   readonly control: ControlState;
@@ -271,6 +287,7 @@ function CategorySync({ control, onError, ranked: { isSaving, syncChannels }, sc
 }
 
 interface TargetsProps {
+  readonly changes: readonly Change[];
   readonly control: ControlState;
   readonly rules: readonly PermissionOverwrite[];
   readonly selected: OverwriteTargetKey;
@@ -279,11 +296,12 @@ interface TargetsProps {
 }
 
 /** For whom there are rules, and for whom there could be some. */
-function Targets({ control, onError, onSelect, rules, selected }: TargetsProps) {
+function Targets({ changes, control, onError, onSelect, rules, selected }: TargetsProps) {
   const { formatMessage } = useAppIntl();
   const { members, owner } = useCommunityPage();
   const [typed, setTyped] = useState('');
-  const shown = [...new Set([EVERYONE_KEY, ...rules.map(({ target }) => overwriteTargetKey(target)), selected])];
+  const ruled = rules.map(({ target }) => overwriteTargetKey(target));
+  const shown = [...new Set([EVERYONE_KEY, ...ruled, ...changes.map(([key]) => key), selected])];
   const offered = [
     ...rankedRolesInOrder(control).map(({ roleId }) => `role:${roleId}`),
     ...members

@@ -1,5 +1,5 @@
-import { ChevronDown, Hash, Lock, MessagesSquare, Volume2, type LucideIcon } from 'lucide-react';
-import { useId, useState } from 'react';
+import { ChevronDown, FolderGit2, Hash, Lock, MessagesSquare, Volume2, type LucideIcon } from 'lucide-react';
+import { Suspense, useId, useState } from 'react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -10,7 +10,9 @@ import { ChromeDialogContent, ChromeDialogHeader, Dialog } from '#src/shell/ui/o
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { RadioButton } from '#src/shell/ui/inputs/radio-button.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#src/shell/ui/inputs/select.tsx';
-import { toast } from '#src/shell/ui/toasts/toast.ts';
+import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { toast, type ToastContent } from '#src/shell/ui/toasts/toast.ts';
 import { createChannel, type NewChannelInput } from '#src/community/admin/channels/create-channel.ts';
 import { sortedCategories } from '#src/community/sync/channels/channel-order.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
@@ -18,6 +20,11 @@ import { useTopicSubscriptions } from '#src/community/features/topics/use-topic-
 import { useRun } from '#src/shell/ui/use-run.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
+
+const NewRepositoryChannel = lazyPart(
+  'elsewhere',
+  async () => (await import('./new-repository-channel.tsx')).NewRepositoryChannel,
+);
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'newChannelDialog.title', defaultMessage: 'Create a channel' },
@@ -36,6 +43,8 @@ const MESSAGES = messageDescriptorMap({
   category: { id: 'newChannelDialog.category', defaultMessage: 'Category' },
   noCategory: { id: 'newChannelDialog.noCategory', defaultMessage: 'No category' },
   createChannel: { id: 'newChannelDialog.createChannel', defaultMessage: 'Create channel' },
+  or: { id: 'newChannelDialog.or', defaultMessage: 'or' },
+  connectRepository: { id: 'newChannelDialog.connectRepo', defaultMessage: 'Connect a git repository' },
   createFailed: { id: 'newChannelDialog.createFailed', defaultMessage: "Couldn't create the channel." },
 });
 const ACCESS = messageDescriptorMap({
@@ -109,8 +118,20 @@ export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onCl
   const [isPrivate, setPrivate] = useState(!isRanked);
   const [roleName, setRoleName] = useState('');
   const name = text.trim();
+  const [isForRepository, setForRepository] = useState(false);
 
-  const submit = async () => {
+  const make = async (input: NewChannelInput, told: ToastContent) => {
+    let made: ChannelId | undefined;
+    const failure = await run(async () => {
+      made = (await create(input)).channelIdHex;
+    });
+    if (failure !== undefined || !made) return;
+    setSubscribed(made, true);
+    toast(told);
+    onClose();
+    openChannel(made);
+  };
+  const submit = () => {
     if (!name || isRunning) return;
     const accessRoleName = roleName.trim();
     const input: NewChannelInput = {
@@ -119,78 +140,101 @@ export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onCl
       ...(view !== 'chat' && { view }),
       ...(isRanked && category !== NO_CATEGORY && { category }),
     };
-    let made: ChannelId | undefined;
-    const failure = await run(async () => {
-      made = (await create(input)).channelIdHex;
-    });
-    if (failure !== undefined || !made) return;
-    setSubscribed(made, true);
-    toast({ title: formatMessage(doneTitle(view, isPrivate)), description: describeDone() });
-    onClose();
-    openChannel(made);
+    const description = isPrivate ? formatMessage(DONE.privateDescription, { name }) : `#${name}`;
+    void make(input, { title: formatMessage(doneTitle(view, isPrivate)), description });
   };
-  const describeDone = () => (isPrivate ? formatMessage(DONE.privateDescription, { name }) : `#${name}`);
 
   return (
     <Dialog open onOpenChange={(open) => !open && !isRunning && onClose()}>
       <ChromeDialogContent title={formatMessage(MESSAGES.title)}>
-        <ChromeDialogHeader
-          icon={<Hash />}
-          title={formatMessage(MESSAGES.heading)}
-          description={formatMessage(view === 'forum' ? MESSAGES.forumDescription : MESSAGES.chatDescription)}
-        />
-        <form
-          className="grid grid-cols-1 gap-3"
-          onSubmit={(event) => {
-            event.preventDefault();
-            void submit();
-          }}
-        >
-          <Input
-            value={text}
-            autoComplete="off"
-            aria-label={formatMessage(MESSAGES.channelName)}
-            placeholder={formatMessage(MESSAGES.namePlaceholder)}
-            readOnly={isRunning}
-            onChange={(event) => setText(event.currentTarget.value)}
+        {isForRepository && (
+          <Suspense fallback={<Spinner className="mx-auto my-8 size-6" />}>
+            <NewRepositoryChannel
+              {...{ error, isRunning }}
+              onBack={() => setForRepository(false)}
+              onCreate={(input, told) => void make(input, told)}
+            />
+          </Suspense>
+        )}
+        {!isForRepository && (
+          <ChromeDialogHeader
+            icon={<Hash />}
+            title={formatMessage(MESSAGES.heading)}
+            description={formatMessage(view === 'forum' ? MESSAGES.forumDescription : MESSAGES.chatDescription)}
           />
-          <div
-            role="radiogroup"
-            aria-label={formatMessage(MESSAGES.channelType)}
-            className="grid grid-cols-[repeat(auto-fit,minmax(5.25rem,1fr))] gap-2"
+        )}
+        {!isForRepository && (
+          <form
+            className="grid grid-cols-1 gap-3"
+            onSubmit={(event) => {
+              event.preventDefault();
+              submit();
+            }}
           >
-            {CHANNEL_TYPE_OPTIONS.map(([id, Icon, label]) => (
-              <RadioButton key={id} name="view" checked={id === view} disabled={isRunning} onChange={() => setView(id)}>
-                <Icon aria-hidden className="size-4" />
-                {formatMessage(label)}
-              </RadioButton>
-            ))}
-          </div>
-          {categories.length > 0 && (
-            <Select value={category} onValueChange={setCategory} disabled={isRunning}>
-              <SelectTrigger aria-label={formatMessage(MESSAGES.category)}>
-                <SelectValue />
-              </SelectTrigger>
-              <SelectContent>
-                <SelectItem value={NO_CATEGORY}>{formatMessage(MESSAGES.noCategory)}</SelectItem>
-                {categories.map((each) => (
-                  <SelectItem key={each.idHex} value={each.idHex}>
-                    {each.name || each.idHex.slice(0, 8)}
-                  </SelectItem>
-                ))}
-              </SelectContent>
-            </Select>
-          )}
-          <Access {...{ isPrivate, isRanked, name, roleName, setPrivate, setRoleName }} />
-          {error && (
-            <p role="alert" className="text-sm text-destructive">
-              {error}
-            </p>
-          )}
-          <Button type="submit" variant="primary" busy={isRunning} disabled={!name}>
-            {formatMessage(MESSAGES.createChannel)}
-          </Button>
-        </form>
+            <Input
+              value={text}
+              autoComplete="off"
+              aria-label={formatMessage(MESSAGES.channelName)}
+              placeholder={formatMessage(MESSAGES.namePlaceholder)}
+              readOnly={isRunning}
+              onChange={(event) => setText(event.currentTarget.value)}
+            />
+            <div
+              role="radiogroup"
+              aria-label={formatMessage(MESSAGES.channelType)}
+              className="grid grid-cols-[repeat(auto-fit,minmax(5.25rem,1fr))] gap-2"
+            >
+              {CHANNEL_TYPE_OPTIONS.map(([id, Icon, label]) => (
+                <RadioButton
+                  key={id}
+                  name="view"
+                  checked={id === view}
+                  disabled={isRunning}
+                  onChange={() => setView(id)}
+                >
+                  <Icon aria-hidden className="size-4" />
+                  {formatMessage(label)}
+                </RadioButton>
+              ))}
+            </div>
+            {categories.length > 0 && (
+              <Select value={category} onValueChange={setCategory} disabled={isRunning}>
+                <SelectTrigger aria-label={formatMessage(MESSAGES.category)}>
+                  <SelectValue />
+                </SelectTrigger>
+                <SelectContent>
+                  <SelectItem value={NO_CATEGORY}>{formatMessage(MESSAGES.noCategory)}</SelectItem>
+                  {categories.map((each) => (
+                    <SelectItem key={each.idHex} value={each.idHex}>
+                      {each.name || each.idHex.slice(0, 8)}
+                    </SelectItem>
+                  ))}
+                </SelectContent>
+              </Select>
+            )}
+            <Access {...{ isPrivate, isRanked, name, roleName, setPrivate, setRoleName }} />
+            {error && (
+              <p role="alert" className="text-sm text-destructive">
+                {error}
+              </p>
+            )}
+            <Button type="submit" variant="primary" busy={isRunning} disabled={!name}>
+              {formatMessage(MESSAGES.createChannel)}
+            </Button>
+            <div className="flex items-center gap-3 text-sm text-muted-foreground">
+              <hr className="flex-1 border-line" />
+              {formatMessage(MESSAGES.or)}
+              <hr className="flex-1 border-line" />
+            </div>
+            <Button
+              icon={<FolderGit2 className="size-4" />}
+              disabled={isRunning}
+              onClick={() => setForRepository(true)}
+            >
+              {formatMessage(MESSAGES.connectRepository)}
+            </Button>
+          </form>
+        )}
       </ChromeDialogContent>
     </Dialog>
   );

@@ -2,7 +2,6 @@ import { CheckCheck, Hash, Link as LinkIcon } from 'lucide-react';
 import type { RefObject } from 'react';
 import { useNotificationLevels } from '#src/accounts/lists/use-notification-levels.ts';
 import { copyText } from '#src/core/media/clipboard.ts';
-import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { COMMUNITY_ROOM_PREFIX, tavrineChannelLevelKey } from '#src/core/names/room-keys.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -13,6 +12,7 @@ import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { NotifLevelMenu } from '#src/chat/timeline/panels/moderation/notif-level-menu.tsx';
 import { FollowTopicItem } from '#src/community/features/topics/follow-topic-item.tsx';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { isTopic } from '#src/community/view/channel/is-topic.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import type { ArrangingControls } from '../channels/dragging/channel-arranging.tsx';
 import { MuteChannelItem } from '../channel/mute-channel-item.tsx';
@@ -55,7 +55,7 @@ export function ChannelMenuItems({ arranging, channel }: ChannelMenuItemsProps) 
         <LinkIcon />
         {formatMessage(COMMON_MESSAGES.copyLink)}
       </DropdownMenuItem>
-      {channel.view !== 'voice' && idHex !== MAIN_CHANNEL_ID && <FollowTopicItem topicId={idHex} />}
+      {isTopic(channel) && <FollowTopicItem topicId={idHex} />}
       <DropdownMenuSeparator />
       <MuteChannelItem channelId={idHex} />
       <NotifLevelMenu

@@ -3,16 +3,16 @@
 import { memo, type MouseEvent } from 'react';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import { ColumnRow } from '#src/shell/ui/panes/column-row.tsx';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
+import { MentionBadge } from '#src/shell/ui/status/mention-badge.tsx';
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useChannelCall } from '#src/community/view/channel/channel-calls.ts';
 import { channelNameIn } from '#src/community/view/channel/local-name.ts';
 import { usePageParts } from '#src/community/view/panes/page-parts.ts';
 import type { ChannelUnread } from '#src/community/view/read-marks/use-tavrine-unread.ts';
-import { ColumnRow } from './column-row.tsx';
-import { MentionBadge } from '#src/community/view/column/mention-badge.tsx';
 
 export interface ChannelRowProps {
   readonly community: Community;

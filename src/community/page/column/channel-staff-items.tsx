@@ -8,6 +8,7 @@ import { DropdownMenuItem, DropdownMenuSeparator } from '#src/shell/ui/menus/dro
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { TOPIC_TEXTS } from '#src/community/features/topics/topic-messages.ts';
 import { foldableChannelIds } from '#src/community/sync/channels/channel-categories.ts';
+import { isTopic } from '#src/community/view/channel/is-topic.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 import { CategorySubmenu } from '../channels/category-submenu.tsx';
@@ -60,7 +61,7 @@ function ManageItems({ arranging, channel }: ChannelMenuItemsProps) {
       {!apart.has(channel.idHex) && <PlaceItems {...{ arranging, channel }} />}
       <CategorySubmenu channel={channel} />
       <DropdownMenuSeparator />
-      {channel.view !== 'voice' && channel.idHex !== MAIN_CHANNEL_ID && (
+      {isTopic(channel) && (
         <DropdownMenuItem onSelect={() => open({ kind: 'topic', topicId: channel.idHex })}>
           <Layers />
           {formatMessage(TOPIC_TEXTS.edit)}

@@ -1,19 +1,19 @@
 'use no memo';
 
 import { MessageCircle } from 'lucide-react';
-import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { isConfiguredCommunity, MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import { ColumnRow } from '#src/shell/ui/panes/column-row.tsx';
 import { wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
+import { MentionBadge } from '#src/shell/ui/status/mention-badge.tsx';
 import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { usePageParts } from '#src/community/view/panes/page-parts.ts';
 import { FEED_PANES, PLACE_HEADINGS } from '../panes/place-headings.ts';
 import { useCommunityUnread } from '#src/community/view/read-marks/unread-context.ts';
-import { ColumnRow } from './column-row.tsx';
-import { MentionBadge } from '#src/community/view/column/mention-badge.tsx';
 
 const MESSAGES = messageDescriptorMap({
   feed: { id: 'ostrel.feed', defaultMessage: 'Feed' },
@@ -26,7 +26,7 @@ export function ColumnPlaces({ onSelect }: { readonly onSelect: () => void }) {
   const place = { onSelect };
   return (
     <div>
-      <PaneRow pane="profile" {...place} />
+      {isConfiguredCommunity(useCommunityPage().communityId) && <PaneRow pane="profile" {...place} />}
       <PaneRow pane="all" {...place} />
       <MainChatRow {...place} />
       <PaneRow pane="dialogs" {...place} />

@@ -8,8 +8,14 @@ import { ConfirmDialog } from '#src/shell/ui/overlays/confirm-dialog.tsx';
 import { ToastAction } from '#src/shell/ui/toasts/toast-action.tsx';
 import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { dissolveCommunity } from '#src/community/admin/dissolve-community.ts';
-import { revokeOwnInviteLinks } from '#src/community/admin/invites/revoke-invite-links.ts';
+import {
+  linkSignerOf,
+  ownInviteLinks,
+  revokeOwnInviteLinks,
+} from '#src/community/admin/invites/revoke-invite-links.ts';
+import { type DiscoverUnlist, useDiscoverUnlist } from '#src/community/admin/listings/use-discover-unlist.ts';
 import { type OpenCommunityAccess, useCommunityChange } from '#src/community/admin/use-community-change.ts';
+import type { Hex64 } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -32,6 +38,16 @@ const MISS = messageDescriptorMap({
     id: 'dissolveMissToast.title',
     defaultMessage: 'Community dissolved, but not everything was taken down',
   },
+  bothFailed: {
+    id: 'dissolveMissToast.bothFailed',
+    defaultMessage:
+      'The community is dissolved, but some of your invite links still work and some of your Discover listings are still up.',
+  },
+  unlistFailed: {
+    id: 'dissolveMissToast.unlistFailed',
+    defaultMessage:
+      "The community is dissolved and your invite links are revoked, but some of your Discover listings couldn't be removed.",
+  },
   revokeFailed: {
     id: 'dissolveMissToast.revokeFailed',
     defaultMessage:
@@ -43,13 +59,15 @@ const MISS = messageDescriptorMap({
 /** Open as long as it is rendered. */
 export function DissolveCommunityDialog({ onClose }: { readonly onClose: () => void }) {
   const { formatMessage } = useAppIntl();
-  const { community, name } = useCommunityPage();
+  const { community, control, me, name } = useCommunityPage();
+  const { unlistLinks } = useDiscoverUnlist();
   const { isPending, mutateAsync: dissolve } = useCommunityChange(community, dissolveWithLinks);
   const navigate = useNavigate();
   const confirm = async () => {
     try {
-      const retry = await dissolve();
-      if (retry) tellMissed(retry);
+      const registered = (me && control?.registriesByCreator.get(me)) || [];
+      const { missed, takeDown } = await dissolve({ registered, unlistLinks });
+      if (missed.length > 0) tellMissed(takeDown, missed);
       else toast({ title: formatMessage(MESSAGES.done) });
       await navigate('/');
     } catch (error) {
@@ -71,31 +89,60 @@ export function DissolveCommunityDialog({ onClose }: { readonly onClose: () => v
   );
 }
 
-/** Tries again what is left of the links. Whether all are gone now. */
-type RetryLinks = () => Promise<boolean>;
+type Missed = 'links' | 'listings';
+/** Takes down what is left, and tells what still is. */
+type TakeDown = () => Promise<readonly Missed[]>;
 
-async function dissolveWithLinks(access: OpenCommunityAccess): Promise<RetryLinks | undefined> {
-  // Nobody can change the community's own list of links any more.
-  const revoke = async () => (await revokeOwnInviteLinks(access, { skipRegistry: true })).failed === 0;
-  let isClean = false;
+interface ListingAccess extends Pick<DiscoverUnlist, 'unlistLinks'> {
+  /** The account's links as the community counts them. */
+  readonly registered: readonly Hex64[];
+}
+
+async function dissolveWithLinks(
+  access: OpenCommunityAccess,
+  { registered, unlistLinks }: ListingAccess,
+): Promise<{ readonly missed: readonly Missed[]; readonly takeDown: TakeDown }> {
+  const revoke = async () => {
+    // Nobody can change the community's own list of links any more.
+    const { failed } = await revokeOwnInviteLinks(access, { skipRegistry: true });
+    if (failed > 0) throw new Error('some links still work');
+  };
+  let signers: readonly Hex64[] | undefined;
+  const unlist = async () => {
+    signers ??= [...registered, ...(await ownInviteLinks(access)).flatMap((link) => linkSignerOf(link) ?? [])];
+    if (signers.length > 0) await unlistLinks(signers);
+  };
+  const steps = new Map<Missed, () => Promise<void>>([
+    ['links', revoke],
+    ['listings', unlist],
+  ]);
+  const takeDown = async () => {
+    const left = [...steps];
+    const outcomes = await Promise.allSettled(left.map(([, run]) => run()));
+    for (const [index, [step]] of left.entries()) if (outcomes[index]?.status === 'fulfilled') steps.delete(step);
+    return [...steps.keys()];
+  };
+  let missed: readonly Missed[] = [];
   await dissolveCommunity(access, {
     retire: async () => {
-      isClean = await revoke();
+      missed = await takeDown();
     },
   });
-  return isClean ? undefined : revoke;
+  return { missed, takeDown };
 }
 
 /** The page that asked is gone by then. */
-function tellMissed(retry: RetryLinks): void {
+function tellMissed(takeDown: TakeDown, missed: readonly Missed[]): void {
   const tryAgain = async () => {
-    const isClean = await retry().catch(() => false);
-    if (isClean) toast({ title: translate(MESSAGES.linksTakenDown) });
-    else tellMissed(retry);
+    const still = await takeDown();
+    if (still.length === 0) toast({ title: translate(MESSAGES.linksTakenDown) });
+    else tellMissed(takeDown, still);
   };
+  const [first, second] = missed;
+  const text = second ? MISS.bothFailed : first === 'links' ? MISS.revokeFailed : MISS.unlistFailed;
   toast({
     title: translate(MISS.title),
-    description: translate(MISS.revokeFailed),
+    description: translate(text),
     variant: 'destructive',
     action: (
       <ToastAction altText={translate(MISS.retryAlt)} onClick={() => void tryAgain()}>

@@ -8,6 +8,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { SettingsOverlayContext } from '#src/shell/routes/overlays.ts';
 import { Link } from '#src/shell/routes/router.tsx';
 import { AccountArea } from '#src/shell/ui/panes/account-area.tsx';
+import { OnlyIconsContext } from '#src/shell/ui/panes/only-icons-context.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
@@ -23,8 +24,9 @@ const MESSAGES = messageDescriptorMap({
 /** The bar of the call, the ways out of the community, and the account. */
 export function SidebarFooter() {
   const { formatMessage } = useAppIntl();
-  const { messagesMark, notificationsMark, places } = usePageParts();
+  const { messagesMark, notificationsMark, places, servers } = usePageParts();
   const settings = useContext(SettingsOverlayContext);
+  const isOnlyIcons = useContext(OnlyIconsContext);
   const links = [
     {
       isShown: places.notifications,
@@ -37,9 +39,11 @@ export function SidebarFooter() {
   ];
   return (
     <footer className="border-t border-chrome-divider px-2 pt-1.5 pb-[calc(0.5rem+env(safe-area-inset-bottom))]">
-      <LaterPart>
-        <CallBarSlot />
-      </LaterPart>
+      {!isOnlyIcons && (
+        <LaterPart>
+          <CallBarSlot />
+        </LaterPart>
+      )}
       <div className="flex gap-1 sidebar:group-data-collapsed/column:flex-col sidebar:group-data-collapsed/column:items-center">
         {links.map(
           ({ icon, isShown, label, mark, to }) =>
@@ -60,6 +64,7 @@ export function SidebarFooter() {
             <SlidersVertical />
           </IconButton>
         )}
+        {servers}
       </div>
       <AccountArea />
     </footer>

@@ -1,3 +1,4 @@
+import { MemberSheet } from '#src/chat/timeline/panels/members/member-sheet.tsx';
 import { ReportDialog } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
 import { DeleteMessagesDialog } from '#src/community/features/choosing/delete-messages-dialog.tsx';
 import { DefinitionsDialog } from '#src/community/features/definitions/definitions-dialog.tsx';
@@ -7,7 +8,10 @@ import { MessageTopicsDialog } from '#src/community/features/topics/message-topi
 import { PlaceMessagesDialog } from '#src/community/features/topics/place-messages-dialog.tsx';
 import { TopicEditorDialog } from '#src/community/features/topics/topic-editor-dialog.tsx';
 import { InviteDialog } from '#src/community/moderation/invites/invite-dialog.tsx';
+import { CommunityDiscoverDialog } from '#src/community/moderation/listings/community-discover-dialog.tsx';
+import { ShareToDiscoverDialog } from '#src/community/moderation/listings/share-to-discover-dialog.tsx';
 import { TimeoutDialog } from '#src/community/moderation/time-outs/timeout-dialog.tsx';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
 import type { PageDialog } from '#src/community/view/page-dialogs.ts';
 import { CreateEventDialog } from '../calendar/create-event-part.ts';
 import { AddChannelMembersDialog } from '../channels/add-channel-members-dialog.tsx';
@@ -15,7 +19,7 @@ import { CategoryNameDialog, DeleteCategoryDialog } from '../channels/category-d
 import { DeleteChannelDialog, RenameChannelDialog } from '../channels/channel-dialog.tsx';
 import { ChannelPermissionsEditor } from '../channels/channel-permissions-editor.tsx';
 import { NewChannelDialog } from '../channels/new-channel-dialog.tsx';
-import { MemberSheet } from '../members/member-sheet.tsx';
+import { MemberColumn } from '../members/member-column.tsx';
 import { BanDialog, KickDialog, NicknameDialog } from './member-dialogs.tsx';
 import { RotateKeys } from './rotate-keys.tsx';
 
@@ -41,8 +45,16 @@ export function PageDialogs({ dialog, onClose }: PageDialogsProps) {
       return <RotateKeys onClose={onClose} />;
     case 'invite':
       return <InviteDialog onClose={onClose} />;
+    case 'boost':
+      return <CommunityDiscoverDialog onClose={onClose} />;
+    case 'shareToDiscover':
+      return <ShareCommunity onClose={onClose} />;
     case 'members':
-      return <MemberSheet onClose={onClose} />;
+      return (
+        <MemberSheet onClose={onClose}>
+          <MemberColumn onClose={onClose} />
+        </MemberSheet>
+      );
     case 'newChannel':
       return <NewChannelDialog {...dialog} onClose={onClose} />;
     case 'renameChannel':
@@ -75,3 +87,7 @@ export function PageDialogs({ dialog, onClose }: PageDialogsProps) {
       return <CreateEventDialog {...dialog} open onOpenChange={onClose} />;
   }
 }
+
+const ShareCommunity = ({ onClose }: { readonly onClose: () => void }) => (
+  <ShareToDiscoverDialog communityId={useCommunityPage().communityId} onClose={onClose} />
+);

@@ -3,10 +3,13 @@ import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predica
 import { parseEventId, type EventId } from '#src/core/contracts/ids.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { tavrineThreadReadKey } from '#src/core/names/room-keys.ts';
+import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { FORUM_SORT_KEY } from '#src/core/names/storage-keys.ts';
 import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { StableResults } from '#src/core/stable-results.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import { buildRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
@@ -20,10 +23,12 @@ import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-t
 import { tombstoneRoot } from '#src/chat/timeline/list/threads/tombstone.ts';
 import { buildForumThreads, type ForumOrder, type ForumPost } from '#src/community/admin/forum/forum-threads.ts';
 import { forumTitle, forumTitleTags } from '#src/community/admin/forum/forum-titles.ts';
+import { messagePreviewText } from '#src/community/features/dialogs/message-preview-text.ts';
 import { ForumFeed } from '#src/community/features/forum/forum-feed.tsx';
 import { ForumPostPage } from '#src/community/features/forum/forum-post-page.tsx';
 import { NewPostPane } from '#src/community/features/forum/new-post-pane.tsx';
 import { postCardId } from '#src/community/features/forum/post-card.tsx';
+import { messageChannelId } from '#src/community/features/topics/topic-moves.ts';
 import { channelHasOnlyUnopenedWraps } from '#src/community/sync/history/channel-sources.ts';
 import { useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
 import { ChannelToolsContext, type ChannelTools } from '#src/community/view/channel/channel-tools.ts';
@@ -46,6 +51,7 @@ import { PostingNotice } from '../channel/posting-notice.tsx';
 import { FoundMessages } from '../search/found-messages.tsx';
 import { useChannelHeading } from '../use-channel-heading.tsx';
 
+const ATTACHMENT = messageDescriptor({ id: 'dialogs.taggedAttachment', defaultMessage: 'Attachment' });
 const ASKED_AFTER_MS = 2_000;
 const NO_REPLIES: readonly TimelineMessage[] = [];
 
@@ -112,6 +118,9 @@ function Forum({ header, route }: ChannelViewProps) {
                 hasMore={transport.hasMore}
                 isLoadingOlder={transport.isLoadingOlder}
                 loadOlder={transport.loadOlder}
+                sendStatusFor={transport.sendStatusFor}
+                retry={transport.retry}
+                discard={transport.discard}
                 isNew={({ lastActivityAt, lastActivityBy, root }) =>
                   lastActivityBy !== me && lastActivityAt > (readState[tavrineThreadReadKey(root.id)] ?? 0)
                 }
@@ -207,7 +216,16 @@ function useForumTransport({ messageId, threadRoot }: TavrineRoute, tools: Chann
   const shown = new Set<string>([...own.transport.messages.map(({ id }) => id), ...revived]);
   const missing = postsToRevive(messagesWithin(own.allMessages, span), shown).slice(0, MAX_REVIVED - revived.length);
   if (missing.length > 0) setRevived([...revived, ...missing]);
-  const all = { ...own.transport, messages: own.allMessages.filter(({ id }) => shown.has(id)) };
+  const { quarantinedIds, threadRepliesFor } = own.transport;
+  const all: TimelineTransport = {
+    ...own.transport,
+    messages: own.allMessages.filter(({ id }) => shown.has(id)),
+    // A flood of comments raises no post either.
+    ...(quarantinedIds && {
+      threadRepliesFor: (postId) =>
+        (threadRepliesFor?.(postId) ?? NO_REPLIES).filter(({ id }) => !quarantinedIds.has(id)),
+    }),
+  };
   const transport: TimelineTransport = {
     ...(tools.placed?.transportOf(all, span, focus) ?? all),
     ...tools.pinning,
@@ -226,16 +244,28 @@ const postsToRevive = (messages: readonly TimelineMessage[], shown: ReadonlySet<
 ];
 
 function usePosts(transport: TimelineTransport, sort: ForumOrder['sort']): readonly ForumPost[] {
+  const titleOf = useTitles();
   const { isPinned, quarantinedIds, threadRepliesFor } = transport;
   const isBanned = useUserBlockedPredicate();
   const messages = useMessagesToShow(transport.messages);
   // A card draws again only when its own post has changed.
   const [known] = useState(() => new StableResults((_, post: ForumPost) => post));
   const posts = messages.filter(({ id, pubkey }) => !quarantinedIds?.has(id) && !isBanned(pubkey));
-  const order = { sort, ...(isPinned && { isPinned }) };
+  const order = { sort, titleOf, ...(isPinned && { isPinned }) };
   return buildForumThreads(posts, (id) => threadRepliesFor?.(id) ?? NO_REPLIES, order).map((post) =>
     known.get(post.root.id, post),
   );
+}
+
+/** What staff have put here from a chat has no title. It goes by how it begins, or nobody would find it again. */
+function useTitles(): (message: TimelineMessage) => string | undefined {
+  const { formatMessage } = useAppIntl();
+  const { channel } = useCommunityPage();
+  return (message) => {
+    const title = forumTitle(message);
+    if (title || message.kind === COMMENT_KIND || messageChannelId(message) === channel?.idHex) return title;
+    return messagePreviewText(message) || formatMessage(ATTACHMENT);
+  };
 }
 
 function useStoredSort() {

@@ -13,6 +13,7 @@ import type { ControlState } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 import { useChannelPanel } from '../channels/use-channel-panel.ts';
+import { CommunityBoostersProvider } from './community-boosters-provider.tsx';
 
 export interface MemberColumnProps {
   /** Where it lies over the page. */
@@ -39,22 +40,24 @@ export function MemberColumn({ onClose }: MemberColumnProps) {
     if (npub) void navigate(`/dm/${npub}`);
   };
   return (
-    <MemberList
-      admins={staff}
-      members={shown}
-      currentUserPubkey={me}
-      presence={presence.states}
-      isPresenceWhole={presence.isWhole}
-      roleSections={control && roleSections(control, shown)}
-      badgeOf={(pubkey) => control && ownBadge(control, pubkey)}
-      onMessage={hasMessages ? message : undefined}
-      onAddMembers={
-        channel && addableRoles.length > 0 && !isDissolved
-          ? () => openDialog({ kind: 'addChannelMembers', channel })
-          : undefined
-      }
-      onClose={onClose}
-    />
+    <CommunityBoostersProvider>
+      <MemberList
+        admins={staff}
+        members={shown}
+        currentUserPubkey={me}
+        presence={presence.states}
+        isPresenceWhole={presence.isWhole}
+        roleSections={control && roleSections(control, shown)}
+        badgeOf={(pubkey) => control && ownBadge(control, pubkey)}
+        onMessage={hasMessages ? message : undefined}
+        onAddMembers={
+          channel && addableRoles.length > 0 && !isDissolved
+            ? () => openDialog({ kind: 'addChannelMembers', channel })
+            : undefined
+        }
+        onClose={onClose}
+      />
+    </CommunityBoostersProvider>
   );
 }
 

@@ -1,19 +1,13 @@
 'use no memo';
 
-import { useSetting } from '#src/core/config/use-setting.ts';
-import { useIsCoarsePointer, useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
+import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { PaneResizeHandle } from '#src/shell/ui/panes/pane-resize-handle.tsx';
+import { useMembersVisible } from '#src/chat/timeline/panels/members/use-members-visible.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 
 const MemberColumn = lazyPart('page', async () => (await import('./member-column.tsx')).MemberColumn);
-
-/** Whether the members stand beside the conversation. People with a mouse see them unless they have said no. */
-export function useMembersVisible(): boolean {
-  const isTouch = useIsCoarsePointer();
-  return useSetting('memberListVisible') ?? !isTouch;
-}
 
 /** Its place is there from the first frame, so that nothing moves when the members come. Topics need the room themselves. */
 export function MemberSide() {

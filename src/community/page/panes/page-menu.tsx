@@ -7,6 +7,7 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuItem } from '#src/shell/
 import { wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
 import { ChatHeaderIconButton } from '#src/chat/timeline/panels/header/chat-header-icon-button.tsx';
 import { ChatHeaderMenuItems } from '#src/chat/timeline/panels/header/chat-header-menu-items.tsx';
+import { useMembersVisible } from '#src/chat/timeline/panels/members/use-members-visible.ts';
 import { ChatHeaderMenuTrigger, useMenuFocus } from '#src/chat/timeline/room/chat-header-menu.tsx';
 import { ChooseMenuItem } from '#src/community/features/choosing/choose-button.tsx';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -17,7 +18,6 @@ import { CreateEventDialog } from '../calendar/create-event-part.ts';
 import { useChannelTools } from '#src/community/view/channel/channel-tools.ts';
 import { MuteChannelItem } from '../channel/mute-channel-item.tsx';
 import { useChannelPanel } from '../channels/use-channel-panel.ts';
-import { useMembersVisible } from '../members/member-side.tsx';
 import { PinsMenuItem } from '../pins/pins-toggle.tsx';
 import { useOpenSearch } from '../search/use-open-search.ts';
 import { PauseMenuItems } from './pause-menu-items.tsx';

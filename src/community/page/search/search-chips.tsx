@@ -6,6 +6,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { activeFilterCount, toggled } from './grammar/search-filters.ts';
 import type { SearchFilters } from '#src/community/view/channel/search-types.ts';
@@ -33,6 +34,7 @@ export function SearchChips({ filters, onChange }: SearchChipsProps) {
   const intl = useAppIntl();
   const { formatMessage } = intl;
   const { channels } = useCommunityPage();
+  const nameOf = useChannelNames();
   const { authors, channelIds, dateFrom, dateTo, media } = filters;
   if (activeFilterCount(filters) === 0) return null;
   const change = (filter: Partial<SearchFilters>) => () => onChange({ ...filters, ...filter });
@@ -42,7 +44,8 @@ export function SearchChips({ filters, onChange }: SearchChipsProps) {
         <PersonChip key={author} pubkey={author} onRemove={change({ authors: toggled(authors, author) })} />
       ))}
       {channelIds.map((id) => {
-        const name = channels.find(({ idHex }) => idHex === id)?.name;
+        const channel = channels.find(({ idHex }) => idHex === id);
+        const name = channel && nameOf(channel);
         return (
           <Chip
             key={id}

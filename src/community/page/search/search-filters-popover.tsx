@@ -17,6 +17,7 @@ import { useRestrictedMentionCandidates } from '#src/chat/composer/complete/use-
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import type { MediaFilter } from '#src/community/sync/store/message-search.ts';
+import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { parseSearchDate } from './grammar/search-date.ts';
 import { activeFilterCount, toggled } from './grammar/search-filters.ts';
@@ -149,7 +150,12 @@ function DateRange({ filters, onChange }: SearchChipsProps) {
       <h3 className="caps flex h-6 items-center justify-between">
         {formatMessage(MESSAGES.date)}
         {(dateFrom || dateTo) && (
-          <Button variant="ghost" size="small" onClick={() => onChange({ ...filters, dateFrom: '', dateTo: '' })}>
+          <Button
+            variant="ghost"
+            size="small"
+            className="font-sans tracking-normal"
+            onClick={() => onChange({ ...filters, dateFrom: '', dateTo: '' })}
+          >
             {formatMessage(MESSAGES.anyTime)}
           </Button>
         )}
@@ -181,6 +187,7 @@ function DateRange({ filters, onChange }: SearchChipsProps) {
 function ChannelPicker({ filters, onChange }: SearchChipsProps) {
   const { formatMessage } = useAppIntl();
   const { channels } = useCommunityPage();
+  const nameOf = useChannelNames();
   const { channelIds } = filters;
   const id = useId();
   return (
@@ -188,23 +195,31 @@ function ChannelPicker({ filters, onChange }: SearchChipsProps) {
       <h3 className="caps flex h-6 items-center justify-between">
         {formatMessage(MESSAGES.channels)}
         {channelIds.length > 0 && (
-          <Button variant="ghost" size="small" onClick={() => onChange({ ...filters, channelIds: [] })}>
+          <Button
+            variant="ghost"
+            size="small"
+            className="font-sans tracking-normal"
+            onClick={() => onChange({ ...filters, channelIds: [] })}
+          >
             {formatMessage(MESSAGES.allChannels)}
           </Button>
         )}
       </h3>
       <div className="max-h-40 overflow-y-auto">
-        {channels.map(({ idHex, isPrivate, name, view }) => (
-          <label key={idHex} htmlFor={`${id}-${idHex}`} className={menuRowClass({}, 'w-full')}>
-            <Checkbox
-              id={`${id}-${idHex}`}
-              checked={channelIds.includes(idHex)}
-              onCheckedChange={() => onChange({ ...filters, channelIds: toggled(channelIds, idHex) })}
-            />
-            <ChannelGlyph isPrivate={isPrivate} view={view} className="size-4" />
-            <span className="truncate">{name}</span>
-          </label>
-        ))}
+        {channels.map((channel) => {
+          const { idHex, isPrivate, view } = channel;
+          return (
+            <label key={idHex} htmlFor={`${id}-${idHex}`} className={menuRowClass({}, 'w-full')}>
+              <Checkbox
+                id={`${id}-${idHex}`}
+                checked={channelIds.includes(idHex)}
+                onCheckedChange={() => onChange({ ...filters, channelIds: toggled(channelIds, idHex) })}
+              />
+              <ChannelGlyph isPrivate={isPrivate} view={view} className="size-4" />
+              <span className="truncate">{nameOf(channel)}</span>
+            </label>
+          );
+        })}
       </div>
       <p className="text-xs text-muted-foreground">
         {channelIds.length === 0

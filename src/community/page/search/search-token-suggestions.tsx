@@ -9,6 +9,7 @@ import { useRestrictedMentionCandidates } from '#src/chat/composer/complete/use-
 import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { parseSearchDate } from './grammar/search-date.ts';
 import { isSearchActive } from './grammar/search-filters.ts';
@@ -128,6 +129,7 @@ function useTokenValues(
 ): readonly Completion[] {
   const intl = useAppIntl();
   const { channels, members } = useCommunityPage();
+  const nameOf = useChannelNames();
   const value = typed.toLowerCase();
   const people = useRestrictedMentionCandidates(key === 'from' ? members : NOBODY, value);
   if (!key) return [];
@@ -143,14 +145,18 @@ function useTokenValues(
   }
   if (key === 'in') {
     return channels
-      .filter(({ idHex, name }) => !channelIds.includes(idHex) && name.toLowerCase().includes(value))
+      .map((channel) => ({ ...channel, shown: nameOf(channel) }))
+      .filter(
+        ({ idHex, name, shown }) =>
+          !channelIds.includes(idHex) && [shown, name].some((text) => text.toLowerCase().includes(value)),
+      )
       .slice(0, MAX_CHANNELS)
-      .map(({ idHex, isPrivate, name, view }) => ({
+      .map(({ idHex, isPrivate, shown, view }) => ({
         key: idHex,
         row: (
           <>
             <ChannelGlyph isPrivate={isPrivate} view={view} className="size-4" />
-            <span className="truncate">{name}</span>
+            <span className="truncate">{shown}</span>
           </>
         ),
         choose: () => take({ channelIds: [...channelIds, idHex] }),

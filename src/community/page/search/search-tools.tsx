@@ -1,5 +1,5 @@
 import { Search } from 'lucide-react';
-import { useEffect, useRef, type KeyboardEvent } from 'react';
+import { useEffect, useRef } from 'react';
 import { nowMs } from '#src/core/clock.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -8,7 +8,7 @@ import { ChatHeaderIconButton } from '#src/chat/timeline/panels/header/chat-head
 import { ChatSearchBar } from '#src/chat/timeline/panels/header/chat-search-bar.tsx';
 import { watchMessageTexts } from '#src/community/sync/store/message-texts.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
-import { JUMP_BUTTON } from '#src/community/view/feed/jump-attribute.ts';
+import { goToResults } from '#src/community/view/feed/go-to-results.ts';
 import { applyQueryTokens } from './grammar/search-tokens.ts';
 import { SearchFiltersPopover } from './search-filters-popover.tsx';
 import { SearchTokenSuggestions } from './search-token-suggestions.tsx';
@@ -51,13 +51,4 @@ export function SearchTools({ change, close, open, search }: OpenSearch) {
       )}
     </>
   );
-}
-
-/** From the field to the first result, without a way through everything between them. */
-function goToResults(event: KeyboardEvent): void {
-  if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'ArrowDown')) return;
-  const first = document.querySelector<HTMLElement>(`[${JUMP_BUTTON}]`);
-  if (!first) return;
-  event.preventDefault();
-  first.focus();
 }

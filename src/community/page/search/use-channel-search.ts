@@ -12,6 +12,7 @@ import {
 } from '#src/community/admin/metadata/hashtag-aliases.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { loadScopeCursor } from '#src/community/sync/history/scope-cursor-store.ts';
+import { useAwaitedHistories } from '#src/community/sync/history/use-awaited-histories.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import {
   loadWithCorrections,
@@ -120,6 +121,7 @@ const termsOf = (text: string, aliases: HashtagAliases): readonly string[] =>
   HASHTAG.test(text) ? hashtagAliasGroup(text, aliases).map((tag) => `#${tag}`) : [text];
 
 function useIsHistoryIncomplete(channelIds: readonly ChannelId[]): boolean {
+  useAwaitedHistories(channelIds);
   const queryClient = useQueryClient();
   const queryKey = searchCoverageKey(channelIds);
   useWireScopes((scopes) => {

@@ -47,4 +47,4 @@ export function channelOfHashtag<Channel extends Pick<CommunityChannel, 'idHex' 
 }
 
 /** A hashtag has no blanks: "#show-and-tell" names "Show and tell". */
-const slugOf = (name: string): string => (name.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).join('-');
+export const slugOf = (name: string): string => (name.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).join('-');

@@ -20,6 +20,11 @@ const ApplyUpkeep = lazyPart(
   async () => (await import('#src/community/moderation/apply/apply-upkeep.tsx')).ApplyUpkeep,
 );
 
+const PulseRecorder = lazyPart(
+  'page',
+  async () => (await import('#src/community/features/pulse/records/pulse-recorder.tsx')).PulseRecorder,
+);
+
 const RootVoucher = lazyPart(
   'elsewhere',
   async () => (await import('#src/community/admin/invites/root-voucher.tsx')).RootVoucher,
@@ -48,11 +53,15 @@ export function CommunityUpkeep({ channels, community }: CommunityUpkeepProps) {
   useStaffKeyAdoption(community);
   const navigate = useNavigate();
   useSelfRemove(community, () => void navigate('/'));
-  if (!community?.controlRoot) return null;
   return (
     <LaterPart>
-      <ApplyUpkeep community={community} />
-      <RootVoucher community={community} />
+      <PulseRecorder />
+      {community?.controlRoot && (
+        <>
+          <ApplyUpkeep community={community} />
+          <RootVoucher community={community} />
+        </>
+      )}
     </LaterPart>
   );
 }

@@ -11,12 +11,13 @@ import { RouteLabelContext } from '#src/chat/render/content/links/route-label-co
 import { PersonMarkContext } from '#src/chat/timeline/message/row/person-mark.tsx';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { memberRoles } from '#src/community/protocol/roster/member-permissions.ts';
+import { hasGitRepositories } from '#src/community/protocol/rules/git-entry.ts';
 import { staffTierOf } from '#src/community/protocol/roster/staff-tier-of.ts';
 import { channelNameIn } from '#src/community/view/channel/local-name.ts';
 import { CommunityPageContext } from '#src/community/view/community-page.ts';
 import { CommunityMediaPolicyProvider } from '#src/community/view/state/community-media-policy.tsx';
 import { StaffPill } from '#src/community/view/staff-pill.tsx';
-import { useTavrineUnread } from '#src/community/view/read-marks/use-tavrine-unread.ts';
+import { type HappeningsByChannel, useTavrineUnread } from '#src/community/view/read-marks/use-tavrine-unread.ts';
 import { PageActions } from '../dialogs/page-actions.tsx';
 import { channelOfHashtag } from './choose-channel.ts';
 import { CommunityUnreadContext } from '#src/community/view/read-marks/unread-context.ts';
@@ -25,6 +26,10 @@ import type { CommunityPageState } from './use-community-page-state.ts';
 const DialogLabels = lazyPart(
   'page',
   async () => (await import('#src/community/features/dialogs/dialog-labels.tsx')).DialogLabels,
+);
+const GitHappenings = lazyPart(
+  'elsewhere',
+  async () => (await import('#src/community/features/git/reading/git-happenings.ts')).GitHappenings,
 );
 const NO_LABELS: ReadonlyMap<string, string> = new Map();
 
@@ -42,19 +47,20 @@ export function PageContexts({ children, page }: PageContextsProps) {
   const { channels, control, openChannel, owner } = page;
   const markOf = (pubkey: string) => {
     const tier = pubkey === owner ? 'owner' : control && staffTierOf(control.roster, pubkey as Pubkey);
+    if (!tier) return undefined;
     const roles = control ? memberRoles(control.roster, pubkey as Pubkey) : [];
     const [role] = roles.toSorted((a, b) => a.position - b.position);
-    return tier && <StaffPill tier={tier} role={role?.name} />;
+    return <StaffPill tier={tier} role={role?.name} />;
   };
+  const named = channels.map((channel) => ({ idHex: channel.idHex, name: channelNameIn(channel, locale) }));
   const resolveChannelByName = (tag: string) => {
-    const named = channels.map((channel) => ({ idHex: channel.idHex, name: channelNameIn(channel, locale) }));
     const channel = channelOfHashtag([...channels, ...named], tag, formatMessage(CHAT));
     return channel && (() => openChannel(channel.idHex));
   };
   const routeLabels = new Map(
-    channels.map((channel) => [
-      buildRoutePath({ kind: 'tavrine', communityId: page.communityId, channelId: channel.idHex }),
-      channel.idHex === MAIN_CHANNEL_ID ? formatMessage(CHAT) : `#${channelNameIn(channel, locale)}`,
+    named.map(({ idHex, name }) => [
+      buildRoutePath({ kind: 'tavrine', communityId: page.communityId, channelId: idHex }),
+      idHex === MAIN_CHANNEL_ID ? formatMessage(CHAT) : `#${name}`,
     ]),
   );
   const [dialogLabels, setDialogLabels] = useState(NO_LABELS);
@@ -83,8 +89,18 @@ export function PageContexts({ children, page }: PageContextsProps) {
 }
 
 function UnreadProvider({ children, page: { channels, community } }: PageContextsProps) {
-  const unread = useTavrineUnread(community, channels);
+  const [happenings, setHappenings] = useState<HappeningsByChannel>();
+  const unread = useTavrineUnread(community, channels, happenings);
   const { byChannel, markRead } = unread;
   const markAllRead = () => byChannel.forEach(({ latest }, channelId) => markRead(channelId, latest));
-  return <CommunityUnreadContext value={{ ...unread, markAllRead }}>{children}</CommunityUnreadContext>;
+  return (
+    <CommunityUnreadContext value={{ ...unread, markAllRead }}>
+      {channels.some(hasGitRepositories) && (
+        <LaterPart>
+          <GitHappenings onChange={setHappenings} />
+        </LaterPart>
+      )}
+      {children}
+    </CommunityUnreadContext>
+  );
 }

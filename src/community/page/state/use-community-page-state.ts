@@ -2,6 +2,7 @@ import { useEffect, useMemo } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { isConfiguredCommunity, MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { parseChannelId, type Pubkey } from '#src/core/contracts/ids.ts';
+import { tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
 import { wireKeyForCommunity } from '#src/core/names/wire-scopes.ts';
 import { markWireFocused } from '#src/core/wire/wire-focus.ts';
 import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
@@ -54,7 +55,7 @@ export function useCommunityPageState(route: TavrineRoute): CommunityPageState {
     isComplete: control !== undefined,
     isDesktop: useIsDesktop(),
   });
-  useRememberChannel(communityId, channel?.idHex);
+  useRememberChannel(tavrineChannelReadKey(communityId), channel?.idHex);
   // Everything on the page draws again for another object.
   const rights = useMemo(() => roleRights(control, me, channel), [control, me, channel]);
   const mayPost = useWriterBinding(community, channel?.idHex, me, control, guestbook.history);

@@ -10,18 +10,18 @@ const SAVE_DELAY_MS = 1_500;
 export const useLastChannel = (communityId: string | undefined): string | undefined =>
   useFromSettings((config) => communityId && config.lastChannelByServer[tavrineChannelReadKey(communityId)]);
 
-export function useRememberChannel(communityId: string, channelId: string | undefined): void {
+/** `place`: a community by its read key, or a server by its address. */
+export function useRememberChannel(place: string, channelId: string | undefined): void {
   const { updateConfig } = useAppContext();
   const unsaved = useRef<string>(undefined);
   const save = useEffectEvent(() => {
     const id = unsaved.current;
     if (!id) return;
     unsaved.current = undefined;
-    const key = tavrineChannelReadKey(communityId);
     updateConfig((config) => {
       const { lastChannelByServer } = config;
-      if (lastChannelByServer[key] === id) return config;
-      return { ...config, lastChannelByServer: { ...lastChannelByServer, [key]: id } };
+      if (lastChannelByServer[place] === id) return config;
+      return { ...config, lastChannelByServer: { ...lastChannelByServer, [place]: id } };
     });
   });
   useEffect(() => {

@@ -33,6 +33,7 @@ class Air {
   async *#listen(url: string, filter: NostrFilter, signal: AbortSignal): AsyncGenerator<RelayMessage> {
     const request = { url, filter, isOpen: true };
     this.requests.push(request);
+    yield ['EOSE', '1'];
     while (!signal.aborted) {
       const message = await new Promise<RelayMessage | undefined>((resolve) => {
         this.#listeners.add(resolve);

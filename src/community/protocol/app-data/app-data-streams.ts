@@ -11,13 +11,19 @@ export const APP_DATA = {
   dialogs: 'app.ostrel.dialogs.v1',
   definitions: 'app.ostrel.definitions.v1',
   topicMoves: 'app.ostrel.topic-moves.v1',
+  /** What members say about themselves. */
+  facets: 'app.ostrel.facets.v1',
 } as const;
 export type AppDataId = (typeof APP_DATA)[keyof typeof APP_DATA];
 
 /** Names the stream, and stands in the "d" tag of what is written there. */
 export const appDataLabel = (appId: AppDataId, communityIdHex: CommunityId): string => `${appId}:${communityIdHex}`;
 
-const appDataStreamKey = (root: Uint8Array, label: string, epoch: Epoch): StreamKey =>
+/** Whether an entry is of this sort, by its "d" tag. Where a newer entry takes an older one's place, its own name follows. */
+export const isLabelled = (name: string | undefined, label: string): boolean =>
+  name !== undefined && (name === label || name.startsWith(`${label}:`));
+
+export const appDataStreamKey = (root: Uint8Array, label: string, epoch: Epoch): StreamKey =>
   deriveChannelStreamKey(root, sha256(utf8ToBytes(label)), epoch);
 
 export const currentAppDataStreamKey = (

@@ -244,7 +244,7 @@ describe('minted keys', () => {
   test('are handed out only when the device keeps them, and the next try has the same one', async () => {
     const tried: unknown[] = [];
     const forgetful = { ...memoryKv(), set: async (_: string, value: unknown) => void tried.push(value) };
-    await expect(mint(forgetful)).rejects.toThrow('did not keep');
+    await expect(mint(forgetful)).rejects.toThrow('This device is full');
     const store = memoryKv();
     await mint(store);
     expect([...store.values.values()]).toEqual(tried);

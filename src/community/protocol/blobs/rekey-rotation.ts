@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { groupBy } from '#src/core/group-by.ts';
 import { epochKeyCommitment } from '../keys/entity-ids.ts';
 import { deriveRekeyPseudonymKey } from '../keys/stream-keys.ts';
 import type { EditionAuthority, Epoch, Hex64 } from '../types.ts';
@@ -44,16 +45,6 @@ export function groupRekeyChunks(chunks: readonly RekeyChunk[]): RekeyRotation[]
       ...(authority && { authority }),
     };
   });
-}
-
-function groupBy<Key>(chunks: readonly RekeyChunk[], keyOf: (chunk: RekeyChunk) => Key): Map<Key, RekeyChunk[]> {
-  const groups = new Map<Key, RekeyChunk[]>();
-  for (const chunk of chunks) {
-    const group = groups.get(keyOf(chunk));
-    if (group) group.push(chunk);
-    else groups.set(keyOf(chunk), [chunk]);
-  }
-  return groups;
 }
 
 export type RotationVerdict = { readonly ok: true } | { readonly ok: false; readonly reason: 'fork' | 'gap' };

@@ -118,13 +118,13 @@ describe('writing', () => {
   } as const;
 
   test.each([
-    ['community name exceeds 64 bytes', () => buildMetadataEdition(communityId, { name, relays: [] }, fields)],
+    ['A name is at most 64 bytes.', () => buildMetadataEdition(communityId, { name, relays: [] }, fields)],
     [
-      'description exceeds 10000 bytes',
+      'This description is too long',
       () => buildMetadataEdition(communityId, { name: '', description: 'a'.repeat(10_001), relays: [] }, fields),
     ],
-    ['channel name exceeds 64 bytes', () => buildChannelEdition(channelId, { name, private: false }, fields)],
-    ['role name exceeds 64 bytes', () => buildRoleV1Edition({ ...role, name }, fields)],
+    ['A name is at most 64 bytes.', () => buildChannelEdition(channelId, { name, private: false }, fields)],
+    ['A name is at most 64 bytes.', () => buildRoleV1Edition({ ...role, name }, fields)],
     ['role position must be an integer of 1 or greater', () => buildRoleV1Edition({ ...role, position: 0 }, fields)],
     [
       'The ban list holds at most 500 members. Unban someone first.',

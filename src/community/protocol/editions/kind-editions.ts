@@ -1,5 +1,6 @@
 // The editions that a community's settings write. They refuse what other members' devices would not read.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { banListEntityId, grantEntityId, inviteLinksEntityId, signalEntityId } from '../keys/entity-ids.ts';
 import { parseHex32 } from '../keys/key-info.ts';
@@ -13,13 +14,20 @@ import { isAtMostBytes } from '../roster/content-values.ts';
 
 export const MAX_BANNED = 500;
 
-const BAN_LIST_FULL = {
-  id: 'tavrineControl.banlistFull',
-  defaultMessage: 'The ban list holds at most {max} members. Unban someone first.',
-};
+const TEXTS = messageDescriptorMap({
+  banListFull: {
+    id: 'tavrineControl.banlistFull',
+    defaultMessage: 'The ban list holds at most {max} members. Unban someone first.',
+  },
+  longName: { id: 'rankedWrites.nameTooLong', defaultMessage: 'A name is at most 64 bytes.' },
+  longDescription: {
+    id: 'tavrineControl.descriptionTooLong',
+    defaultMessage: 'This description is too long. Shorten it.',
+  },
+});
 
-export function refuseLongName(name: string, what: string): void {
-  if (!isAtMostBytes(name, MAX_NAME_BYTES)) throw new Error(`${what} name exceeds ${MAX_NAME_BYTES} bytes`);
+export function refuseLongName(name: string): void {
+  if (!isAtMostBytes(name, MAX_NAME_BYTES)) throw new Error(translate(TEXTS.longName));
 }
 
 export function buildMetadataEdition(
@@ -27,16 +35,16 @@ export function buildMetadataEdition(
   metadata: CommunityMetadata,
   fields: EditionFields,
 ): StreamRumor {
-  refuseLongName(metadata.name, 'community');
+  refuseLongName(metadata.name);
   if (!isAtMostBytes(metadata.description ?? '', MAX_DESCRIPTION_BYTES)) {
-    throw new Error(`description exceeds ${MAX_DESCRIPTION_BYTES} bytes`);
+    throw new Error(translate(TEXTS.longDescription));
   }
   const content = JSON.stringify(metadata);
   return buildControlEditionRumor({ ...fields, vsk: EDITION.metadata, entityId: communityId, content });
 }
 
 export function buildRoleV1Edition(role: Role, fields: EditionFields): StreamRumor {
-  refuseLongName(role.name, 'role');
+  refuseLongName(role.name);
   if (!Number.isInteger(role.position) || role.position < 1) {
     throw new Error("role position must be an integer of 1 or greater (position 0 is the owner's)");
   }
@@ -49,7 +57,7 @@ export function buildChannelEdition(
   metadata: ChannelMetadata,
   fields: EditionFields,
 ): StreamRumor {
-  refuseLongName(metadata.name, 'channel');
+  refuseLongName(metadata.name);
   return buildChannelEditionRaw(channelId, JSON.stringify(metadata), fields);
 }
 
@@ -67,7 +75,7 @@ export function buildBanListEdition(
   pubkeys: readonly Pubkey[],
   fields: EditionFields,
 ): StreamRumor {
-  if (pubkeys.length > MAX_BANNED) throw new Error(translate(BAN_LIST_FULL, { max: MAX_BANNED }));
+  if (pubkeys.length > MAX_BANNED) throw new Error(translate(TEXTS.banListFull, { max: MAX_BANNED }));
   const entityId = banListEntityId(communityId);
   return buildControlEditionRumor({ ...fields, vsk: EDITION.banList, entityId, content: JSON.stringify(pubkeys) });
 }

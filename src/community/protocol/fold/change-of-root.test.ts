@@ -123,3 +123,14 @@ test.each([
   moving.write(owner, EDITION.banList, ids.banList, '[]');
   expect([moving.newcomer, ...moving.oldMembers].map(rolesOf)).toEqual(Array.from({ length: 4 }, () => [idOf('a')]));
 });
+
+test('of two roots that were founded at once, only what stands under the present one counts', () => {
+  const community = new CommunityFixture(false);
+  const { communityId, ids, owner } = community;
+  const writeName = (name: string) =>
+    community.write(owner, EDITION.metadata, ids.community, JSON.stringify({ name })).opened.rumorId;
+  const [older, newer] = [writeName('older'), writeName('newer')];
+  const nameUnder = (present: Hex64) =>
+    foldControlState(community.editions, communityId, owner, nowMs(), new Map(), new Set([present])).metadata?.name;
+  expect([nameUnder(newer), nameUnder(older)]).toEqual(['newer', 'older']);
+});

@@ -32,7 +32,7 @@ function keep(links: readonly EditionLink[], isPresent: (link: EditionLink) => b
   const left = links.filter(isPresent);
   if (left.length === links.length) return links;
   const before = kept.get(links);
-  if (before?.length === left.length) return before;
+  if (before?.length === left.length && before.every((link, at) => link === left[at])) return before;
   kept.set(links, left);
   return left;
 }

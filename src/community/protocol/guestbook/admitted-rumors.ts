@@ -1,7 +1,7 @@
 // What every fold of the guestbook asks of a rumor first, and how it reads whom the rumor is about.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { singleTagValue } from '../blobs/single-tag.ts';
-import { ENCRYPTED_SEAL_KIND } from '../kinds.ts';
+import { ENCRYPTED_SEAL_KIND, GUESTBOOK_MEMBERSHIP_KIND } from '../kinds.ts';
 import type { PlainRumor } from '../types.ts';
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { isXOnlyKey } from '../writers/x-only-key.ts';
@@ -19,6 +19,17 @@ export function admittedRumors(
     ({ author, kind, ms, sealKind = ENCRYPTED_SEAL_KIND }) =>
       kinds.includes(kind) && ms <= nowMs + MAX_AHEAD_MS && sealKind === ENCRYPTED_SEAL_KIND && !banned?.has(author),
   );
+}
+
+const moderation = new WeakMap<readonly PlainRumor[], readonly PlainRumor[]>();
+
+/** Without the joins and leaves, which in a large community are nearly all. */
+export function moderationRumors(rumors: readonly PlainRumor[]): readonly PlainRumor[] {
+  const known = moderation.get(rumors);
+  if (known) return known;
+  const others = rumors.filter(({ kind }) => kind !== GUESTBOOK_MEMBERSHIP_KIND);
+  moderation.set(rumors, others);
+  return others;
 }
 
 const keys = new BoundedMap<string, boolean>(50_000);

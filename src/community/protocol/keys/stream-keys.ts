@@ -60,7 +60,7 @@ export function deriveVoiceMediaKey(secret: Uint8Array, channelId: Uint8Array, e
   return hkdf32(secret, keyInfo('tavrine/voice-media', channelId, epoch));
 }
 
-/** The media key of one participant of a call. @later calls */
+/** The media key of one participant of a call. */
 export function deriveVoiceSenderKey(mediaKey: Uint8Array, identity: string): Uint8Array {
   require32({ mediaKey });
   return hkdf32(mediaKey, keyInfo('tavrine/voice-sender', sha256(utf8ToBytes(identity))));

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { channelGitRepositories, normalizeChannelGitEntry, parseRepositoryAddress } from './channel-git.ts';
+import { parseRepositoryAddress } from '#src/core/nostr/repository-address.ts';
+import { channelGitRepositories, normalizeChannelGitEntry } from './channel-git.ts';
 
 const KEY = 'a'.repeat(64);
 const address = `30617:${KEY}:boats:small`;

@@ -1,25 +1,18 @@
 // The public git repositories attached to a channel, as the channel's metadata lists them. Detached ones stay in the
 // list: what happened while they were attached still belongs to the channel.
 import { compareTexts } from '#src/core/compare-texts.ts';
-import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
-import { type Pubkey, parsePubkey, type RelayUrl } from '#src/core/contracts/ids.ts';
-import { parseAddressCoordinate } from '#src/core/nostr/nip19.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import {
+  normalizeRelayHints,
+  parseRepositoryAddress,
+  type RepositoryAddress,
+} from '#src/core/nostr/repository-address.ts';
 import { isRecord } from '#src/core/shapes.ts';
-import type { ChannelMetadata } from '../types.ts';
+import type { ChannelMetadata, CommunityChannel } from '../types.ts';
+import { GIT_ATTACHMENT_KEY } from './git-entry.ts';
 
-export const GIT_REPOSITORY_KIND = 30617;
-/** Under this key the `custom` part of the metadata holds the attachments. */
-const GIT_ATTACHMENT_KEY = 'sarvik.git';
 const MAX_ATTACHMENTS = 128;
 const MAX_RELAY_HINTS = 8;
-
-export interface RepositoryAddress {
-  readonly kind: typeof GIT_REPOSITORY_KIND;
-  readonly owner: Pubkey;
-  readonly identifier: string;
-  /** The address as one text; two of one repository are the same. */
-  readonly coordinate: string;
-}
 
 export interface GitAttachment {
   readonly address: RepositoryAddress;
@@ -28,13 +21,6 @@ export interface GitAttachment {
   /** Unix seconds, like `detachedAt`. */
   readonly attachedAt: number;
   readonly detachedAt?: number;
-}
-
-export function parseRepositoryAddress(coordinate: string): RepositoryAddress | undefined {
-  const { kind, pubkey, identifier } = parseAddressCoordinate(coordinate) ?? {};
-  const owner = parsePubkey(pubkey);
-  if (kind !== GIT_REPOSITORY_KIND || !owner || !identifier) return undefined;
-  return { kind, owner, identifier, coordinate: `${kind}:${owner}:${identifier}` };
 }
 
 /** The last step of reading a channel's metadata: what is wrong about its attachments is taken out. */
@@ -47,12 +33,24 @@ export function normalizeChannelGitEntry(metadata: ChannelMetadata): ChannelMeta
 }
 
 /** All attachments of a channel, open and detached, in the order of their times. */
-export function channelGitRepositories(metadata: ChannelMetadata): readonly GitAttachment[] {
+export function channelGitRepositories(
+  metadata: Pick<CommunityChannel, 'custom'> | ChannelMetadata,
+): readonly GitAttachment[] {
   const entry = isRecord(metadata.custom) ? metadata.custom[GIT_ATTACHMENT_KEY] : undefined;
   const repositories = isRecord(entry) ? entry.repositories : undefined;
   if (!Array.isArray(repositories)) return [];
   return capped(normalizeGitAttachments(repositories.flatMap((repository) => parseAttachment(repository) ?? [])));
 }
+
+/** Those that the channel is attached to now. */
+export const openRepositories = (channel: Pick<CommunityChannel, 'custom'>): readonly GitAttachment[] =>
+  channelGitRepositories(channel).filter(({ detachedAt }) => detachedAt === undefined);
+
+/** Whether what happened at this time belongs to the channel, in unix seconds. */
+export const isAttachmentActiveAt = (
+  { attachedAt, detachedAt = Infinity }: Pick<GitAttachment, 'attachedAt' | 'detachedAt'>,
+  secs: number,
+): boolean => attachedAt <= secs && secs < detachedAt;
 
 /** Writes the attachments into the metadata. Where there are too many, the newest go. */
 export function setChannelGitRepositories(
@@ -81,7 +79,7 @@ function normalizeGitAttachments(attachments: readonly GitAttachment[]): readonl
   for (const attachment of sorted) {
     const { address, attachedAt, detachedAt, relayHints } = attachment;
     const key = `${attachedAt} ${detachedAt} ${address.coordinate}`;
-    if (!distinct.has(key)) distinct.set(key, { ...attachment, relayHints: normalizeHints(relayHints) });
+    if (!distinct.has(key)) distinct.set(key, { ...attachment, relayHints: normalizeRelayHints(relayHints) });
   }
   return [...distinct.values()];
 }
@@ -91,11 +89,6 @@ const capped = (attachments: readonly GitAttachment[]): readonly GitAttachment[]
     .slice(0, MAX_ATTACHMENTS)
     .map((attachment) => ({ ...attachment, relayHints: attachment.relayHints.slice(0, MAX_RELAY_HINTS) }));
 
-/** Bare hosts are no hints: only what names itself a relay counts. */
-const normalizeHints = (hints: readonly string[]): RelayUrl[] => [
-  ...new Set(hints.flatMap((hint) => (/^\s*wss?:\/\//i.test(hint) ? (normalizeRelayUrl(hint) ?? []) : []))),
-];
-
 function parseAttachment(value: unknown): GitAttachment | undefined {
   if (!isRecord(value) || typeof value.address !== 'string' || !Array.isArray(value.relayHints)) return undefined;
   const { attachedAt, detachedAt } = value;
@@ -103,7 +96,7 @@ function parseAttachment(value: unknown): GitAttachment | undefined {
   if (!address || !isTime(attachedAt) || !(detachedAt === undefined || isTime(detachedAt))) return undefined;
   if (detachedAt !== undefined && detachedAt < attachedAt) return undefined;
   const texts = value.relayHints.filter((hint) => typeof hint === 'string');
-  return { address, relayHints: normalizeHints(texts.slice(0, MAX_RELAY_HINTS)), attachedAt, detachedAt };
+  return { address, relayHints: normalizeRelayHints(texts.slice(0, MAX_RELAY_HINTS)), attachedAt, detachedAt };
 }
 
 const isTime = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;

@@ -8,11 +8,21 @@ import { PERMISSIONS, holdsAll } from '../roster/permissions.ts';
 import type { ControlState, Roster } from '../types.ts';
 import { hasActiveWriter } from '../writers/writer-log.ts';
 
+/** By state, since several ask for each channel whenever it changes, and there can be thousands to look at. */
+const muted = new WeakMap<ControlState, Map<ChannelId, readonly Pubkey[]>>();
+
 /** Members who may not write where everyone else may. */
-export function channelMutedMembers(state: ControlState, channelId: ChannelId): Pubkey[] {
+export function channelMutedMembers(state: ControlState, channelId: ChannelId): readonly Pubkey[] {
+  const ofState = muted.get(state) ?? new Map<ChannelId, readonly Pubkey[]>();
+  muted.set(state, ofState);
+  const members = ofState.get(channelId) ?? findMutedMembers(state, channelId);
+  ofState.set(channelId, members);
+  return members;
+}
+
+function findMutedMembers(state: ControlState, channelId: ChannelId): Pubkey[] {
   const { ownerHex, roster } = state;
   if (roster.everyone === undefined || !everyoneCanSend(roster, channelId)) return [];
-  // There can be thousands to look at, in hundreds of channels.
   const isPrivate = state.channels.get(channelId)?.isPrivate ?? false;
   if (!isPrivate && areHeldByAll(roster, channelId, PERMISSIONS.VIEW_CHANNEL | PERMISSIONS.SEND_MESSAGES)) return [];
   return namedMembers(roster)

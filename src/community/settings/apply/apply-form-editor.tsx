@@ -30,6 +30,7 @@ import {
   usePublishApplyForm,
 } from '#src/community/moderation/apply/use-own-apply-form.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
+import { useBriefly } from '#src/shell/ui/use-briefly.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import {
@@ -312,11 +313,10 @@ function Intake({ children, disabled, edited, form, onChange }: IntakeProps) {
 
 function CopyApplicationLink({ address }: { readonly address: string }) {
   const { formatMessage } = useAppIntl();
-  const [isCopied, setCopied] = useState(false);
+  const [isCopied, setCopied] = useBriefly<true>(COPIED_MS);
   const copy = async () => {
     await copyText(address);
     setCopied(true);
-    setTimeout(setCopied, COPIED_MS, false);
   };
   return (
     <Button

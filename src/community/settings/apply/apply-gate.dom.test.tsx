@@ -1,8 +1,16 @@
 import 'fake-indexeddb/auto';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { applyFormNaddr, buildApplyFormEvent, deriveApplyFormKey } from '#src/community/admin/apply/apply-form.ts';
+import {
+  applicationIdOf,
+  buildApplyRumor,
+  decisionRecordId,
+  giftWrapApplyPayload,
+} from '#src/community/admin/apply/apply-records.ts';
 import { putUpSignpost } from '#src/community/admin/apply/form-signpost.ts';
 import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts';
+import { readSentApplications } from '#src/community/admin/apply/sent-applications.ts';
 import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
@@ -13,8 +21,9 @@ const settings = vi.hoisted(() => {
   return env;
 });
 
-test('whoever applies waits neither for the form nor for an answer from a relay that says nothing', async () => {
-  const { community, pool, relays, urls, user: owner } = await openSignedInDevice({ member: newMember() });
+test('whoever applies waits for no silent relay, and can’t get around an answer by taking the application back', async () => {
+  const applicant = newMember();
+  const { community, pool, relays, urls, user: owner } = await openSignedInDevice({ member: applicant });
   const [relay, otherRelay] = relays;
   const key = deriveApplyFormKey(community.controlRoot!);
   const formerKey = deriveApplyFormKey(community.root);
@@ -33,13 +42,25 @@ test('whoever applies waits neither for the form nor for an answer from a relay 
   const { ApplyGate } = await import('./apply-gate.tsx');
 
   let screen: HTMLElement | null = null;
-  const close = showScreen(
-    <div ref={(node) => void (screen = node)}>
-      <ApplyGate communityId={community.idHex} />
-    </div>,
-  );
+  const open = () =>
+    showScreen(
+      <div ref={(node) => void (screen = node)}>
+        <ApplyGate communityId={community.idHex} />
+      </div>,
+    );
+  let close = open();
   await vi.waitFor(() => expect(screen?.textContent).toContain('Why?'), 10_000);
   screen!.querySelector('form')!.dispatchEvent(new Event('submit', { bubbles: true, cancelable: true }));
   await vi.waitFor(() => expect(screen?.textContent).toContain('Application sent'), 5_000);
+  [...screen!.querySelectorAll('button')].find(({ textContent }) => textContent === 'Withdraw')!.click();
+  await vi.waitFor(() => expect(screen?.textContent).toContain('Why?'), 5_000);
+  close();
+
+  const [sent] = readSentApplications(applicant.pubkey);
+  const refusal = { verdict: 'reject', retryAfter: null };
+  const answer = buildApplyRumor(key.pk, decisionRecordId(applicationIdOf(sent!.d)!), refusal);
+  relay.add(await giftWrapApplyPayload(answer, applicant.pubkey, new SecretKeySigner(key.sk)));
+  close = open();
+  await vi.waitFor(() => expect(screen?.textContent).toContain("You can't apply again."), 10_000);
   close();
 });

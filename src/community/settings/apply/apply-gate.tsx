@@ -11,14 +11,21 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { mayApplyAgain } from '#src/community/admin/apply/applications.ts';
 import { reasonMessage } from '#src/community/admin/apply/reason-texts.ts';
-import type { ApplicantState, Application, Decision, PublishedApplyForm } from '#src/community/admin/apply/types.ts';
+import type {
+  ApplicantState,
+  Application,
+  Decision,
+  DecisionPayload,
+  PublishedApplyForm,
+} from '#src/community/admin/apply/types.ts';
 import { useApplyForm, useMyApplication, useSubmitApplication } from '#src/community/admin/apply/use-application.ts';
 import { useInviteAfterApproval } from '#src/community/admin/apply/use-invite-after-approval.ts';
-import { OtherAccountButton } from '#src/community/moderation/standing/other-account-button.tsx';
+import { OtherAccounts } from '#src/community/moderation/standing/other-accounts.tsx';
 import { ThresholdPage } from '#src/community/moderation/standing/threshold-page.tsx';
 import { useCommunityList } from '#src/community/sync/list/use-community-list.ts';
 import { ApplyQuestionnaire } from './apply-questionnaire.tsx';
 import { SaveKeyButton } from './save-key.tsx';
+import { forgetAnswers } from './use-answers.ts';
 
 const MESSAGES = messageDescriptorMap({
   loadFailed: { id: 'apply.loadFailed', defaultMessage: "Couldn't load the application form" },
@@ -63,7 +70,7 @@ export function ApplyGate({ communityId }: { readonly communityId: string }) {
           <Button variant="primary" size="large" busy={form.isFetching} onClick={() => void form.refetch()}>
             {formatMessage(COMMON_MESSAGES.retry)}
           </Button>
-          <OtherAccountButton />
+          <OtherAccounts />
         </div>
       )}
     </ThresholdPage>
@@ -96,13 +103,19 @@ function ApplyState({ communityId, published, state }: ApplyStateProps) {
   const [written, setWritten] = useState<'new' | Application>();
   const { error, isPending: isSending, mutate: submit, reset } = useSubmitApplication(published);
   const { message, status } = published.descriptor;
+  const finish = () => {
+    forgetAnswers();
+    setWritten(undefined);
+  };
   const write = (application: 'new' | Application | undefined) => {
     reset();
     setWritten(application);
   };
 
   if (state.kind === 'approved') return <ApplyApprovedScreen communityId={communityId} decision={state.decision} />;
-  if (written || (state.kind === 'none' && status === 'open')) {
+  // Whoever has withdrawn an application can have been declined all the same.
+  const isBlocked = state.kind === 'none' && !mayApplyAgain(state.blockedUntil, nowSeconds());
+  if (written || (state.kind === 'none' && status === 'open' && !isBlocked)) {
     const replaced = written === 'new' ? undefined : written;
     return (
       <ApplyQuestionnaire
@@ -112,25 +125,25 @@ function ApplyState({ communityId, published, state }: ApplyStateProps) {
         initial={replaced}
         isSending={isSending}
         error={error?.message}
-        onSubmit={(answers, name) =>
-          submit({ answers, lang: language, name, replaced }, { onSuccess: () => setWritten(undefined) })
-        }
+        onSubmit={(answers, name) => submit({ answers, lang: language, name, replaced }, { onSuccess: finish })}
         onCancel={replaced && (() => write(undefined))}
       />
     );
   }
+  if (isBlocked) return <RejectedScreen refusal={{ retryAfter: state.blockedUntil ?? null }} onRetry={undefined} />;
   if (state.kind === 'none') {
     return (
       <ThresholdPage title={formatMessage(status === 'paused' ? MESSAGES.paused : MESSAGES.closed)}>
         <p role="status" className="mb-8 text-balance text-muted-foreground">
           {pickApplyText(message, language)}
         </p>
-        <OtherAccountButton />
+        <OtherAccounts />
       </ThresholdPage>
     );
   }
   if (state.kind === 'rejected') {
-    return <RejectedScreen decision={state.decision} onRetry={status === 'open' ? () => write('new') : undefined} />;
+    const { content } = state.decision;
+    return <RejectedScreen refusal={content} onRetry={status === 'open' ? () => write('new') : undefined} />;
   }
   const { application } = state;
   const withdraw = () =>
@@ -149,7 +162,7 @@ function ApplyState({ communityId, published, state }: ApplyStateProps) {
         </Button>
       </div>
       <SaveKeyButton />
-      <OtherAccountButton />
+      <OtherAccounts />
     </ThresholdPage>
   );
 }
@@ -175,20 +188,21 @@ function ApplyApprovedScreen({ communityId, decision }: ApplyApprovedScreenProps
           {formatMessage(MESSAGES.joinAnyway)}
         </Button>
       )}
-      <Spinner className="mt-8 size-6" />
+      <Spinner className="my-8 size-6" />
+      <OtherAccounts />
     </ThresholdPage>
   );
 }
 
 interface RejectedScreenProps {
-  readonly decision: Decision;
+  readonly refusal: Pick<DecisionPayload, 'comment' | 'reason' | 'retryAfter'>;
   /** Absent while nobody can apply. */
   readonly onRetry: (() => void) | undefined;
 }
 
-function RejectedScreen({ decision, onRetry }: RejectedScreenProps) {
+function RejectedScreen({ refusal, onRetry }: RejectedScreenProps) {
   const { formatMessage, locale } = useAppIntl();
-  const { comment, reason, retryAfter } = decision.content;
+  const { comment, reason, retryAfter } = refusal;
   const mayRetry = mayApplyAgain(retryAfter, nowSeconds());
   const dateOf = (seconds: number) => new Date(seconds * 1000).toLocaleDateString(locale, { dateStyle: 'medium' });
   return (
@@ -212,7 +226,7 @@ function RejectedScreen({ decision, onRetry }: RejectedScreenProps) {
             {formatMessage(REJECTED.again)}
           </Button>
         )}
-        <OtherAccountButton />
+        <OtherAccounts />
       </div>
     </ThresholdPage>
   );

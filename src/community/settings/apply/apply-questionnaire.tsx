@@ -14,10 +14,11 @@ import { SegmentedChoice } from '#src/shell/ui/inputs/segmented-choice.tsx';
 import { RulesDialog } from '#src/community/view/rules/rules-dialog.tsx';
 import { APPLY_ANSWER_MAX } from '#src/community/admin/apply/parse-apply-form.ts';
 import type { Application, ApplyAnswers, ApplyForm, ApplyQuestion } from '#src/community/admin/apply/types.ts';
-import { OtherAccountButton } from '#src/community/moderation/standing/other-account-button.tsx';
+import { OtherAccounts } from '#src/community/moderation/standing/other-accounts.tsx';
 import { ThresholdPage } from '#src/community/moderation/standing/threshold-page.tsx';
-import { type AnswerInput, type AnswerInputs, answersOf, inputsOf, isAnswerValid, normalizeAnswer } from './answers.ts';
+import { type AnswerInput, answersOf, isAnswerValid, normalizeAnswer } from './answers.ts';
 import { SaveKeyButton } from './save-key.tsx';
+import { useAnswers } from './use-answers.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'apply.form.title', defaultMessage: 'Application' },
@@ -47,7 +48,7 @@ export function ApplyQuestionnaire(props: ApplyQuestionnaireProps) {
   const { formatMessage } = useAppIntl();
   const { user } = useCurrentUser();
   const { data: author } = useAuthor(user?.pubkey);
-  const [inputs, setInputs] = useState<AnswerInputs>(() => inputsOf(initial?.content.answers ?? {}));
+  const { change, inputs } = useAnswers(initial?.content.answers);
   const rules = pickApplyText(form.rules, language);
   const [acceptsRules, setAcceptsRules] = useState(initial !== undefined);
   const canSend =
@@ -69,7 +70,7 @@ export function ApplyQuestionnaire(props: ApplyQuestionnaireProps) {
             question={question}
             language={language}
             input={inputs.get(question.id) ?? { text: '' }}
-            onChange={(input) => setInputs(new Map(inputs).set(question.id, input))}
+            onChange={(input) => change(question.id, input)}
           />
         ))}
         {rules && (
@@ -99,7 +100,7 @@ export function ApplyQuestionnaire(props: ApplyQuestionnaireProps) {
       </form>
       {!initial && (
         <div className="mt-3">
-          <OtherAccountButton />
+          <OtherAccounts />
         </div>
       )}
     </ThresholdPage>

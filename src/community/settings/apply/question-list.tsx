@@ -1,23 +1,11 @@
-import {
-  ArrowDown,
-  ArrowUp,
-  ChevronDown,
-  ListChecks,
-  Plus,
-  TextCursorInput,
-  TextAlignStart,
-  Trash2,
-  type LucideIcon,
-} from 'lucide-react';
+import { ChevronDown, ListChecks, Plus, TextCursorInput, TextAlignStart, type LucideIcon } from 'lucide-react';
 import { useId, useState } from 'react';
-import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { pickApplyText } from '#src/i18n/language-texts.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { moveArrayItem } from '#src/shell/gestures/sortable-rules.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { Label } from '#src/shell/ui/inputs/label.tsx';
 import { passFocusOn } from '#src/shell/ui/focus/pass-focus-on.ts';
@@ -37,6 +25,7 @@ import {
   textsOfQuestion,
   withText,
 } from './apply-form-draft.ts';
+import { ItemButtons, type ItemPosition } from '../item-buttons.tsx';
 import { UntranslatedDot } from './language-picker.tsx';
 import { NumberStepper } from './number-stepper.tsx';
 
@@ -97,7 +86,7 @@ export function ApplyQuestionList({ disabled, faulty, language, onChange, questi
               isOpen={question.id === openId}
               onToggle={() => setOpenId(question.id === openId ? undefined : question.id)}
               onChange={(next) => onChange(questions.with(index, next))}
-              onMove={(to) => onChange(moveArrayItem(questions, index, to))}
+              onMove={(step) => onChange(moveArrayItem(questions, index, index + step))}
               onDelete={() => onChange(questions.toSpliced(index, 1))}
             />
           </li>
@@ -112,20 +101,15 @@ export function ApplyQuestionList({ disabled, faulty, language, onChange, questi
   );
 }
 
-interface Position {
-  readonly index: number;
-  readonly count: number;
-}
-
 interface ApplyQuestionEditorProps {
   readonly question: ApplyQuestion;
   readonly language: string;
   readonly disabled: boolean;
-  readonly position: Position;
+  readonly position: ItemPosition;
   readonly isOpen: boolean;
   readonly onToggle: () => void;
   readonly onChange: (question: ApplyQuestion) => void;
-  readonly onMove: (to: number) => void;
+  readonly onMove: (step: -1 | 1) => void;
   readonly onDelete: () => void;
 }
 
@@ -152,7 +136,7 @@ function ApplyQuestionEditor(props: ApplyQuestionEditorProps) {
           )}
           <ChevronDown aria-hidden className={cn('ms-auto size-4 flex-none', isOpen && 'rotate-180')} />
         </button>
-        <ItemButtons position={position} disabled={disabled} onMove={onMove} onDelete={onDelete} />
+        <ItemButtons labels={MESSAGES} position={position} disabled={disabled} onMove={onMove} onDelete={onDelete} />
       </div>
       {isOpen && <QuestionBody question={question} language={language} disabled={disabled} onChange={onChange} />}
     </>
@@ -288,10 +272,11 @@ function OptionList({ disabled, language, onChange, options }: OptionListProps) 
             {formatMessage(MESSAGES.ownAnswer)}
           </Button>
           <ItemButtons
+            labels={MESSAGES}
             position={{ index, count: options.length }}
             disabled={disabled}
             keepsLast
-            onMove={(to) => onChange(moveArrayItem(options, index, to))}
+            onMove={(step) => onChange(moveArrayItem(options, index, index + step))}
             onDelete={() => onChange(options.toSpliced(index, 1))}
           />
         </div>
@@ -308,47 +293,5 @@ function OptionList({ disabled, language, onChange, options }: OptionListProps) 
         </Button>
       )}
     </fieldset>
-  );
-}
-
-interface ItemButtonsProps {
-  readonly position: Position;
-  readonly disabled: boolean;
-  /** The last item of the list can't be deleted. */
-  readonly keepsLast?: boolean;
-  readonly onMove: (to: number) => void;
-  readonly onDelete: () => void;
-}
-
-function ItemButtons({ disabled, keepsLast = false, onDelete, onMove, position }: ItemButtonsProps) {
-  const { formatMessage } = useAppIntl();
-  const { count, index } = position;
-  return (
-    <>
-      <IconButton
-        label={formatMessage(MESSAGES.moveUp)}
-        disabled={disabled}
-        // At the end of its way it keeps the focus.
-        aria-disabled={index === 0}
-        onClick={() => index > 0 && onMove(index - 1)}
-      >
-        <ArrowUp className="size-4" />
-      </IconButton>
-      <IconButton
-        label={formatMessage(MESSAGES.moveDown)}
-        disabled={disabled}
-        aria-disabled={index === count - 1}
-        onClick={() => index < count - 1 && onMove(index + 1)}
-      >
-        <ArrowDown className="size-4" />
-      </IconButton>
-      <IconButton
-        label={formatMessage(COMMON_MESSAGES.delete)}
-        disabled={disabled || (keepsLast && count === 1)}
-        onClick={onDelete}
-      >
-        <Trash2 className="size-4" />
-      </IconButton>
-    </>
   );
 }

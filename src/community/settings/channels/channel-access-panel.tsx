@@ -242,7 +242,7 @@ export function ChannelAccessPanel({ channel, onClose }: ChannelAccessPanelProps
 }
 
 function Readers({ channel }: Pick<ChannelAccessPanelProps, 'channel'>) {
-  const { formatMessage } = useAppIntl();
+  const { formatList, formatMessage } = useAppIntl();
   const { control } = useCommunityPage();
   const { mintRole } = useAccessRights(channel);
   if (!channel.isPrivate) return <p>{formatMessage(ACCESS.public)}</p>;
@@ -254,7 +254,7 @@ function Readers({ channel }: Pick<ChannelAccessPanelProps, 'channel'>) {
     <>
       {roles.length > 0 ? (
         <p>
-          {formatMessage(ACCESS.byRoles)} <b>{roles.map(({ name }) => name).join(', ')}</b>
+          {formatMessage(ACCESS.byRoles)} <b>{formatList(roles.map(({ name }) => name))}</b>
         </p>
       ) : (
         <p>

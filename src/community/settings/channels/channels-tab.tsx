@@ -10,6 +10,7 @@ import { useFocusWhenBack } from '#src/shell/ui/focus/use-focus-when-back.ts';
 import { PointMenu, useContextMenuState } from '#src/shell/ui/menus/point-menu.tsx';
 import { createChannel } from '#src/community/admin/channels/create-channel.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
+import { useTopicSubscriptions } from '#src/community/features/topics/use-topic-subscriptions.ts';
 import { ChannelArranging } from '#src/community/page/channels/dragging/channel-arranging.tsx';
 import type { Arrange } from '#src/community/page/channels/dragging/use-arrange-channels.ts';
 import { CategoryHeading } from '#src/community/page/column/category-heading.tsx';
@@ -126,9 +127,14 @@ function NewChannel({ onClose }: { readonly onClose: () => void }) {
   const { formatMessage } = useAppIntl();
   const { community } = useCommunityPage();
   const { mutateAsync: create } = useCommunityChange(community, createChannel);
+  const { setSubscribed } = useTopicSubscriptions();
   const { isBusy, run } = useChannelAction();
+  const make = async (name: string) => {
+    const { channelIdHex } = await create({ name });
+    setSubscribed(channelIdHex, true);
+  };
   const submit = async (name: string) => {
-    if (name && (await run(MESSAGES.createFailed, () => create({ name })))) onClose();
+    if (name && (await run(MESSAGES.createFailed, () => make(name)))) onClose();
   };
   return (
     <LineForm

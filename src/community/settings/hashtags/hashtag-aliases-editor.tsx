@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import { useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { keepFocusInList } from '#src/shell/ui/focus/keep-focus-in-list.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
@@ -63,15 +64,15 @@ export function HashtagAliasesEditor() {
         <h2 className="font-semibold">{formatMessage(MESSAGES.title)}</h2>
         <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.description)}</p>
       </div>
-      <ul>
+      <ul ref={keepFocusInList}>
         {Object.entries(groups).map(([tag, synonyms]) => (
           <li key={tag} className="flex min-h-9 items-center justify-between gap-2">
             <span className="min-w-0 wrap-anywhere">{`#${tag} ↔ ${synonyms.map((each) => `#${each}`).join(', ')}`}</span>
             {can.manageMetadata && (
               <IconButton
                 label={formatMessage(MESSAGES.remove, { tag })}
-                disabled={isUpdating}
-                onClick={() => void remove(tag)}
+                aria-disabled={isUpdating}
+                onClick={() => isUpdating || void remove(tag)}
               >
                 <X />
               </IconButton>

@@ -5,10 +5,13 @@ import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen
 import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
 import { DisappearingSection } from './disappearing-section.tsx';
 
-test('members read how long messages stay in the words in which staff have chosen it', async () => {
+test.each([
+  ['members', { can: {} }],
+  ['the staff of a dissolved community', { can: { manageMetadata: true }, isDissolved: true }],
+])('%s read how long messages stay, in the words in which it was chosen', async (_, reader) => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false);
   signIn(newMember());
-  const page = { can: {}, control: { metadata: { message_expiration: 30 * 86_400 } } } as unknown as CommunityPage;
+  const page = { ...reader, control: { metadata: { message_expiration: 30 * 86_400 } } } as unknown as CommunityPage;
   let text = () => '';
   const close = showScreen(
     <CommunityPageContext value={page}>

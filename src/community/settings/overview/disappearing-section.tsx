@@ -46,7 +46,7 @@ const MESSAGES = messageDescriptorMap({
 /** How long messages of the whole community stay. */
 export function DisappearingSection() {
   const { formatMessage } = useAppIntl();
-  const { can, channels, community, control } = useCommunityPage();
+  const { can, channels, community, control, isDissolved } = useCommunityPage();
   const { user } = useCurrentUser();
   const { nostr } = useNostr();
   const { updateMetadata } = useCommunityMetadata(community);
@@ -89,7 +89,7 @@ export function DisappearingSection() {
       <h3 id={id} className="font-semibold">
         {formatMessage(MESSAGES.title)}
       </h3>
-      {can.manageMetadata ? (
+      {can.manageMetadata && !isDissolved ? (
         <div className="flex items-center gap-2">
           <Select value={String(seconds)} disabled={isSaving} onValueChange={(value) => void choose(Number(value))}>
             <SelectTrigger ref={timer} aria-label={formatMessage(MESSAGES.timer)} className="w-44 min-w-0">

@@ -13,13 +13,13 @@ import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { useFocusWhenBack } from '#src/shell/ui/focus/use-focus-when-back.ts';
+import { useDiscoverListings } from '#src/community/admin/listings/use-discover-listings.ts';
 import { useCommunityMetadata } from '#src/community/admin/metadata/use-community-metadata.ts';
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
 import type { CommunityMetadata } from '#src/community/protocol/types.ts';
 import { communityMark } from '#src/community/view/community-mark.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { DisappearingSection } from './disappearing-section.tsx';
-import { DiscordBridgeSection } from './discord-bridge-section.tsx';
 import { InlineEditor } from './inline-editor.tsx';
 import { useCommunityImages } from './use-community-images.tsx';
 
@@ -47,6 +47,7 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 const VISIBILITY = messageDescriptorMap({
+  listed: { id: 'communitySettingsView.visibility.listed', defaultMessage: 'Public · listed on Discover' },
   public: {
     id: 'communitySettingsView.visibility.public',
     defaultMessage: 'Public · anyone with an invite link can join',
@@ -69,7 +70,7 @@ interface SavedText {
 /** What the community looks like from outside. */
 export function OverviewTab() {
   const { formatMessage } = useAppIntl();
-  const { can, community, control, members, name: storedName, owner } = useCommunityPage();
+  const { can, community, control, isDissolved, members, name: storedName, owner } = useCommunityPage();
   const { isUpdating, updateMetadata } = useCommunityMetadata(community);
   const [error, setError] = useState<string>();
   const [edited, setEdited] = useState<'name' | 'description'>();
@@ -80,7 +81,7 @@ export function OverviewTab() {
   const [saved, setSaved] = useState<SavedText>();
   const { name = storedName, description = metadata?.description?.trim() ?? '' } =
     saved && saved.over === metadata ? saved.text : {};
-  const canManage = can.manageMetadata;
+  const canManage = can.manageMetadata && !isDissolved;
 
   const save = async (field: 'name' | 'description', text: string) => {
     setError(undefined);
@@ -171,7 +172,6 @@ export function OverviewTab() {
         <Visibility />
       </div>
       <DisappearingSection />
-      <DiscordBridgeSection canManage={canManage} />
       {images.dialog}
     </div>
   );
@@ -284,12 +284,14 @@ function OwnerRow({ pubkey }: { readonly pubkey: Pubkey }) {
 function Visibility() {
   const { formatMessage } = useAppIntl();
   const { control, openPane } = useCommunityPage();
+  const isPublic = control !== undefined && control.liveInviteLinks.size > 0;
+  const { listings } = useDiscoverListings(control, { enabled: isPublic });
   if (!control) return null;
-  const isPublic = control.liveInviteLinks.size > 0;
+  const visibility = !isPublic ? 'private' : listings.length > 0 ? 'listed' : 'public';
   return (
     <div className="flex items-center gap-2">
       <Link aria-hidden className="size-4 text-muted-foreground" />
-      {formatMessage(isPublic ? VISIBILITY.public : VISIBILITY.private)}
+      {formatMessage(VISIBILITY[visibility])}
       <Button variant="ghost" size="small" onClick={() => openPane('invites')}>
         {formatMessage(VISIBILITY.manage)}
       </Button>

@@ -137,6 +137,11 @@ test('certified writers have streams of their own, which the readers of the chan
   expect(currentWriterStreams(channel!)).toHaveLength(1);
 });
 
+test('nobody hides a channel in a name that cannot be seen, or turns it around', () => {
+  const state = stateOf([folded('1', '\u200b\u2060'), folded('2', '\u202enoticeboard')]);
+  expect(namesOf(buildCommunityChannelList(community, state)).toSorted()).toEqual(['11111111', 'noticeboard']);
+});
+
 test('a deleted channel is listed only among the deleted ones', () => {
   const state = stateOf([folded('1', 'gone', { deleted: true }), folded('2', 'here')]);
   const holder = { ...community, privateChannels: [keyOf('1'), keyOf('3', { name: 'unknown' })] };

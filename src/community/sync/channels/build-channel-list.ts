@@ -2,6 +2,7 @@
 // and from what the community's control entries say. Nobody else needs to know how the two belong together.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { visibleName } from '#src/core/profiles/visible-name.ts';
 import { historyViewsOf, historyViewStreamKey } from '../keys/history-views.ts';
 import { openPrivateChannelSeal } from '#src/community/protocol/editions/private-channel-seal.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
@@ -39,7 +40,13 @@ export function buildCommunityChannelList(community: Community, controlState?: C
     .flatMap((channel) => buildFoldedChannel(community, controlState!, channel, keys.get(channel.channelIdHex)) ?? []);
   const unknown = [...keys.values()].filter((channel) => !known.has(channelIdOf(channel))).map(buildUnknownChannel);
   const compare = controlState?.rankedRoster ? compareChannelsByRank(controlState) : compareChannelsByPosition;
-  return [...channels, ...unknown].toSorted(compare);
+  return [...channels, ...unknown].map(withVisibleName).toSorted(compare);
+}
+
+/** Staff of other programs can name a channel so that nobody sees it. */
+function withVisibleName(channel: CommunityChannel): CommunityChannel {
+  const name = channel.name && (visibleName(channel.name) || channel.idHex.slice(0, 8));
+  return name === channel.name ? channel : { ...channel, name };
 }
 
 /** Only the deleted ones, with the keys to find what they have left behind. */

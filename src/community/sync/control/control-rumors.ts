@@ -21,6 +21,9 @@ export const controlQueryKey = (communityId: string | null, rootEpochs?: string)
 export const controlSnapshotKey = (communityId: string | null, address?: string) =>
   ['tavrine', 'control-snapshot', communityId, ...(address === undefined ? [] : [address])] as const;
 
+/** The live subscription has brought what is newer than such a reading of the relays. */
+export const RECENT_READ_MS = 30_000;
+
 type Rumors = readonly PlainRumor[];
 
 interface Seed {

@@ -1,7 +1,7 @@
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { parseAuthorityTag } from '#src/community/protocol/authority.ts';
-import { MAX_AHEAD_MS, targetOf } from '#src/community/protocol/guestbook/admitted-rumors.ts';
+import { MAX_AHEAD_MS, moderationRumors, targetOf } from '#src/community/protocol/guestbook/admitted-rumors.ts';
 import { foldNicknames } from '#src/community/protocol/guestbook/fold-nicknames.ts';
 import { foldTimeouts, isTimeoutActive } from '#src/community/protocol/guestbook/fold-timeouts.ts';
 import { guestbookHistory } from '#src/community/protocol/guestbook/guestbook-history.ts';
@@ -162,7 +162,7 @@ function foldModeration(
   const { banned, ownerHex } = controlState;
   const context = { ...guestbookRights(controlState, community.id), nowMs, banned, ownerHex };
   // Nearly all entries are joins.
-  const others = rumors.filter(({ kind }) => kind !== GUESTBOOK_MEMBERSHIP_KIND);
+  const others = moderationRumors(rumors);
   const timeouts = foldTimeouts(others, context);
   const livePk = currentGuestbookStreamKey(community).pk;
   const live = others.filter(({ streamPk }) => streamPk === livePk);

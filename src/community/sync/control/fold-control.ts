@@ -110,7 +110,7 @@ export async function loadStoredControl(community: Community) {
   const { idHex, rootEpoch } = community;
   watchStoredPlanes(idHex);
   const [rumors, snapshotIds] = await Promise.all([
-    loadPlaneRumors(idHex, 'control'),
+    loadPlaneRumors(idHex, 'control', { isNewest: true }),
     rootEpoch > 0n ? controlSnapshotIds(idHex, currentControlStreamKey(community).pk) : undefined,
     controlHintsReady(),
   ]);

@@ -4,7 +4,7 @@ import { citesCurrentGrant } from '#src/community/protocol/authority.ts';
 import { canActOnMember, canSetNickname } from '#src/community/protocol/roster/outranks.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import type { Community, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
-import { MAX_AHEAD_MS } from '#src/community/protocol/guestbook/admitted-rumors.ts';
+import { MAX_AHEAD_MS, moderationRumors } from '#src/community/protocol/guestbook/admitted-rumors.ts';
 import { foldNicknames, type NicknameContext } from '#src/community/protocol/guestbook/fold-nicknames.ts';
 import { foldTimeouts, isTimeoutActive, type TimeoutContext } from '#src/community/protocol/guestbook/fold-timeouts.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
@@ -67,11 +67,12 @@ function foldGuestbookExtras(
   nowMs: number,
 ): Pick<KnownExtras, 'extras' | 'validUntilMs'> {
   const context = { ...guestbookRights(state, community.id), nowMs, banned: state.banned, ownerHex: state.ownerHex };
-  const timeouts = foldTimeouts(rumors, context);
+  const others = moderationRumors(rumors);
+  const timeouts = foldTimeouts(others, context);
   const running = [...timeouts].filter(([, timeout]) => isTimeoutActive(timeout, nowMs)).toSorted(byMember);
   const livePk = currentGuestbookStreamKey(community).pk;
   const nicknames = foldNicknames(
-    rumors.filter(({ streamPk }) => streamPk === livePk),
+    others.filter(({ streamPk }) => streamPk === livePk),
     { ...context, timeouts },
   );
   const changesMs = [

@@ -3,6 +3,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { nsecEncode } from 'nostr-tools/nip19';
 import { type ReactNode, StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
+import { expect, vi } from 'vitest';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -35,3 +36,11 @@ export function showScreen(screen: ReactNode, queryClient = new QueryClient()): 
   );
   return () => root.unmount();
 }
+
+/** Presses the button with this text as soon as it is there, also in a dialog. */
+export const pressButton = (text: string): Promise<void> =>
+  vi.waitFor(() => {
+    const button = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === text);
+    expect(button).toBeDefined();
+    button!.click();
+  }, 5_000);

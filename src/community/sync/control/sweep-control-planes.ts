@@ -7,15 +7,13 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
 import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
-import { invalidateControlQuery } from './control-rumors.ts';
+import { invalidateControlQuery, RECENT_READ_MS } from './control-rumors.ts';
 import { planeSweepRelays } from './planes/plane-floors.ts';
 import { controlPlaneScope, guestbookPlaneScope, type PlaneScope } from './planes/plane-scope.ts';
 import { readPlaneScopes } from './planes/read-plane-scopes.ts';
 
 /** Beside those that have to be read whole. */
 const KNOWN_RELAYS = 2;
-/** The live subscription has brought what is newer. */
-const RECENT_MS = 30_000;
 
 type Pool = Pick<RelayPool, 'relay'>;
 
@@ -52,7 +50,7 @@ export async function sweepControlPlanes(
         void queryClient.invalidateQueries({ queryKey: guestbookQueryKey(idHex) });
       }),
     ];
-    return scopes.map((scope) => ({ ...scope, maxAgeMs: RECENT_MS }));
+    return scopes.map((scope) => ({ ...scope, maxAgeMs: RECENT_READ_MS }));
   };
   const read = async (
     group: readonly Community[],

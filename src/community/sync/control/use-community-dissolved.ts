@@ -6,7 +6,7 @@ import { knownDissolvedAt, readDissolvedAt, storedDissolveMarker, writeDissolved
 /** When a community was dissolved, in milliseconds, or null. */
 export const dissolvedQueryKey = (communityId: string | null) => ['tavrine', 'dissolved', communityId] as const;
 
-const STALE_MS = 30_000;
+export const DISSOLUTION_STALE_MS = 30_000;
 const REFETCH_MS = 300_000;
 
 /** When the community was dissolved, in milliseconds; null while it lives on, as far as this device knows. */
@@ -17,7 +17,7 @@ export function useCommunityDissolved(community: Community | undefined, enabled 
     queryKey: dissolvedQueryKey(community?.idHex ?? null),
     queryFn: async () => (community ? findDissolution(community) : null),
     enabled: isAsked,
-    staleTime: STALE_MS,
+    staleTime: DISSOLUTION_STALE_MS,
     refetchInterval: isAsked ? REFETCH_MS : false,
     initialData: () => (community ? knownDissolvedAt(community.idHex) : undefined),
   });

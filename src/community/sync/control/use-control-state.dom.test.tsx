@@ -64,6 +64,23 @@ test('a community shows what its relay has, and opens without one the next time'
   closeThird();
 });
 
+test('a second screen of a community asks no relay again for what has just been read', async () => {
+  const { community } = freshCommunity('Harbour', owner.pubkey, [relay.url]);
+  const asked = () => relay.received.filter(([type]) => type === 'REQ').length;
+  function Channels() {
+    useCommunityChannels(community);
+    return null;
+  }
+  const close = showScreen(<Channels />);
+  await vi.waitFor(() => expect(asked()).toBe(1));
+  await sleep(200);
+  const closeOther = showScreen(<Channels />);
+  await sleep(200);
+  expect(asked()).toBe(1);
+  closeOther();
+  close();
+});
+
 test('what came under a new root while another page was open is there at the return', async () => {
   const { community: founded } = freshCommunity('Harbour', owner.pubkey, [relay.url]);
   const { controlPk: _, controlRoot: __, ...keys } = founded;

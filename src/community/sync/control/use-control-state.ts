@@ -18,6 +18,7 @@ import {
   controlRumorsKey,
   controlSnapshotKey,
   joinControlRumors,
+  RECENT_READ_MS,
   seedControlQuery,
 } from './control-rumors.ts';
 import { foldAndRemember, isFoldedControlState } from './fold-control.ts';
@@ -103,7 +104,7 @@ export function useControlRumors(community: Community | undefined, enabled = tru
     const onFresh = (rumors: readonly PlainRumor[]) => {
       if (isWanted) addControlRumors(queryClient, community, rumors);
     };
-    readFromRelays(nostr, community, { onFresh, maxAgeMs: 0 });
+    readFromRelays(nostr, community, { onFresh, maxAgeMs: RECENT_READ_MS });
     return () => {
       isWanted = false;
     };

@@ -2,14 +2,12 @@
 // would then join a community that nobody reads any more. So the owner's device looks after the marker.
 import { useEffect } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { deviceMs, nowSeconds, sleep } from '#src/core/clock.ts';
+import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { CommunityId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { DISSOLVED_PREFIX } from '#src/core/names/kv-prefixes.ts';
-import { restoringLock } from '#src/core/names/locks.ts';
-import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { lendStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
@@ -22,6 +20,7 @@ import type { Community, StreamKey } from '#src/community/protocol/types.ts';
 import { findDissolveMarker } from '../control/find-dissolve-marker.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
 import { sendToRelays } from '../rekey/send-key-rumor.ts';
+import { lookInOneTab } from '../restore/look-in-one-tab.ts';
 import { noteLoss, noteReturn, type RestoreNote } from '../restore/restore-times.ts';
 
 /** The community is on no list of the account any more. */
@@ -34,7 +33,6 @@ interface Dissolved {
   readonly note?: RestoreNote;
 }
 
-const FIRST_MS = 60_000;
 const LOOK_MS = 1_200_000;
 
 const dissolved = new KvPrefixMap<Dissolved>({ prefix: DISSOLVED_PREFIX });
@@ -84,22 +82,8 @@ async function relaysWithout(pool: Pool, { communityId, owner, relays }: Dissolv
   return answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []));
 }
 
-/** One tab looks; when that is closed, the next one goes on. */
-function watchDissolveMarkers(pool: Pool, owner: Pubkey): Release {
-  const over = new AbortController();
-  const { signal } = over;
-  const watch = async () => {
-    for (let waitMs = FIRST_MS; !signal.aborted;) {
-      await sleep(waitMs * (1 + Math.random() / 2), signal);
-      if (signal.aborted) return;
-      const nextMs = await restoreDissolveMarkers(patientPool(pool), owner).catch(() => deviceMs() + LOOK_MS);
-      // The device's clock can be set.
-      waitMs = Math.min(LOOK_MS, Math.max(FIRST_MS, nextMs - deviceMs()));
-    }
-  };
-  void withTabLock(restoringLock(`dissolved ${owner}`), watch);
-  return () => over.abort();
-}
+const watchDissolveMarkers = (pool: Pool, owner: Pubkey): Release =>
+  lookInOneTab(`dissolved ${owner}`, () => restoreDissolveMarkers(patientPool(pool), owner));
 
 export function DissolvedCommunities(): null {
   const { nostr } = useNostr();

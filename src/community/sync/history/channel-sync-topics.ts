@@ -2,15 +2,22 @@
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { CHANNEL_HISTORY_PREFIX, CHANNEL_SYNC_PREFIX } from '#src/core/names/wire-scopes.ts';
+import {
+  CHANNEL_HISTORY_PREFIX,
+  CHANNEL_SYNC_PREFIX,
+  channelHistoryTopic,
+  OLDER_HISTORY_TOPIC,
+} from '#src/core/names/wire-scopes.ts';
 import { forceSyncTopic, registerSyncTopic } from '#src/core/sync/sync-scheduler.ts';
 import { historyContexts, liveContexts } from './channel-contexts.ts';
 import { resetChannelRounds, syncChannelRound } from './sync-channel-round.ts';
 import type { ChannelRoundOptions } from './types.ts';
+import { forgetHistories, noteHistory, takeTurn } from './unfinished-histories.ts';
 import { forgetOpenedWraps } from './wrap-intake.ts';
 
 const VISIBLE_ROUND: ChannelRoundOptions = { bridgePages: 20, olderPages: 2, inBackground: false };
 const HISTORY_ROUND: ChannelRoundOptions = { bridgePages: 10, olderPages: 4, inBackground: true };
+const OLDER_ROUND: ChannelRoundOptions = { ...HISTORY_ROUND, olderPages: 5, olderOnly: true };
 
 export function startChannelSync(): Release {
   registerSyncTopic(CHANNEL_SYNC_PREFIX, {
@@ -27,20 +34,36 @@ export function startChannelSync(): Release {
     staleAfterMs: 10_800_000,
     unmeteredOnly: true,
     dutyCycle: 0.2,
+    handler: ({ topic, signal }) =>
+      readHistory(topic.slice(CHANNEL_HISTORY_PREFIX.length) as ChannelId, signal, HISTORY_ROUND),
+  });
+  registerSyncTopic(OLDER_HISTORY_TOPIC, {
+    // Each step wakes the page, and has its memory cleaned up: few large ones cost less than many small ones.
+    minIntervalMs: 120_000,
+    staleAfterMs: 10_800_000,
+    unmeteredOnly: true,
     handler: async ({ topic, signal }) => {
-      const channelIdHex = topic.slice(CHANNEL_HISTORY_PREFIX.length) as ChannelId;
-      const context = liveContexts.get(channelIdHex) ?? historyContexts.get(channelIdHex);
-      if (!context) throw new Error(`no channel history context for ${topic}`);
-      const { more, progressed, mostlyUnopened } = await syncChannelRound(context, signal, HISTORY_ROUND);
-      if (!signal.aborted && more && progressed && !mostlyUnopened) forceSyncTopic(topic);
+      const channelIdHex = takeTurn();
+      if (!channelIdHex) return;
+      // Also when this one can't be reached.
+      forceSyncTopic(topic);
+      await readHistory(channelIdHex, signal, OLDER_ROUND);
     },
   });
   return registerExitReset('channel sync', clearChannelSyncContexts);
 }
 
+async function readHistory(channelIdHex: ChannelId, signal: AbortSignal, options: ChannelRoundOptions): Promise<void> {
+  const context = liveContexts.get(channelIdHex) ?? historyContexts.get(channelIdHex);
+  if (!context) throw new Error(`no channel history context for ${channelHistoryTopic(channelIdHex)}`);
+  const { more, progressed, mostlyUnopened } = await syncChannelRound(context, signal, options);
+  if (!signal.aborted) noteHistory(channelIdHex, more && progressed && !mostlyUnopened);
+}
+
 export function clearChannelSyncContexts(): void {
   liveContexts.clear();
   historyContexts.clear();
+  forgetHistories();
   resetChannelRounds();
   forgetOpenedWraps();
 }

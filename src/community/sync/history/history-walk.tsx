@@ -4,7 +4,7 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { FOLD_STATE_PREFIX } from '#src/core/names/kv-prefixes.ts';
-import { channelHistoryTopic } from '#src/core/names/wire-scopes.ts';
+import { channelHistoryTopic, OLDER_HISTORY_TOPIC } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { subscribeFolded } from '#src/core/store/fold-cache.ts';
 import { useRested } from '#src/core/sync/return-visit.ts';
@@ -18,6 +18,7 @@ import { loadFoldedControlState } from '../control/fold-control.ts';
 import { communityFromEntry } from '../list/join-material.ts';
 import { useSavedCommunityEntries } from '../list/use-communities.ts';
 import { setChannelHistoryContext } from './channel-contexts.ts';
+import { noteHistory, resumeHistory } from './unfinished-histories.ts';
 
 /** The channels whose history is fetched in the background. */
 const HISTORY_WALK_KEY = ['tavrine', 'history-walk'] as const;
@@ -52,6 +53,7 @@ export function HistoryWalk(): null {
     [queryClient],
   );
   const [walk] = useState(() => new ChannelWalk());
+  useEffect(() => wantSyncTopic(OLDER_HISTORY_TOPIC, 'prefetch'), []);
   useEffect(() => walk.follow(nostr, channels), [walk, nostr, channels]);
   useEffect(() => () => walk.end(), [walk]);
   return null;
@@ -96,6 +98,7 @@ class ChannelWalk {
       known?.releaseContext();
       const releaseTopic = known?.releaseTopic ?? wantSyncTopic(channelHistoryTopic(idHex), 'prefetch');
       this.#walked.set(idHex, { signature, releaseContext, releaseTopic });
+      if (!known) void resumeHistory(idHex);
     }
     for (const id of gone) this.#release(id);
   }
@@ -108,6 +111,7 @@ class ChannelWalk {
     const walked = this.#walked.get(id);
     walked?.releaseTopic();
     walked?.releaseContext();
+    noteHistory(id, false);
     this.#walked.delete(id);
   }
 }

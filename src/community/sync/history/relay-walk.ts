@@ -63,6 +63,11 @@ export class RelayWalk {
     return JSON.stringify(this.cursor) !== JSON.stringify(this.#start);
   }
 
+  /** Something is missing above the history that was read. */
+  get hasGap(): boolean {
+    return this.cursor.newest === 0 || this.cursor.bridge !== undefined;
+  }
+
   async readNewest(): Promise<void> {
     const { options } = this.#round;
     const { newest } = this.cursor;

@@ -3,9 +3,10 @@ import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest
 import { WebSocket } from 'ws';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import type { Release } from '#src/core/contracts/release.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { clearStreamAuthState, registerStreamAuthKeys, streamAuthKeysFor } from '#src/core/relay/stream-auth.ts';
-import { channelHistoryTopic } from '#src/core/names/wire-scopes.ts';
+import { channelHistoryTopic, OLDER_HISTORY_TOPIC } from '#src/core/names/wire-scopes.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { startSync, wantSyncTopic } from '#src/core/sync/sync-scheduler.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
@@ -18,6 +19,7 @@ import { setChannelHistoryContext } from './channel-contexts.ts';
 import { clearChannelSyncContexts, startChannelSync } from './channel-sync-topics.ts';
 import { loadScopeCursor } from './scope-cursor-store.ts';
 import { syncChannelRound } from './sync-channel-round.ts';
+import { awaitHistories, resumeHistory } from './unfinished-histories.ts';
 
 const NOW = Math.floor(Date.now() / 1000);
 const BACKGROUND = { bridgePages: 10, olderPages: 4, inBackground: true };
@@ -174,15 +176,43 @@ test('an empty channel is no failure, silent relays are and say nothing of it', 
   expect(await loadScopeCursor(general.idHex)).not.toHaveProperty('reopen');
 });
 
-test('the background sync fills a channel that is wanted', async () => {
-  relays[0].add(...sent(0, 80, (index) => NOW - index * 60));
-  const releases = [
-    startSync(),
-    startChannelSync(),
-    setChannelHistoryContext(general.idHex, contextOf([0n])),
-    wantSyncTopic(channelHistoryTopic(general.idHex), 'prefetch'),
-  ];
-  markBootSettled();
-  await expect.poll(storedCount).toBe(80);
-  for (const release of releases) release();
+describe('the background sync', () => {
+  /** After a round the channel rests, the longer the slower the machine was. */
+  const PATIENT = { timeout: 90_000 };
+  const releases: Release[] = [];
+  afterEach(() => {
+    for (const release of releases.splice(0)) release();
+  });
+  function startWith(topic: string): void {
+    releases.push(
+      startSync(),
+      startChannelSync(),
+      setChannelHistoryContext(general.idHex, contextOf([0n])),
+      // The channel was read for the test before, and would count as fresh.
+      wantSyncTopic(topic, 'prefetch', { force: true }),
+    );
+    markBootSettled();
+  }
+
+  test('fills a channel that is wanted', async () => {
+    relays[0].add(...sent(0, 80, (index) => NOW - index * 60));
+    startWith(channelHistoryTopic(general.idHex));
+    await expect.poll(storedCount).toBe(80);
+  });
+
+  test('goes on where the last page was closed', async () => {
+    relays[0].add(...sent(0, 420, (index) => NOW - index * 60));
+    await sync();
+    expect(await storedCount()).toBeLessThan(420);
+    await resumeHistory(general.idHex);
+    startWith(OLDER_HISTORY_TOPIC);
+    await expect.poll(storedCount, PATIENT).toBe(420);
+  });
+
+  test('takes no long pause while somebody waits', async () => {
+    relays[0].add(...sent(0, 420, (index) => NOW - index * 60));
+    releases.push(awaitHistories([general.idHex]));
+    startWith(channelHistoryTopic(general.idHex));
+    await expect.poll(storedCount, PATIENT).toBe(420);
+  });
 });

@@ -72,11 +72,12 @@ export async function syncChannelRound(
     const { isNew, reopen } = await openChannelCursor(context, streams);
     const round = { context, isRoutine: isRoutine && !isNew, options, signal, streams, reopen, intake, throttle };
     const olderFrom = channelQueryRelays(community);
+    const olderOnly = options.olderOnly === true && !isNew;
     let isUncovered = isNew;
     const walks = await Promise.all(
-      community.relays.map(async (relay) => {
+      (olderOnly ? olderFrom : community.relays).map(async (relay) => {
         const walk = await RelayWalk.begin(relay, round);
-        await walk.readNewest();
+        if (!olderOnly || walk.hasGap) await walk.readNewest();
         if (isUncovered && walk.cursor.newest > 0) {
           // Whoever scrolls up now goes on from here. The others may cover something else.
           isUncovered = false;

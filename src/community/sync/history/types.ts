@@ -18,4 +18,6 @@ export interface ChannelRoundOptions {
   readonly olderPages: number;
   /** Nobody is looking at the channel. */
   readonly inBackground: boolean;
+  /** What has come since is left to the live subscription and other rounds. */
+  readonly olderOnly?: boolean;
 }

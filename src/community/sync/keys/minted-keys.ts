@@ -7,6 +7,7 @@ import { mintedKey } from '#src/core/names/kv-prefixes.ts';
 import { mintedKeyLock } from '#src/core/names/locks.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { encodeFolded, parseFoldedJson } from '#src/core/store/folded-json.ts';
+import { translate } from '#src/i18n/translate.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import type { Epoch, Hex64 } from '#src/community/protocol/types.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
@@ -42,6 +43,8 @@ export const mintControlRoot = (
   prevCommit: Hex64,
 ): Promise<Uint8Array> => mintOnce(store, `${mintedKey(communityIdHex, ROOT_SCOPE_HEX, newEpoch, prevCommit)}:control`);
 
+const DEVICE_FULL = { id: 'deviceFull.title', defaultMessage: 'This device is full' };
+
 /** Two tabs may be after the same key. */
 const mintOnce = (store: SecretStore, name: string, newKey = randomKey32): Promise<Uint8Array> =>
   withTabLock(mintedKeyLock(name), async () => {
@@ -52,7 +55,7 @@ const mintOnce = (store: SecretStore, name: string, newKey = randomKey32): Promi
     minted.set(name, key);
     await store.set(name, encodeFolded(key));
     const stored = await readKey(store, name);
-    if (!stored) throw new Error('this device did not keep the new key');
+    if (!stored) throw new Error(translate(DEVICE_FULL));
     return stored;
   });
 

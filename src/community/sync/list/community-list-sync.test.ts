@@ -231,16 +231,16 @@ describe('a list that could not be read to the end is not written', () => {
   test.each<[string, RegExp, () => void | Promise<void>]>([
     [
       'a fragment does not open',
-      /decryption failed/,
+      /Couldn't read/,
       async () => relays[0].add(await fragmentEvent(0, '{"frags":-1}', nowSeconds() + 5)),
     ],
-    ['no relay answers', /Couldn't confirm/, () => relays.forEach((relay) => relay.script({ closeRequests: 'busy' }))],
+    ['no relay answers', /didn't send/, () => relays.forEach((relay) => relay.script({ closeRequests: 'busy' }))],
     [
       'a fragment is missing',
-      /Holding 1 of 2/,
+      /1 of 2 parts/,
       async () => relays[0].add(await fragmentEvent(0, { frags: 2, entries: [], tombstones: [] }, nowSeconds() + 5)),
     ],
-    ['the relays have lost it', /Couldn't reach/, () => relays.forEach((relay) => relay.clear())],
+    ['the relays have lost it', /No relay has/, () => relays.forEach((relay) => relay.clear())],
   ])('%s', async (_, message, happens) => {
     vi.spyOn(console, 'error').mockReturnValue();
     await join(newEntry());

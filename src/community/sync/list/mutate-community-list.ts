@@ -18,19 +18,20 @@ import type { CommunityList, CommunityListAction } from './types.ts';
 
 const UNDECRYPTABLE = {
   id: 'useCommunityList.undecryptable',
-  defaultMessage: "Couldn't read your existing communities (decryption failed); not saving to avoid losing room keys.",
+  defaultMessage: "Couldn't read the list of your communities, so nothing was saved: you could lose access to them.",
 };
 const UNCONFIRMED = {
   id: 'useCommunityList.unconfirmed',
-  defaultMessage: "Couldn't confirm your community list on an account-state relay; not saving to avoid overwriting it.",
+  defaultMessage: "Your relays didn't send the list of your communities, so nothing was saved. Try again later.",
 };
 const INCOMPLETE = {
   id: 'useCommunityList.incomplete',
-  defaultMessage: 'Holding {held} of {declared} community-list fragments; try again once the missing ones sync.',
+  defaultMessage:
+    'Only {held} of {declared} parts of the list of your communities have arrived, so nothing was saved. Try again later.',
 };
 const UNREACHABLE = {
   id: 'useCommunityList.unreachable',
-  defaultMessage: "Couldn't reach your community list on any relay; not saving to avoid overwriting it.",
+  defaultMessage: 'No relay has the list of your communities at the moment, so nothing was saved. Try again later.',
 };
 
 /**

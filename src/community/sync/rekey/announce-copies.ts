@@ -44,12 +44,12 @@ export async function announceCopies(
     onProgress(++done, rumors.length);
   };
   // The first part has the account's own copy. With it any of its devices can finish what this one has begun.
-  const [first, ...others] = begun ? [undefined, ...rumors] : rumors;
-  if (first) await send(first);
+  const firstCount = begun ? 0 : 1;
   // Parts that never came are filled last: whoever finds no copy in a whole announcement was left out.
-  const newCount = Math.max(0, others.length - missing.length);
-  await mapAbreast(others.slice(0, newCount) as StreamRumor[], SENT_ABREAST, send);
-  await mapAbreast(others.slice(newCount) as StreamRumor[], SENT_ABREAST, send);
+  const newCount = Math.max(firstCount, rumors.length - missing.length);
+  for (const some of [rumors.slice(0, firstCount), rumors.slice(firstCount, newCount), rumors.slice(newCount)]) {
+    await mapAbreast(some, SENT_ABREAST, send);
+  }
 }
 
 const missingParts = ({ chunkCount, chunks }: RekeyRotation): number[] =>

@@ -1,3 +1,4 @@
+import { chunksOf } from '#src/core/chunks-of.ts';
 import type { ChannelKey, Community, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
 import { epochsFrom } from './adopt-channel-keys.ts';
 
@@ -22,12 +23,13 @@ interface ChannelKeyPlaces {
 
 export function channelKeyPlaces({ heldRoots, privateChannels, rootEpoch }: Community): ChannelKeyPlaces {
   const placesUnder = (roots: readonly HeldRoot[]) =>
-    inParts(
+    chunksOf(
       roots.flatMap((root) =>
         privateChannels
           .filter((channel) => isSince(root, channel))
           .flatMap((channel) => epochsFrom(channel).map((epoch) => ({ root: root.key, channelId: channel.id, epoch }))),
       ),
+      PLACES_A_REQUEST,
     );
   const isRecent = ({ epoch }: HeldRoot) => epoch >= rootEpoch - 1n;
   return {
@@ -39,8 +41,3 @@ export function channelKeyPlaces({ heldRoots, privateChannels, rootEpoch }: Comm
 /** Under a root that had been replaced before the key came, nobody can have replaced the key. */
 const isSince = ({ retiredAt = Infinity }: HeldRoot, { priors }: ChannelKey): boolean =>
   retiredAt >= (priors[0]?.retiredAt ?? 0) - DAY_SECS;
-
-const inParts = (places: readonly KeyPlace[]): KeyPlace[][] =>
-  Array.from({ length: Math.ceil(places.length / PLACES_A_REQUEST) }, (_, part) =>
-    places.slice(part * PLACES_A_REQUEST, (part + 1) * PLACES_A_REQUEST),
-  );

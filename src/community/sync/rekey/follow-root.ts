@@ -4,12 +4,12 @@ import { nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { rootRekeyScope } from '#src/core/names/kv-prefixes.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
+import type { RekeyChunk } from '#src/community/protocol/blobs/rekey-rumor.ts';
 import { trustedRootRotations } from '#src/community/protocol/blobs/trusted-rotations.ts';
 import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community, ControlState, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
 import { joinMaterialFromCommunity, LOST_ROOT_SECS } from '../list/join-material.ts';
 import type { CommunityListEntry } from '../list/types.ts';
-import { loadRekeyRumorsFor } from '../store/rekey-rumors.ts';
 import { adoptSameEpochRoot, findNextRoot, isServed } from './adopt-root.ts';
 import { communityNow, saveNewRoot } from './community-now.ts';
 import { rootSettled, withRoot } from './key-locks.ts';
@@ -70,16 +70,21 @@ async function look(
   if (!reader) return { standing: 'current' };
   const { idHex, rootEpoch } = community;
   const prior = rivalledRoot(community);
-  const scopes = await scopesToRead(community, state, user.pubkey, prior);
+  // All of them at once: they can be long, and each reading of the store goes through those of every root.
+  const wanted = [rootEpoch + 1n, ...(prior ? [rootEpoch] : [])].map((newEpoch) => ({
+    scopeIdHex: ROOT_SCOPE_HEX,
+    newEpoch,
+  }));
+  const scopes = scopesToRead(community, state, user.pubkey, prior, await storedRekeyChunks(community, wanted));
   if (!scopes) return { standing: 'current' };
   const { rows } = scopes.length > 0 ? await readRekeyScopes(pool, community, scopes, signal) : { rows: [] };
   signal?.throwIfAborted();
 
-  const chunksOf = (newEpoch: Epoch) => storedRekeyChunks(community, [{ scopeIdHex: ROOT_SCOPE_HEX, newEpoch }], rows);
-  const rivals = prior ? await chunksOf(rootEpoch) : [];
+  const chunks = await storedRekeyChunks(community, wanted, rows);
+  const rivals = chunks.filter(({ newEpoch }) => newEpoch === rootEpoch);
   const findPreferred = async (rights: ControlState) =>
     prior && adoptSameEpochRoot(rivals, community, prior, rights, reader);
-  const announced = await chunksOf(rootEpoch + 1n);
+  const announced = chunks.filter(({ newEpoch }) => newEpoch > rootEpoch);
   if (announced.length === 0 && !(await findPreferred(state))) return { standing: 'current' };
 
   const newest = await refreshState(pool, community, state);
@@ -102,21 +107,25 @@ async function look(
   return { standing: found.kind === 'nothing' ? 'current' : found.kind };
 }
 
-/** Where there may be news, and what of it the device lacks. Nothing while a long announcement is still coming in. */
-async function scopesToRead(
+/**
+ * Where there may be news, and what of it the device lacks. Nothing while a long announcement is still coming in. `stored` is
+ * what it has.
+ */
+function scopesToRead(
   community: Community,
   state: ControlState,
   self: Pubkey,
   prior: HeldRoot | undefined,
-): Promise<RekeyScope[] | undefined> {
+  stored: readonly RekeyChunk[],
+): RekeyScope[] | undefined {
   const { id, idHex, root, rootEpoch } = community;
   const scopeOf = (key: Uint8Array, epoch: Epoch) => ({
     cursorAt: (relay: string) => rootRekeyScope(idHex, epoch, relay),
     keys: [deriveBaseRekeyPseudonymKey(key, id, epoch)],
   });
   const scopes: RekeyScope[] = [];
-  const stored = await storedRekeyChunks(community, [{ scopeIdHex: ROOT_SCOPE_HEX, newEpoch: rootEpoch + 1n }]);
-  const rotations = trustedRootRotations(stored, state, id, { epoch: rootEpoch, key: root });
+  const announced = stored.filter(({ newEpoch }) => newEpoch > rootEpoch);
+  const rotations = trustedRootRotations(announced, state, id, { epoch: rootEpoch, key: root });
   if (!rotations.some((rotation) => rotation.complete && isServed(rotation, self))) {
     const how = planLook(idHex, rotations);
     if (how === 'later') return undefined;
@@ -124,9 +133,8 @@ async function scopesToRead(
     scopes.push({ keys, ...(how === 'further' && further) });
   }
   if (prior) {
-    const known = await loadRekeyRumorsFor(idHex, [{ scopeIdHex: ROOT_SCOPE_HEX, newEpoch: rootEpoch }]);
     // Of two long announcements the one that lost the race ends later.
-    scopes.push({ ...scopeOf(prior.key, rootEpoch), stopsAtKnown: known.length > FEW_PARTS });
+    scopes.push({ ...scopeOf(prior.key, rootEpoch), stopsAtKnown: stored.length - announced.length > FEW_PARTS });
   }
   return scopes;
 }

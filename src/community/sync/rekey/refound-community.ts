@@ -139,7 +139,7 @@ async function refoundResumeInput(next: Community, journal: RefoundJournal): Pro
 }
 
 /** How the root in force was handed out; nothing when that can't be read to the end. */
-async function findPresentRotation(
+export async function findPresentRotation(
   pool: Pick<RelayPool, 'relay'>,
   community: Community,
 ): Promise<RekeyRotation | undefined> {

@@ -27,6 +27,7 @@ import { waitForTurn } from '../duties/backstop-delay.ts';
 import { readRekeyScopes } from '../rekey/read-rekey-scopes.ts';
 import { loadRekeyRumorsFor } from '../store/rekey-rumors.ts';
 import { findMissingAtAddresses } from './find-missing-at-addresses.ts';
+import { rootInForce } from './root-in-force.ts';
 import { sealAgain } from './seal-again.ts';
 import { type OwedRumor, placeOf, placeOfOwed, type RestoreContext, type RestorePart } from './types.ts';
 
@@ -114,16 +115,12 @@ const rootSteps = ({ heldRoots, id }: Community): (KeyStep & { readonly address:
     return { scopeIdHex: ROOT_SCOPE_HEX, newEpoch: epoch, address, addressOf };
   });
 
-function channelSteps({ heldRoots, privateChannels }: Community, control: ControlState): KeyStep[] {
-  const rootAt = (secs: number) =>
-    heldRoots
-      .filter(({ retiredAt = Infinity }) => retiredAt >= secs)
-      .reduce((oldest, root) => (root.epoch < oldest.epoch ? root : oldest), heldRoots[0]!);
-  const steps = privateChannels.flatMap((channel) =>
+function channelSteps(community: Community, control: ControlState): KeyStep[] {
+  const steps = community.privateChannels.flatMap((channel) =>
     [channel, ...channel.priors].map(({ epoch }): KeyStep => {
       const addressOf = ({ author, createdAt }: PlainRumor) =>
         mayRotateChannels(control, author as Pubkey)
-          ? deriveRekeyPseudonymKey(rootAt(createdAt).key, channel.id, epoch)
+          ? deriveRekeyPseudonymKey(rootInForce(community, createdAt).key, channel.id, epoch)
           : undefined;
       return { scopeIdHex: bytesToHex(channel.id), newEpoch: epoch, addressOf };
     }),

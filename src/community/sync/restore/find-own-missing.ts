@@ -1,4 +1,5 @@
 // Looks for what this account has written by the keys that own its wraps.
+import { chunksOf } from '#src/core/chunks-of.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { STANDING_WRAPS_PREFIX } from '#src/core/names/kv-prefixes.ts';
@@ -31,10 +32,9 @@ export async function findOwnMissing(
   return findOnNoRelay(context, owed, async (relay, missing) => {
     const found = await findOn(relay, context, missing, filtersByKey(missing));
     const rest = lostAtSecs === undefined ? [] : missing.filter((thing) => !found.has(placeOfOwed(thing)));
-    const byDate = filtersByDate(rest);
     const others: StandingThere[] = [];
-    for (let start = 0; start < byDate.length; start += MAX_FILTERS) {
-      others.push(await findOn(relay, context, rest, byDate.slice(start, start + MAX_FILTERS)));
+    for (const some of chunksOf(filtersByDate(rest), MAX_FILTERS)) {
+      others.push(await findOn(relay, context, rest, some));
     }
     return new Set([found, ...others].flatMap((places) => [...places]));
   });

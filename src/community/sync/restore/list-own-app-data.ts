@@ -1,16 +1,27 @@
-// What this account has added to what members keep together: topics of messages, dialogs and definitions.
+// What this account has added to what members keep together: topics of messages, dialogs, definitions, and what its owner
+// says about themselves.
+import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
-import { APP_DATA, appDataLabel, currentAppDataStreamKey } from '#src/community/protocol/app-data/app-data-streams.ts';
+import {
+  APP_DATA,
+  appDataLabel,
+  currentAppDataStreamKey,
+  isLabelled,
+} from '#src/community/protocol/app-data/app-data-streams.ts';
 import type { Community, PlainRumor, StreamKey } from '#src/community/protocol/types.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import { type OwnRumor, ownRumorOf } from './own-rumor.ts';
+import { rootInForce } from './root-in-force.ts';
 import type { ListedRumors, RestoreContext } from './types.ts';
 
 const MOST = 15;
 
 export async function listOwnAppData(context: RestoreContext): Promise<ListedRumors<OwnRumor>> {
   const { community, me } = context;
-  const own = (await loadPlaneRumors(community.idHex, 'appData')).filter(({ author }) => author === me);
+  const own = withoutReplaced(
+    (await loadPlaneRumors(community.idHex, 'appData')).filter(({ author }) => author === me),
+    community.idHex,
+  );
   // Whoever has written more looks for others each time.
   const some = own.length > MOST ? own.toSorted(() => Math.random() - 0.5).slice(0, MOST) : own;
   const owed = some.flatMap((row) => {
@@ -20,12 +31,23 @@ export async function listOwnAppData(context: RestoreContext): Promise<ListedRum
   return { owed: await Promise.all(owed), hasMore: some.length < own.length };
 }
 
+/** Nobody misses an entry whose place a newer one has taken. */
+function withoutReplaced(own: readonly PlainRumor[], communityId: CommunityId): readonly PlainRumor[] {
+  const labels = new Set<string>(Object.values(APP_DATA).map((id) => appDataLabel(id, communityId)));
+  const newest = new Map<string, PlainRumor>();
+  for (const row of own) {
+    const name = tagValue(row.tags, 'd') ?? '';
+    const place = labels.has(name) ? row.rumorId : name;
+    if ((newest.get(place)?.ms ?? -Infinity) < row.ms) newest.set(place, row);
+  }
+  return [...newest.values()];
+}
+
 /** It was written under the root of its time. */
-function streamKeyOf({ heldRoots, idHex }: Community, { createdAt, tags }: PlainRumor): StreamKey | undefined {
-  const label = tagValue(tags, 'd');
-  const appId = Object.values(APP_DATA).find((id) => appDataLabel(id, idHex) === label);
-  const [root] = heldRoots
-    .filter(({ retiredAt = Infinity }) => retiredAt >= createdAt)
-    .toSorted((a, b) => Number(a.epoch - b.epoch));
-  return appId && root && currentAppDataStreamKey({ idHex, root: root.key, rootEpoch: root.epoch }, appId);
+function streamKeyOf(community: Community, { createdAt, tags }: PlainRumor): StreamKey | undefined {
+  const { idHex } = community;
+  const name = tagValue(tags, 'd');
+  const appId = Object.values(APP_DATA).find((id) => isLabelled(name, appDataLabel(id, idHex)));
+  const { epoch, key } = rootInForce(community, createdAt);
+  return appId && currentAppDataStreamKey({ idHex, root: key, rootEpoch: epoch }, appId);
 }

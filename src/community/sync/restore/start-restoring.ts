@@ -1,49 +1,29 @@
-import { deviceMs, sleep } from '#src/core/clock.ts';
+import { deviceMs } from '#src/core/clock.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
-import { restoringLock } from '#src/core/names/locks.ts';
-import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
 import { foldKnownControl } from '../control/fold-control.ts';
 import { announcements } from './announcements.ts';
 import { controlEntries } from './control-entries.ts';
+import { FIRST_MS, lookInOneTab } from './look-in-one-tab.ts';
 import { ownWritings } from './own-writings.ts';
 import { forgetOldLosses, PartRestorer } from './part-restorer.ts';
 import type { RestoreContext } from './types.ts';
 
-/** Everything that somebody waits for comes first. */
-const FIRST_MS = 60_000;
-const SHORTEST_MS = 30_000;
-/** The device's clock can be set, and computers sleep. */
-const LONGEST_MS = 1_200_000;
-
 type Surroundings = Omit<RestoreContext, 'control' | 'signal'>;
 
-/**
- * Looks after what the account has written in a community. `now` gives what holds at the moment. One tab does it; when that is
- * closed, the next one goes on.
- */
+/** Looks after what the account has written in a community. `now` gives what holds at the moment. */
 export function startRestoring(idHex: CommunityId, now: () => Surroundings | undefined): Release {
-  const over = new AbortController();
-  const { signal } = over;
-  const run = async () => {
-    await forgetOldLosses();
-    const restorer = new CommunityRestorer(idHex);
-    let nextMs = deviceMs() + FIRST_MS;
-    while (!signal.aborted) {
-      const waitMs = Math.min(LONGEST_MS, Math.max(SHORTEST_MS, nextMs - deviceMs()));
-      await sleep(waitMs * (1 + Math.random() / 2), signal);
-      nextMs = deviceMs() + FIRST_MS;
-      // Relays are not to be asked for all communities at once.
-      await runSerialByKey('restoring', async () => {
-        const surroundings = signal.aborted ? undefined : now();
-        if (surroundings) nextMs = await restorer.run({ ...surroundings, signal });
-      }).catch(() => {}); // The next round tries again.
-    }
-  };
-  void withTabLock(restoringLock(idHex), run);
-  return () => over.abort();
+  const restorer = new CommunityRestorer(idHex);
+  return lookInOneTab(idHex, (signal) =>
+    // Relays are not to be asked for all communities at once.
+    runSerialByKey('restoring', async () => {
+      await forgetOldLosses();
+      const surroundings = signal.aborted ? undefined : now();
+      return surroundings ? restorer.run({ ...surroundings, signal }) : deviceMs() + FIRST_MS;
+    }),
+  );
 }
 
 export class CommunityRestorer {

@@ -168,7 +168,19 @@ test('two zaps with one payment count once, as the earlier one', () => {
       ],
     });
   expect([...assembleChatRows([zap('copy', NOW_MS), zap('thanks', NOW_MS - 1)], NOW_SECS).zaps]).toEqual([
-    [idOf('hello'), [{ id: idOf('thanks'), pubkey: personOf('ann'), sats: 2100, comment: 'thanks', rail: 'onchain' }]],
+    [
+      idOf('hello'),
+      [
+        {
+          id: idOf('thanks'),
+          pubkey: personOf('ann'),
+          sats: 2100,
+          comment: 'thanks',
+          rail: 'onchain',
+          txid: 'ab'.repeat(32),
+        },
+      ],
+    ],
   ]);
 });
 

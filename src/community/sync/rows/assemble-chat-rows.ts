@@ -69,7 +69,7 @@ export function assembleChatRows(
   return {
     messages: orderRepliesAfterParents(shown),
     nextRevealMs,
-    ...quarantine(shown, rules, options),
+    ...(options.showsSpam ? NOTHING_AWAY : quarantine(shown, rules, options)),
     reactions: foldReactions(ofKind(REACTION_KIND), isDeletedByAuthor),
     zaps: foldZaps(ofKind(ZAP_RECEIPT_KIND, ONCHAIN_ZAP_KIND)),
     pollVotes: collectVotes(ofKind(POLL_RESPONSE_KIND)),
@@ -151,11 +151,15 @@ function holdBack(messages: readonly ChatRow[], nowSecs: number, hold: ((row: Ch
   };
 }
 
+type Quarantine = Pick<ChatRowSet, 'quarantined' | 'trusted' | 'paused' | 'ruled'>;
+
+const NOTHING_AWAY: Quarantine = { quarantined: new Set(), trusted: new Set(), paused: new Set(), ruled: new Set() };
+
 function quarantine(
   shown: readonly ChatRow[],
   rules: ChatRowRules | undefined,
   { self, firstSeen, establishedSinceMs, policy, pauseSince = Infinity, collapse, ...options }: ChatRowOptions,
-): Pick<ChatRowSet, 'quarantined' | 'trusted' | 'paused' | 'ruled'> {
+): Quarantine {
   const staff = options.staff ?? rules?.isStaff ?? (() => false);
   const known = { firstSeen, establishedSinceMs, knownSinceMs: knownSinceMs(firstSeen) };
   const { flagged, trusted } = detectChatFlood(shown, { self, ...known, policy, staff });

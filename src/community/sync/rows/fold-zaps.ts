@@ -2,6 +2,7 @@ import { BoundedMap } from '#src/core/bounded-map.ts';
 import { ZAP_RECEIPT_KIND } from '#src/core/nostr/kinds.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { tagNumber } from '#src/chat/timeline/fold/tags.ts';
+import { parseMsats, satsOf, wholeSats } from '#src/wallet/amounts.ts';
 import type { Zap } from '#src/wallet/zaps/types.ts';
 import { onchainZapTxid, verifyPrivateZapReceipt } from '#src/wallet/zaps/payment-proofs.ts';
 import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
@@ -20,15 +21,17 @@ export function foldZaps(rows: readonly ChatRow[]): Map<string, Zap[]> {
     const payment = isLightning
       ? paymentHashes.recall(row.rumorId, () => verifyPrivateZapReceipt(row) ?? null)
       : onchainZapTxid(row);
-    if (!target || !payment || paid.has(payment)) continue;
-    paid.add(payment);
+    // A transaction is there for all to see, so others may have claimed it before the one who paid.
+    const name = isLightning ? payment : `${payment}:${row.author}`;
+    if (!target || !payment || !name || paid.has(name)) continue;
+    paid.add(name);
     const amount = tagNumber(row.tags, 'amount') ?? 0;
     const zap: Zap = {
       id: row.rumorId,
       pubkey: row.author,
-      sats: isLightning ? Math.floor(amount / 1000) : amount,
+      sats: isLightning ? wholeSats(parseMsats(amount)) : satsOf(amount),
       comment: row.content,
-      rail: isLightning ? 'lightning' : 'onchain',
+      ...(isLightning ? { rail: 'lightning' } : { rail: 'onchain', txid: payment }),
     };
     appendTo(byTarget, target, zap);
   }

@@ -43,6 +43,8 @@ export interface ChatRowOptions extends ChannelRules {
   /** Instead of the rules' `isStaff`. */
   readonly staff?: (member: Pubkey) => boolean;
   readonly policy?: SpamPolicy;
+  /** Nothing is folded away, so nobody looks for what would be. */
+  readonly showsSpam?: boolean;
   /** Since when the channel is paused, in unix seconds. */
   readonly pauseSince?: number;
 }

@@ -5,6 +5,9 @@ import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { readLocalObject, writeLocal } from '#src/core/local-storage.ts';
 import { SEND_LIMIT_KEY } from '#src/core/names/storage-keys.ts';
+import { HOUR, MINUTE } from '#src/core/time-format.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { currentLocale, translate } from '#src/i18n/translate.ts';
 
 /** All times in milliseconds of the steady clock. What is stored goes by the device's. */
 interface SendRateBucket {
@@ -15,6 +18,12 @@ interface SendRateBucket {
   /** Means something only while lockouts count. */
   lockedUntil: number;
 }
+
+/** `when`: "in 15 seconds". */
+const TOO_QUICK = messageDescriptor({
+  id: 'useChannel.tooQuick',
+  defaultMessage: "You're sending messages too quickly. Try again {when}.",
+});
 
 const MAX_TOKENS = 5;
 const REFILL_MS = 3_000;
@@ -28,7 +37,7 @@ export class SendRateLimitError extends Error {
   readonly retryAfterMs: number;
 
   constructor(retryAfterMs: number) {
-    super(`You're sending messages too quickly. Try again in ${inWords(retryAfterMs)}.`);
+    super(translate(TOO_QUICK, { when: inWords(retryAfterMs) }));
     this.retryAfterMs = retryAfterMs;
   }
 }
@@ -121,11 +130,15 @@ function saveLockouts(): void {
   writeLocal(SEND_LIMIT_KEY, locked.length > 0 ? JSON.stringify(Object.fromEntries(locked)) : null);
 }
 
+const UNITS = [
+  ['second', 1],
+  ['minute', MINUTE],
+  ['hour', HOUR],
+] as const;
+
+/** Rounded up, so that nobody comes back too early. */
 function inWords(ms: number): string {
   const seconds = Math.max(1, Math.ceil(ms / 1000));
-  if (seconds < 60) return counted(seconds, 'second');
-  const minutes = Math.ceil(seconds / 60);
-  return minutes < 60 ? counted(minutes, 'minute') : counted(Math.ceil(minutes / 60), 'hour');
+  const [unit, length] = UNITS.find(([, each]) => Math.ceil(seconds / each) < 60) ?? UNITS[2];
+  return new Intl.RelativeTimeFormat(currentLocale()).format(Math.ceil(seconds / length), unit);
 }
-
-const counted = (count: number, unit: string): string => `${count} ${unit}${count === 1 ? '' : 's'}`;

@@ -1,12 +1,13 @@
 // What this device doesn't send, and what it says instead. The caller keeps the text.
 import { utf8ToBytes } from '@noble/hashes/utils.js';
+import type { Rumor } from '#src/core/contracts/events.ts';
 import { formatDateTime } from '#src/core/time-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { maySendInChannel } from '#src/community/protocol/roster/may-send-in-channel.ts';
-import type { ChannelSendInput, StreamRumor } from '#src/community/protocol/types.ts';
+import type { ChannelSendInput } from '#src/community/protocol/types.ts';
 import { resolveWriterBinding, type WriterBinding } from '../keys/writer-binding.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
 import { sentKindOf } from './build-channel-rumor.ts';
@@ -65,7 +66,7 @@ export async function requireSendable(sender: ChannelSender, input: ChannelSendI
   return binding;
 }
 
-export function requireShortEnough({ content, created_at, id, kind, pubkey, tags }: StreamRumor): void {
+export function requireShortEnough({ content, created_at, id, kind, pubkey, tags }: Rumor): void {
   const text = JSON.stringify({ kind, content, tags, created_at, pubkey, id });
   // Most messages are far too short to be worth counting.
   if (text.length * 3 <= MAX_RUMOR_BYTES) return;

@@ -21,7 +21,7 @@ export function useChannelSender(
   channel: CommunityChannel | undefined,
 ): ChannelSender | undefined {
   const { user } = useCurrentUser();
-  const settings = useSettings('definitions', 'definitionsAutoAttach');
+  const settings = useSettings(['definitions', 'definitionsAutoAttach']);
   const queryClient = useQueryClient();
   const localSecret = useLocalSecretKey();
   const delivery = useChannelDelivery();

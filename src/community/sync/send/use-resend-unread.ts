@@ -20,7 +20,7 @@ const WAIT_MS = 5_000;
 export function useResendUnread(community: Community): void {
   const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();
-  const settings = useSettings('definitions', 'definitionsAutoAttach');
+  const settings = useSettings(['definitions', 'definitionsAutoAttach']);
   const queryClient = useQueryClient();
   const localSecret = useLocalSecretKey();
   const delivery = useChannelDelivery();

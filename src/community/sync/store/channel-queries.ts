@@ -18,6 +18,7 @@ const CORRECTION_KINDS = [DELETION_KIND, CHANNEL_EDIT_KIND];
 const SPARE_CORRECTIONS = 1000;
 const MAX_APP_RUMORS = 2000;
 const MAX_APP_STATES = 1000;
+const MAX_APP_PAGES = 20;
 
 /** What somebody dates hours ahead is never the newest: a hundred such messages would be all that a channel shows. */
 const MAX_AHEAD_SECS = MAX_WAIT_MS / 1000;
@@ -182,7 +183,7 @@ export async function hasWriterPostSince(
   return events.some((event) => tagValue(event.tags, 'wepoch') !== undefined && toPlainRumor(event).ms >= sinceMs);
 }
 
-/** What mini-apps have said in the channel. @later mini-apps */
+/** What mini-apps have said in the channel. */
 export const queryChannelAppRumors = (
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
@@ -190,16 +191,26 @@ export const queryChannelAppRumors = (
 ): Promise<ChannelRumor[]> =>
   queryChannelRumors(communityIdHex, channelIdHex, [{ kinds: [APP_STATE_KIND], limit: MAX_APP_RUMORS }], options);
 
-/** What one session of a mini-app has said. @later mini-apps */
-export const queryChannelAppState = (
+/** What one session of a mini-app has said, newest first. What doesn't count crowds out nothing, however much it is. */
+export async function queryChannelAppState(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
   sessionId: string,
-  options?: QueryOptions,
-): Promise<ChannelRumor[]> => {
+  { counts = () => true, signal }: QueryOptions & { readonly counts?: (row: ChannelRumor) => boolean } = {},
+): Promise<ChannelRumor[]> {
   const filter = { kinds: [APP_STATE_KIND], '#i': [sessionId], limit: MAX_APP_STATES };
-  return queryChannelRumors(communityIdHex, channelIdHex, [filter], options);
-};
+  const states = new Map<string, ChannelRumor>();
+  let until = newestSecs();
+  for (let page = 0; page < MAX_APP_PAGES && states.size < MAX_APP_STATES; page++) {
+    const events = await queryChannelEvents(communityIdHex, channelIdHex, [{ ...filter, until }], { signal });
+    for (const row of toChannelRows(events, channelIdHex)) if (counts(row)) states.set(row.rumorId, row);
+    const oldestSecs = events.at(-1)?.created_at;
+    if (oldestSecs === undefined || events.length < MAX_APP_STATES) break;
+    // A page may begin within a second, or be all of one.
+    until = Math.min(oldestSecs, until - 1);
+  }
+  return [...states.values()].slice(0, MAX_APP_STATES);
+}
 
 export interface RecentRumors {
   readonly rumors: readonly ChannelRumor[];

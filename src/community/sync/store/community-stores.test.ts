@@ -10,6 +10,7 @@ import { ChannelFixture, newMember } from '../channel.fixture.ts';
 import {
   loadChannelMessagesById,
   loadRecentOf,
+  queryChannelAppState,
   queryChannelBefore,
   queryChannelPage,
   queryChannelRange,
@@ -153,6 +154,22 @@ describe('reading a channel', () => {
     expect([second.complete, contentsOf(second.events).sort()]).toEqual([true, ['a', 'b', 'c', 'd']]);
   });
 
+  test('whoever floods a mini-app, or dates its updates years ahead, does not keep the others from being heard', async () => {
+    const say = (content: string, from: typeof ana, at: number) =>
+      general.row(content, { kind: 3310, from, at, tags: [['i', 'chess']] });
+    const junk = await say('junk', ben, NOW);
+    const flood = Array.from({ length: 1_500 }, (_, index) => ({
+      ...junk,
+      rumorId: index.toString(16).padStart(64, '0') as EventId,
+      createdAt: NOW - (index % 3),
+    }));
+    await take(await say('e4', ana, NOW - 10), await say('last', ana, NOW + 10_000_000), ...flood);
+    const { communityIdHex, idHex } = general;
+    const counts = ({ author }: { readonly author: string }) => author !== ben.pubkey;
+    expect(contentsOf(await queryChannelAppState(communityIdHex, idHex, 'chess', { counts }))).toEqual(['e4']);
+    expect(await queryChannelAppState(communityIdHex, idHex, 'chess')).toHaveLength(1_000);
+  });
+
   test('replies come with their reactions, and with the deletion of one', async () => {
     const root = await general.row('root');
     const reply = await general.row('reply', {
@@ -283,6 +300,9 @@ describe('planes', () => {
     expect(contentsOf(both)).toEqual(['second', 'first']);
     expect(both[1]).toBe(first);
     await communityStore(communityIdHex).event(toUnsignedEvent(await edition('elsewhere')));
+    // The other tab has not told of it yet.
+    expect(await loadPlaneRumors(communityIdHex, 'control')).toHaveLength(2);
+    expect(await loadPlaneRumors(communityIdHex, 'control', { isNewest: true })).toHaveLength(3);
     bumpStoreRevision(communityIdHex);
     expect(contentsOf(await loadPlaneRumors(communityIdHex, 'control')).sort()).toEqual([
       'elsewhere',

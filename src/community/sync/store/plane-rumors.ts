@@ -10,11 +10,17 @@ import { readOnceARevision } from './store-revision.ts';
 
 export type Plane = keyof typeof STREAM_TABLE;
 
+interface PlaneOptions extends QueryOptions {
+  readonly limit?: number;
+  /** Also what another tab has stored without telling of it yet. One that is closed right then never does. */
+  readonly isNewest?: boolean;
+}
+
 /** Everything stored, also what has expired. Callers share the list and must not change it. */
 export async function loadPlaneRumors(
   communityIdHex: CommunityId,
   plane: Plane,
-  { limit, signal }: QueryOptions & { readonly limit?: number } = {},
+  { isNewest = false, limit, signal }: PlaneOptions = {},
 ): Promise<readonly PlainRumor[]> {
   const store = communityStore(communityIdHex);
   const kinds = STREAM_TABLE[plane].kinds;
@@ -23,7 +29,8 @@ export async function loadPlaneRumors(
   const count = async () => (await store.count([filter])).count;
   const isShared = limit === undefined && plane !== 'rekey';
   const readNews = () => readKeptPlane(communityIdHex, plane, count, read);
-  const rumors = await (isShared ? readOnceARevision(communityIdHex, plane, readNews) : read());
+  const readShared = () => (isNewest ? readNews() : readOnceARevision(communityIdHex, plane, readNews));
+  const rumors = await (isShared ? readShared() : read());
   signal?.throwIfAborted();
   return rumors;
 }

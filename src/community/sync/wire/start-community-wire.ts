@@ -28,11 +28,21 @@ const NOTHING: FollowedStreams = { channels: [], planes: [] };
 let index = indexStreams(NOTHING);
 const changes = new Listeners();
 
+/** The channels of all communities that are followed now. The same array while they stay as they are. */
+let followed = NOTHING.channels;
+const channelChanges = new Listeners();
+export const followedChannels = (): FollowedStreams['channels'] => followed;
+export const onFollowedChannelsChange = (listener: () => void): Release => channelChanges.subscribe(listener);
+
 /** Replaces what is followed. It comes to life with `startCommunityWire`. */
 export function followStreams(streams: FollowedStreams): void {
   const before = addressesOf(index);
   index = indexStreams(streams);
   setWireInputs(FEATURE, streamWireInputs(streams));
+  if (followed !== streams.channels) {
+    followed = streams.channels;
+    channelChanges.notify();
+  }
   if (addressesOf(index).join() !== before.join()) changes.notify();
 }
 

@@ -1,6 +1,6 @@
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
-import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
+import { hasForumTitle } from '#src/community/protocol/rules/has-forum-title.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { deletedMessageIds } from '../rows/deleted-message-ids.ts';
 import { loadRecentByChannel } from '../store/channel-queries.ts';
@@ -25,7 +25,7 @@ export async function hasUnreadInCommunity(
     const deleted = deletedMessageIds(rumors);
     return rumors.some(({ author, createdAt, kind, rumorId, tags }) => {
       if (kind !== CHAT_MESSAGE_KIND || author === self || createdAt <= readUntil || deleted.has(rumorId)) return false;
-      if (isForum && !tagValue(tags, 'subject')?.trim()) return false;
+      if (isForum && !hasForumTitle({ kind, tags })) return false;
       return !isMuted || tags.some(([name, pubkey]) => name === 'p' && pubkey === self);
     });
   });

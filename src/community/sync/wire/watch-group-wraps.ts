@@ -1,5 +1,6 @@
 // Short-lived signals of encrypted channels: who types, who is in a call. Relays pass them on and keep none of them, so
 // they take no part in the history and have one small request a relay to themselves.
+import { steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -12,8 +13,11 @@ type OnWrap = (wrap: NostrEvent) => void;
 
 /** A channel that is opened watches several streams one after another. */
 const GATHER_MS = 50;
-/** A request that has ended, because its relay was out of reach, is made again after this time. */
-const RETRY_MS = 30_000;
+/** A request that has ended, because its relay was out of reach, is made again: after longer and longer times. */
+const FIRST_PAUSE_MS = 1_000;
+const LONGEST_PAUSE_MS = 60_000;
+/** How long a request that is replaced by another may go on beside it. */
+const LONGEST_OVERLAP_MS = 5_000;
 
 const OLDEST_MS = 300_000;
 const EARLIEST_MS = 60_000;
@@ -33,6 +37,9 @@ export function watchGroupWraps(pool: Pool, relayUrl: string, streamPk: Pubkey, 
   return watch.add(streamPk, onWrap);
 }
 
+/** Somebody waits for the next signals, so the request for them no longer waits for a calm moment. */
+export const hurryGroupWraps = (pool: Pool, relayUrl: string): void => relays.get(pool)?.get(relayUrl)?.hurry();
+
 class RelayWatch {
   readonly #pool: Pool;
   readonly #url: string;
@@ -41,6 +48,9 @@ class RelayWatch {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isGathering = false;
   #hasAsked = false;
+  /** The relay hasn't been asked yet. */
+  #isPutOff = false;
+  #pauseMs = FIRST_PAUSE_MS;
 
   constructor(pool: Pool, url: string) {
     this.#pool = pool;
@@ -54,6 +64,15 @@ class RelayWatch {
       release();
       this.#gather();
     };
+  }
+
+  hurry(): void {
+    this.#hasAsked = true;
+    if (!this.#isPutOff) return;
+    this.#isPutOff = false;
+    this.#request?.controller.abort();
+    this.#request = undefined;
+    this.#openIn(0);
   }
 
   #gather(): void {
@@ -74,30 +93,41 @@ class RelayWatch {
     const authors = this.#handlers.keys.toSorted();
     const addresses = authors.join();
     if (this.#request?.addresses === addresses) return;
-    this.#request?.controller.abort();
+    const former = this.#request?.controller;
     this.#request = undefined;
-    if (authors.length === 0) return;
+    if (authors.length === 0) return former?.abort();
     const controller = new AbortController();
     this.#request = { addresses, controller };
-    void this.#listen(authors, controller.signal);
+    void this.#listen(authors, controller.signal, former);
+    // Some relays never say that they have sent all.
+    if (former) setTimeout(() => former.abort(), LONGEST_OVERLAP_MS);
   }
 
-  async #listen(authors: string[], signal: AbortSignal): Promise<void> {
+  /** `former`: stays open until the relay answers this one. What comes in between would be lost, as relays keep nothing. */
+  async #listen(authors: string[], signal: AbortSignal, former?: AbortController): Promise<void> {
     const filter = { kinds: [EPHEMERAL_STREAM_WRAP_KIND], authors };
     // A page that has just been opened soon wants more.
-    const turn = this.#hasAsked ? undefined : 'later';
+    const turn = this.#hasAsked && !this.#isPutOff ? undefined : 'later';
+    if (this.#isPutOff) former?.abort();
     this.#hasAsked = true;
+    this.#isPutOff = turn === 'later';
+    const startMs = steadyMs();
     try {
       for await (const message of this.#pool
         .relay(this.#url)
         .req([filter], { signal, turn, isLasting: true, cache: false })) {
+        this.#isPutOff = false;
+        former?.abort();
         if (message[0] === 'EVENT') this.#handlers.notify(message[2].pubkey, message[2]);
       }
     } catch {
       // The relay is out of reach.
     }
+    former?.abort();
     if (signal.aborted) return;
     this.#request = undefined;
-    if (!this.#isGathering) this.#openIn(RETRY_MS);
+    if (steadyMs() - startMs > LONGEST_PAUSE_MS) this.#pauseMs = FIRST_PAUSE_MS;
+    if (!this.#isGathering) this.#openIn(this.#pauseMs);
+    this.#pauseMs = Math.min(this.#pauseMs * 2, LONGEST_PAUSE_MS);
   }
 }

@@ -5,6 +5,8 @@ import type { Release } from '#src/core/contracts/release.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 
 export interface ChannelCalls {
+  /** Absent as long as nobody can tell who is in a call. */
+  readonly isKnown?: true;
   /** The same list while nobody comes or goes. */
   readonly membersOf: (channel: CommunityChannel) => readonly Pubkey[];
   /** Follows this channel's call, and tells of no other. */

@@ -1,6 +1,7 @@
 // What stands around the messages of the open channel: its pins, its events and the search. Their code comes with the rest of the page.
 import { createContext, useContext, type Dispatch, type SetStateAction } from 'react';
-import type { ConversationProps } from '#src/chat/conversation/types.ts';
+import type { ConversationProps, ConversationThreads } from '#src/chat/conversation/types.ts';
+import type { DrawnEntry } from '#src/chat/timeline/entries/types.ts';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import type { ChannelSpan } from '../reading/channel-pager.ts';
 import type { ChannelFocus } from '../reading/use-channel-rows.ts';
@@ -32,7 +33,23 @@ export type AroundMessages = (
   span: ShownSpan,
 ) => ConversationProps['aroundMessage'];
 
+/** What has happened outside the channel and is told in it. */
+export interface ChannelHappenings {
+  /** Those that stand among these messages. */
+  readonly entriesAmong: (
+    messages: readonly TimelineMessage[],
+    span: ChannelSpan | undefined,
+    hasOlder: boolean,
+  ) => readonly DrawnEntry[];
+  /** When there are older ones than the messages. */
+  readonly paging: Pick<TimelineTransport, 'hasMore' | 'loadOlder'> | undefined;
+  /** They have threads like messages. */
+  readonly roots: readonly TimelineMessage[];
+  readonly lookOf: ConversationThreads['lookOf'];
+}
+
 export interface ChannelTools {
+  readonly happenings?: ChannelHappenings | undefined;
   readonly aroundMessages?: AroundMessages | undefined;
   readonly placed?: PlacedMessages | undefined;
   /** What the pins add to the messages. */

@@ -1,4 +1,3 @@
-import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { ConversationWriting } from '#src/chat/conversation/types.ts';
@@ -7,11 +6,10 @@ import { messageExpirationSeconds } from '#src/community/protocol/rules/message-
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
 import { type CommunityPage, useCommunityPage } from '../community-page.ts';
-import { channelNameIn } from './local-name.ts';
 import { outgoingTags } from './outgoing-tags.ts';
+import { useChannelNames } from './use-channel-names.ts';
 
 const MESSAGES = messageDescriptorMap({
-  chat: { id: 'ostrel.chat', defaultMessage: 'Chat' },
   paused: { id: 'tavrinePage.composer.paused', defaultMessage: 'This community is paused' },
   signIn: { id: 'tavrinePage.composer.signIn', defaultMessage: 'Sign in to send' },
   privateRestricted: {
@@ -35,11 +33,12 @@ export function useChannelWriting(
   channel: CommunityChannel | undefined,
   onTyping: () => void,
 ): ConversationWriting | undefined {
-  const { formatMessage, locale } = useAppIntl();
+  const { formatMessage } = useAppIntl();
+  const nameOf = useChannelNames();
   const page = useCommunityPage();
   const send = useSendChannelMessage(page.community, channel);
   if (!channel) return undefined;
-  const name = channel.idHex === MAIN_CHANNEL_ID ? formatMessage(MESSAGES.chat) : channelNameIn(channel, locale);
+  const name = nameOf(channel);
   return {
     groupId: channel.idHex,
     placeholder: formatMessage(MESSAGES[placeholderOf(page, channel)], { channel: name }),

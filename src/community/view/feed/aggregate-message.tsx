@@ -9,10 +9,9 @@ import { ChannelGlyph } from '#src/chat/timeline/list/page/channel-glyph.tsx';
 import { mayMentionEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '../community-page.ts';
-import { channelNameIn } from '../channel/local-name.ts';
+import { useChannelNames } from '../channel/use-channel-names.ts';
 import { JumpTo } from './jump-to.tsx';
 
-const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };
 const UNKNOWN = { id: 'tavrinePage.unknownChannel', defaultMessage: 'unknown channel' };
 
 export interface AggregateMessageProps {
@@ -48,7 +47,8 @@ export function AggregateMessage(props: AggregateMessageProps) {
 }
 
 export function ChannelHeading({ channel }: { readonly channel: CommunityChannel | undefined }) {
-  const { formatMessage, locale } = useAppIntl();
+  const { formatMessage } = useAppIntl();
+  const nameOf = useChannelNames();
   const isMain = channel?.idHex === MAIN_CHANNEL_ID;
   return (
     <h2 className="mt-5 flex items-center gap-1.5 px-4 text-sm font-medium text-muted-foreground swipes:px-3">
@@ -57,7 +57,7 @@ export function ChannelHeading({ channel }: { readonly channel: CommunityChannel
       ) : (
         <ChannelGlyph isPrivate={channel?.isPrivate} view={channel?.view} className="size-4" />
       )}
-      {isMain ? formatMessage(CHAT) : channel ? channelNameIn(channel, locale) : formatMessage(UNKNOWN)}
+      {channel ? nameOf(channel) : formatMessage(UNKNOWN)}
     </h2>
   );
 }

@@ -1,34 +1,42 @@
-import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-query';
-import { useContext, useState } from 'react';
+import { keepPreviousData, useQuery } from '@tanstack/react-query';
+import { useContext, useMemo, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
-import type { ChannelId } from '#src/core/contracts/ids.ts';
-import { channelScope } from '#src/core/names/wire-scopes.ts';
+import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
-import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
+import type { SpamPolicy } from '#src/community/sync/rows/spam/spam-policy.ts';
+import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import type { ChannelRules } from '#src/community/protocol/rules/channel-rules.ts';
 import { loadRecentOf, type RecentRumors } from '#src/community/sync/store/channel-queries.ts';
+import type { FirstSeen } from '#src/community/sync/store/first-seen.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
+import type { CommunityMessageRules } from '../community-message-rules.ts';
+import { RecentValues } from '../recent-values.ts';
 import { DisplayEvents } from '../transport/display-events.ts';
 import { useChannelRules } from '../use-channel-rules.ts';
 import { useCommunityMessageRules } from '../use-community-message-rules.ts';
 import { useFirstSeenWhereSuspicious } from '../use-first-seen.ts';
+import { useRereadChannels } from '../use-reread-channels.ts';
 import { useQuarantines } from '../use-quarantines.ts';
 import { useSpamPolicy } from '../use-spam-policy.ts';
 import { mergeFeed, type FeedChannel } from './merge-feed.ts';
 
-/** The newest messages of all channels; without the rest, every such query of the community. */
-const communityFeedKey = (communityId: string | null, ...read: readonly unknown[]) =>
-  ['tavrine-community-feed', communityId, ...read] as const;
+/** The newest messages of all channels. */
+const communityFeedKey = (communityId: string | null, channelIds: string, perChannel: number) =>
+  ['tavrine-community-feed', communityId, channelIds, perChannel] as const;
 
 const PAGE = 100;
 const MAX_PER_CHANNEL = 1_000;
+/** Messages go when their time is over, and those that are dated ahead come. */
 const REFETCH_MS = 60_000;
+const KEPT_CHANNELS = 1_000;
 type RecentByChannel = ReadonlyMap<ChannelId, RecentRumors>;
 const NONE: RecentByChannel = new Map();
+const NO_CHANNELS: readonly ChannelId[] = [];
 
 export interface CommunityFeed {
   /** Newest first. */
@@ -44,7 +52,6 @@ export function useCommunityFeed(
   community: Community | undefined,
   channels: readonly CommunityChannel[],
 ): CommunityFeed {
-  const queryClient = useQueryClient();
   const self = useCurrentUser().user?.pubkey;
   const { mutedPubkeys } = useContext(MuteListContext);
   const foldSimilarMessages = useSetting('foldSimilarMessages');
@@ -54,10 +61,16 @@ export function useCommunityFeed(
   const quarantineOf = useQuarantines(community?.idHex);
   const [perChannel, setPerChannel] = useState(PAGE);
   const [displayEvents] = useState(() => new DisplayEvents());
+  const [known] = useState(() => new RecentValues(foldFeedChannel, KEPT_CHANNELS));
 
   const communityIdHex = community?.idHex;
   const channelIds = channels.map(({ idHex }) => idHex);
+  const joinedIds = channelIds.join();
   const isEnabled = communityIdHex !== undefined && channelIds.length > 0;
+  const queryKey = useMemo(
+    () => communityFeedKey(communityIdHex ?? null, joinedIds, perChannel),
+    [communityIdHex, joinedIds, perChannel],
+  );
   const {
     data = NONE,
     isFetching,
@@ -65,43 +78,33 @@ export function useCommunityFeed(
     isPlaceholderData,
   } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
-    queryKey: communityFeedKey(communityIdHex ?? null, channelIds.join(), perChannel),
-    queryFn: async ({ signal }): Promise<RecentByChannel> => {
-      if (!communityIdHex) return NONE;
-      const readOne = async (id: ChannelId) =>
-        [id, await loadRecentOf(communityIdHex, id, { perChannel, signal })] as const;
-      return new Map(await Promise.all(channelIds.map(readOne)));
-    },
+    queryKey,
+    queryFn: ({ signal }) => loadRecent(communityIdHex!, channelIds, { perChannel, signal }),
     enabled: isEnabled,
     staleTime: Number.POSITIVE_INFINITY,
-    // Nobody has listened while the feed was closed.
-    refetchOnMount: 'always',
     refetchInterval: REFETCH_MS,
     placeholderData: keepPreviousData,
     structuralSharing: false,
   });
-  useWireScopes((scopes) => {
-    if (!communityIdHex || !channelIds.some((id) => scopes.has(channelScope(id)))) return;
-    void queryClient.invalidateQueries({ queryKey: communityFeedKey(communityIdHex) });
+  useRereadChannels(communityIdHex ? channelIds : NO_CHANNELS, {
+    queryKey,
+    read: (ids) => loadRecent(communityIdHex!, ids, { perChannel }),
+    share: shareRecent,
   });
 
   const rumorsOf = new Map(Array.from(data, ([id, { rumors }]) => [id, rumors]));
   const firstSeen = useFirstSeenWhereSuspicious(communityIdHex, rumorsOf);
-  const feedChannelOf = ([id, { readSinceMs, rumors }]: readonly [ChannelId, RecentRumors]): FeedChannel => {
-    const folded = assembleChatRows(rumors, nowSeconds(), rules, {
+  const feedChannelOf = ([id, recent]: readonly [ChannelId, RecentRumors]): FeedChannel =>
+    known.get(id, {
+      recent,
+      rules,
+      channelRules: rulesOf(id),
       self,
       policy,
       firstSeen: firstSeen.get(id),
-      ...rulesOf(id),
+      mutedPubkeys,
+      quarantine: foldSimilarMessages ? quarantineOf(id) : undefined,
     });
-    const hidden = foldSimilarMessages ? [folded.quarantined, quarantineOf(id)] : [folded.paused, folded.ruled];
-    return {
-      shown: folded.messages.filter(
-        ({ author, rumorId }) => !mutedPubkeys.has(author) && !hidden.some((ids) => ids.has(rumorId)),
-      ),
-      ...(readSinceMs !== undefined && { readSinceMs }),
-    };
-  };
   const { hasMore, messages } = mergeFeed(rules.ready ? Array.from(data, feedChannelOf) : []);
   return {
     messages: displayEvents.of(messages),
@@ -109,5 +112,44 @@ export function useCommunityFeed(
     hasMore: hasMore && perChannel < MAX_PER_CHANNEL,
     isLoadingOlder: isFetching && !isPending,
     loadOlder: () => setPerChannel(Math.min(perChannel + PAGE, MAX_PER_CHANNEL)),
+  };
+}
+
+async function loadRecent(
+  communityIdHex: CommunityId,
+  channelIds: readonly ChannelId[],
+  options: Parameters<typeof loadRecentOf>[2],
+): Promise<RecentByChannel> {
+  const readOne = async (id: ChannelId) => [id, await loadRecentOf(communityIdHex, id, options)] as const;
+  return new Map(await Promise.all(channelIds.map(readOne)));
+}
+
+function shareRecent(known: RecentRumors | undefined, fresh: RecentRumors): RecentRumors {
+  const rumors = shareRowsByRumorId(known?.rumors, fresh.rumors) as RecentRumors['rumors'];
+  return rumors === known?.rumors && fresh.readSinceMs === known.readSinceMs ? known : { ...fresh, rumors };
+}
+
+type FeedChannelInput = Readonly<{
+  recent: RecentRumors;
+  rules: CommunityMessageRules;
+  channelRules: ChannelRules;
+  self: Pubkey | undefined;
+  policy: SpamPolicy;
+  firstSeen: FirstSeen | undefined;
+  mutedPubkeys: ReadonlySet<string>;
+  /** Messages that were taken for spam before; absent when spam is shown. */
+  quarantine: ReadonlySet<string> | undefined;
+}>;
+
+function foldFeedChannel(input: FeedChannelInput): FeedChannel {
+  const { channelRules, firstSeen, mutedPubkeys, policy, quarantine, recent, rules, self } = input;
+  const { readSinceMs, rumors } = recent;
+  const folded = assembleChatRows(rumors, nowSeconds(), rules, { self, policy, firstSeen, ...channelRules });
+  const hidden = quarantine ? [folded.quarantined, quarantine] : [folded.paused, folded.ruled];
+  return {
+    shown: folded.messages.filter(
+      ({ author, rumorId }) => !mutedPubkeys.has(author) && !hidden.some((ids) => ids.has(rumorId)),
+    ),
+    ...(readSinceMs !== undefined && { readSinceMs }),
   };
 }

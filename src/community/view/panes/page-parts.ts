@@ -31,19 +31,18 @@ export interface PageParts {
   /** Those that exist. A pane takes no properties: it reads `useCommunityPage`. */
   readonly panes: Partial<Readonly<Record<TavrinePane, LazyPart<object>>>>;
   readonly channels: ChannelParts;
-  /** In place of a pane that doesn't exist yet. */
-  readonly missingPane: ReactNode;
   /** Places outside the community to which its column leads. */
   readonly places: { readonly notifications: boolean; readonly messages: boolean; readonly settings: boolean };
   /** Stands over the icon of private messages. */
   readonly messagesMark?: ReactNode;
   readonly notificationsMark?: ReactNode;
+  /** At the end of the places outside. */
+  readonly servers?: ReactNode;
 }
 
 export const PagePartsContext = createContext<PageParts>({
   panes: {},
   channels: { views: {}, buttons: {} },
-  missingPane: null,
   places: { notifications: false, messages: false, settings: false },
 });
 

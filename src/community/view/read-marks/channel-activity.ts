@@ -7,9 +7,9 @@ import type { SpamPolicy } from '#src/community/sync/rows/spam/spam-policy.ts';
 import type { DrawnEntry } from '#src/chat/timeline/entries/types.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mentions.ts';
+import { hasForumTitle } from '#src/community/protocol/rules/has-forum-title.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import type { CommunityMessageRules } from '../community-message-rules.ts';
-import { hasForumTitle } from '../forum-channels.ts';
 import type { QuarantinedMessage } from '../quarantine.ts';
 
 /** Something that has happened in a channel and is no message. */

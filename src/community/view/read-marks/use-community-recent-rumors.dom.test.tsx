@@ -59,6 +59,7 @@ test('what comes while all channels are still being read is there when they are'
   stored.set(quay, [ahoy]);
   announceWireScopes([channelScope(quay)]);
   await vi.waitFor(() => expect(loadRecentByChannel).toHaveBeenCalledTimes(2));
+  expect(vi.mocked(loadRecentByChannel).mock.lastCall?.[1]).toEqual([quay]);
   endReading();
   await vi.waitFor(() => expect(shown.at(-1)).toEqual(['ahoy']));
 });

@@ -34,7 +34,7 @@ export interface CommunityUnread {
   readonly markRead: (channelIdHex: ChannelId, secs: number) => void;
 }
 
-type HappeningsByChannel = ReadonlyMap<ChannelId, readonly Happening[]>;
+export type HappeningsByChannel = ReadonlyMap<ChannelId, readonly Happening[]>;
 type UnreadEntry = readonly [ChannelId, ChannelUnread];
 
 const NO_RUMORS: readonly never[] = [];

@@ -4,6 +4,7 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { openScreens } from '#src/core/relay/screen-relay.fixture.ts';
 import { presentToasts, type Toast } from '#src/shell/ui/toasts/toast.ts';
+import { satsOf } from '#src/wallet/amounts.ts';
 import { useMessageDetails } from './use-message-details.ts';
 
 const NOTHING = { pollVotes: new Map(), reactions: new Map(), zaps: new Map() };
@@ -26,4 +27,19 @@ test('whoever can’t react, or take a reaction back, hears why', async () => {
   await expect.poll(() => told).toMatchObject([{ title: "Your reaction wasn't sent", description: 'Not today' }]);
   react({ content: '👍', mineEventId: 'b'.repeat(64) });
   await expect.poll(() => told[1]).toMatchObject({ title: "Your reaction couldn't be removed" });
+});
+
+test('whoever is muted brings no words along with money', async () => {
+  openScreens();
+  const zapOf = (pubkey: string) =>
+    ({ id: pubkey, pubkey, sats: satsOf(21), comment: 'Read this', rail: 'lightning' }) as const;
+  const rows = { ...NOTHING, zaps: new Map([['message', [zapOf('ana'), zapOf('mallory')]]]) };
+  let details: ReturnType<typeof useMessageDetails> | undefined;
+  function Channel() {
+    details = useMessageDetails(rows, new Map(), undefined, new Set(['mallory']), undefined, async () => {});
+    return null;
+  }
+  onTestFinished(showScreen(<Channel />));
+  await vi.waitFor(() => expect(details).toBeDefined());
+  expect(details!.zapsFor('message')?.tally).toMatchObject({ count: 1, totalSats: 21, zaps: [{ pubkey: 'ana' }] });
 });

@@ -1,7 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useMemo, useRef } from 'react';
+import { useMemo, useState } from 'react';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import { parsePollTags, tallyPollVotes } from '#src/chat/timeline/fold/events/polls.ts';
+import { REACTION_TEXTS } from '#src/chat/timeline/fold/reactions/reaction-texts.ts';
 import { forgetOpenedChatRumor } from '#src/community/sync/opening/opened-wraps.ts';
 import { forgetRetractedReaction, rememberRetractedReaction } from '#src/community/sync/rows/retracted-reactions.ts';
 import type { ChatRowSet } from '#src/community/sync/rows/types.ts';
@@ -20,17 +21,13 @@ import type { ChannelSendInput } from '#src/community/protocol/types.ts';
 import { channelQueryKey, removeChannelRow } from '#src/community/sync/send/channel-rows.ts';
 import type * as ChannelWrites from '#src/community/sync/send/channel-writes.ts';
 import { tellUnsigned } from '#src/community/sync/send/tell-unsigned.ts';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
-import { isProven, tallyZaps } from '#src/wallet/zaps/tally-zaps.ts';
+import { claimOf, provenZap, useOnchainProofs } from '#src/wallet/zaps/onchain-proofs.ts';
+import { tallyZaps } from '#src/wallet/zaps/tally-zaps.ts';
 import type { Zap } from '#src/wallet/zaps/types.ts';
 import { tallyReactionGroups } from './message-tallies.ts';
+import { OneAtATime } from '#src/core/one-at-a-time.ts';
 import { StableResults } from '#src/core/stable-results.ts';
-
-const TEXTS = messageDescriptorMap({
-  notSent: { id: 'useReact.notSent', defaultMessage: "Your reaction wasn't sent" },
-  notRemoved: { id: 'useReact.notRemoved', defaultMessage: "Your reaction couldn't be removed" },
-});
 
 /** Writes one of those things that are no message; does nothing when there is nothing to write. */
 export type SendInChannel = (write: (writes: typeof ChannelWrites) => ChannelSendInput | undefined) => Promise<void>;
@@ -51,7 +48,7 @@ interface ZapSource {
   readonly viewer: string | undefined;
 }
 
-type MessageDetails = Required<Pick<TimelineTransport, 'reactionsFor' | 'zapsFor' | 'pollFor'>>;
+type MessageDetails = Required<Pick<TimelineTransport, 'reactionsFor' | 'zapsFor' | 'onchainClaims' | 'pollFor'>>;
 
 /** What stands at the messages of a channel. Each message gets the same object until something about it changes. */
 export function useMessageDetails(
@@ -63,6 +60,7 @@ export function useMessageDetails(
   send: SendInChannel,
 ): MessageDetails {
   const react = useReact(channelIdHex, send);
+  const proofs = useOnchainProofs();
   const known = useMemo(
     () => ({
       reactions: new StableResults<ReactionSource, MessageReactions>((_, { tallies, target }, before) => ({
@@ -70,7 +68,7 @@ export function useMessageDetails(
         react: before?.react ?? ((choice) => react(target, choice)),
       })),
       zaps: new StableResults<ZapSource, MessageZaps>((_, source) => ({
-        tally: tallyZaps(source.zaps.filter(isProven), source.viewer),
+        tally: tallyZaps(source.zaps, source.viewer),
       })),
       polls: new StableResults<PollSource, MessagePoll>((id, { tags, votes, viewer: voter }, before) => {
         const { endsAt, options } = parsePollTags({ tags });
@@ -89,9 +87,12 @@ export function useMessageDetails(
       return known.reactions.get(id, { tallies, target: { id, kind, pubkey } });
     },
     zapsFor: (id) => {
-      const own = zaps.get(id);
-      return own && known.zaps.get(id, { zaps: own, viewer });
+      // Money buys nobody a way back to those who have muted them.
+      const own = zaps.get(id)?.filter(({ pubkey }) => !muted.has(pubkey));
+      const author = messages.get(id)?.pubkey;
+      return own && known.zaps.get(id, { zaps: own.flatMap((zap) => provenZap(zap, author, proofs)), viewer });
     },
+    onchainClaims: [...zaps].flatMap(([id, own]) => own.flatMap((zap) => claimOf(zap, messages.get(id)?.pubkey) ?? [])),
     pollFor: (id) => {
       const poll = messages.get(id);
       if (poll?.kind !== POLL_KIND) return undefined;
@@ -102,7 +103,7 @@ export function useMessageDetails(
 
 function useReact(channelIdHex: ChannelId | undefined, send: SendInChannel) {
   const queryClient = useQueryClient();
-  const underway = useRef(new Set<string>());
+  const [additions] = useState(() => new OneAtATime());
   return useMemo(() => {
     const withdraw = async (reactionId: EventId) => {
       if (!channelIdHex) return;
@@ -113,23 +114,20 @@ function useReact(channelIdHex: ChannelId | undefined, send: SendInChannel) {
       try {
         await send((writes) => writes.reactionWithdrawal(reactionId));
       } catch (error) {
-        tellUnsigned(error, translate(TEXTS.notRemoved));
+        tellUnsigned(error, translate(REACTION_TEXTS.notRemoved));
         forgetRetractedReaction(reactionId);
         await queryClient.invalidateQueries({ queryKey: channelQueryKey(channelIdHex) });
       }
     };
-    const add = (target: ChannelWrites.ReactionTarget, choice: ReactionIntent) => {
-      const name = `${target.id} ${choice.content}`;
-      // Signers take their time. Who presses again meanwhile would have two, and take back only one of them.
-      if (underway.current.has(name)) return;
-      underway.current.add(name);
-      send(({ reactionTo }) => reactionTo(target, choice))
-        .catch((error: unknown) => tellUnsigned(error, translate(TEXTS.notSent)))
-        .finally(() => underway.current.delete(name));
-    };
+    const add = (target: ChannelWrites.ReactionTarget, choice: ReactionIntent) =>
+      additions.run(`${target.id} ${choice.content}`, () =>
+        send(({ reactionTo }) => reactionTo(target, choice)).catch((error: unknown) =>
+          tellUnsigned(error, translate(REACTION_TEXTS.notSent)),
+        ),
+      );
     return (target: ChannelWrites.ReactionTarget, choice: ReactionIntent): void => {
       if (choice.mineEventId) void withdraw(choice.mineEventId as EventId);
-      else add(target, choice);
+      else void add(target, choice);
     };
-  }, [queryClient, channelIdHex, send]);
+  }, [additions, queryClient, channelIdHex, send]);
 }

@@ -11,9 +11,11 @@ export interface PaintedText {
   readonly mirrorRef: RefObject<HTMLDivElement | null>;
   readonly linesRef: RefObject<HTMLDivElement | null>;
   readonly layerRef: RefObject<HTMLDivElement | null>;
-  /** Undefined until the text area has been measured; until then it shows its own letters. */
+  /** Undefined until what is written has been measured; until then it shows its own letters. */
   readonly pieces: readonly PaintPiece[] | undefined;
 }
+
+const NOTHING: readonly PaintPiece[] = [];
 
 /** Paints what the text area shows, as far as it can be seen, and half as much above and below. */
 export function usePaintedText({ textareaRef, model }: RichText): PaintedText {
@@ -25,6 +27,9 @@ export function usePaintedText({ textareaRef, model }: RichText): PaintedText {
   const measured = useRef<MeasuredLines>(new WeakMap());
   const paintedTo = useRef({ top: 0, bottom: 0 });
   const [pieces, setPieces] = useState<readonly PaintPiece[]>();
+  // Where nothing is written there is nothing to paint, and measuring would hold up the chat that opens.
+  const [isUsed, setIsUsed] = useState(false);
+  if (!isUsed && model.display !== '') setIsUsed(true);
 
   const paint = useEffectEvent(() => {
     const field = textareaRef.current;
@@ -55,19 +60,23 @@ export function usePaintedText({ textareaRef, model }: RichText): PaintedText {
     if (field.scrollTop < top || field.scrollTop + field.clientHeight > bottom) flushSync(paint);
   });
 
-  useLayoutEffect(() => measure(), []);
-  useLayoutEffect(() => paint(), [model]);
+  useLayoutEffect(() => {
+    if (isUsed) measure();
+  }, [isUsed]);
+  useLayoutEffect(() => {
+    if (isUsed) paint();
+  }, [isUsed, model]);
   useEffect(() => {
     const field = textareaRef.current;
-    if (!field) return undefined;
+    if (!field || !isUsed) return undefined;
     field.addEventListener('scroll', followScroll);
     const stopWatching = watchFieldGeometry(field, () => flushSync(measure));
     return () => {
       field.removeEventListener('scroll', followScroll);
       stopWatching();
     };
-  }, [textareaRef]);
-  return { overlayRef, mirrorRef, linesRef, layerRef, pieces };
+  }, [isUsed, textareaRef]);
+  return { overlayRef, mirrorRef, linesRef, layerRef, pieces: isUsed ? pieces : NOTHING };
 }
 
 /** Reports whatever can move the letters of a text area without changing its text. */

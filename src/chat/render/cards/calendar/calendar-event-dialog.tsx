@@ -1,7 +1,6 @@
-import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Dialog, DialogContent, DialogTitle } from '#src/shell/ui/overlays/dialog.tsx';
-import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Pill } from '#src/shell/ui/status/pill.tsx';
 import type { CalendarEntry, ChannelCalendar } from '#src/chat/timeline/fold/types.ts';
 import { CalendarEventHead } from './calendar-event-head.tsx';
@@ -35,15 +34,15 @@ function EventDetails({ calendar, event }: EventDetailsProps) {
   const { formatMessage } = useAppIntl();
   const { description, hashtags, title } = event;
   const { pubkey } = event.event;
-  const { data } = useAuthor(pubkey);
-  const organizer = useDisplayName(pubkey, data?.metadata);
   return (
     <div className="grid gap-4">
       <CalendarEventHead event={event}>
         <DialogTitle dir="auto" className="pe-8 wrap-anywhere">
           {title}
         </DialogTitle>
-        <div className="text-sm text-muted-foreground">{formatMessage(ORGANIZED_BY, { name: organizer })}</div>
+        <div className="text-sm text-muted-foreground">
+          {formatMessage(ORGANIZED_BY, { name: <UserName key="name" pubkey={pubkey} /> })}
+        </div>
       </CalendarEventHead>
       {description.trim() && (
         <div dir="auto" className="wrap-anywhere whitespace-pre-line">

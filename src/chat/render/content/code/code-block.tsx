@@ -40,8 +40,11 @@ export function CodeBlock({ code, lang }: CodeBlockProps) {
 }
 
 /** Long lines are reached with the arrow keys, which go to what has the focus. */
-function letKeysScroll(box: HTMLPreElement | null): void {
-  if (box && box.scrollWidth > box.clientWidth) box.tabIndex = 0;
+export function letKeysScroll(box: HTMLPreElement | null): void {
+  // Asked at once, the browser would lay out the messages before all of them are there.
+  requestAnimationFrame(() => {
+    if (box && box.scrollWidth > box.clientWidth) box.tabIndex = 0;
+  });
 }
 
 function CopyButton({ code, hasLine }: { readonly code: string; readonly hasLine: boolean }) {

@@ -3,14 +3,17 @@
 import { useContext, type ReactNode } from 'react';
 import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import type { BlockToken } from '#src/chat/render/text/types.ts';
-import { PlaceCardsContext } from '../../cards/place-cards.ts';
+import { type PlaceCards, PlaceCardsContext } from '../../cards/place-cards.ts';
 import { relayHoldOf } from '../relay-hold.ts';
 import type { MediaView } from '../token-view.ts';
 
+type PlaceToken = Extract<
+  BlockToken,
+  { readonly type: 'self-chat-embed' | 'invite-embed' | 'velk-invite-embed' | 'group-invite-embed' }
+>;
+
 interface PlaceCardProps {
-  readonly token:
-    | Extract<BlockToken, { readonly type: 'self-chat-embed' }>
-    | { readonly type: 'invite-embed'; readonly url: string };
+  readonly token: PlaceToken;
   readonly link: ReactNode;
   readonly media: MediaView;
 }
@@ -18,19 +21,25 @@ interface PlaceCardProps {
 /** The card of a place, or the link to it where nobody knows such cards. */
 export function PlaceCard({ token, link, media }: PlaceCardProps) {
   const cards = useContext(PlaceCardsContext);
-  if (!cards) return link;
-  const isInvite = token.type === 'invite-embed';
-  return (
-    <SeldomPart place={<div className={isInvite ? 'my-1 h-26' : 'my-1 h-16'}>{link}</div>}>
-      {isInvite ? (
-        <cards.Invite
-          url={token.url}
-          isRelayHeld={relayHoldOf(media)}
-          isPictureHeld={(url) => media.holdReason(url) !== undefined}
-        />
-      ) : (
-        <cards.Route {...token} />
-      )}
-    </SeldomPart>
-  );
+  const card = cards && drawCard(cards, token, media);
+  if (!card) return link;
+  const isLow = token.type === 'self-chat-embed';
+  return <SeldomPart place={<div className={isLow ? 'my-1 h-16' : 'my-1 h-26'}>{link}</div>}>{card}</SeldomPart>;
+}
+
+function drawCard({ Group, Invite, Route, Workspace }: PlaceCards, token: PlaceToken, media: MediaView): ReactNode {
+  const holds = {
+    isRelayHeld: relayHoldOf(media),
+    isPictureHeld: (url: string) => media.holdReason(url) !== undefined,
+  };
+  switch (token.type) {
+    case 'self-chat-embed':
+      return <Route {...token} />;
+    case 'invite-embed':
+      return <Invite url={token.url} {...holds} />;
+    case 'velk-invite-embed':
+      return Workspace && <Workspace url={token.url} {...holds} />;
+    case 'group-invite-embed':
+      return Group && <Group group={token.group} {...holds} />;
+  }
 }

@@ -22,7 +22,16 @@ export function MediaEmbed({ token, media }: MediaEmbedProps) {
   const file = { mime, encryption, fallbacks: token.fallbacks?.filter(mayLoad) };
   const picture = token.thumb && mayLoad(token.thumb) ? token.thumb : undefined;
   if (kind === 'app')
-    return <WebxdcAttachmentCard {...file} {...{ url, name, size }} summary={token.summary} icon={picture} />;
+    return (
+      <WebxdcAttachmentCard
+        {...file}
+        {...{ url, name, size }}
+        summary={token.summary}
+        icon={picture}
+        topic={token.topic}
+        messageId={media.messageId}
+      />
+    );
   if (kind === 'file') return <FileAttachmentCard {...file} {...{ url, name, size }} thumbnail={picture} />;
   if (kind === 'old film') {
     return <FileAttachmentCard {...file} {...{ url, size }} name={name ?? downloadFileName(url, mime ?? '')} />;

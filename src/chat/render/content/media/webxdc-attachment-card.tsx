@@ -1,44 +1,86 @@
 import { Blocks } from 'lucide-react';
+import { useContext, type ReactNode } from 'react';
 import { downloadFileName } from '#src/core/media/file-names.ts';
 import { WEBXDC_MIME } from '#src/core/media/file-types.ts';
+import { webxdcUrlRealtimeTopic } from '#src/core/realtime-topic.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { FileAttachmentCard } from '#src/media/files/file-attachment-card.tsx';
+import { FILE_CARD_CLASS, FileAttachmentCard, FileCardFace } from '#src/media/files/file-attachment-card.tsx';
 import { FallbackImage } from '#src/media/pictures/fallback-image.tsx';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import type { FileToken } from '#src/chat/render/text/types.ts';
+import { AppsContext, type MiniApp, type MiniApps } from '#src/chat/timeline/room/apps-context.ts';
+import { chatScopeKey, useChatScope, type ChatScope } from '#src/chat/timeline/room/chat-scope.ts';
 
 const MESSAGES = messageDescriptorMap({
   defaultName: { id: 'xdcAttachment.defaultName', defaultMessage: 'Webxdc app' },
   kind: { id: 'xdcAttachment.kind', defaultMessage: 'Webxdc app' },
+  launch: { id: 'xdcAttachment.launch', defaultMessage: 'Launch' },
+  open: { id: 'xdcAttachment.open', defaultMessage: 'Open' },
 });
 
 export interface WebxdcAttachmentCardProps extends Pick<
   FileToken,
-  'encryption' | 'fallbacks' | 'name' | 'size' | 'summary' | 'url'
+  'encryption' | 'fallbacks' | 'name' | 'size' | 'summary' | 'topic' | 'url'
 > {
   /** Missing while the pictures of its sender wait. */
   readonly icon: string | undefined;
+  readonly messageId: string;
 }
 
-/** A mini-app that somebody has sent. It can be saved. */
-export function WebxdcAttachmentCard({ icon, name, summary, ...file }: WebxdcAttachmentCardProps) {
+/** A mini-app that somebody has sent. It starts in its conversation; elsewhere it can be saved. */
+export function WebxdcAttachmentCard({ icon, messageId, name, summary, topic, ...file }: WebxdcAttachmentCardProps) {
   const { formatMessage } = useAppIntl();
+  const apps = useContext(AppsContext);
+  const scope = useChatScope();
   const glyph = <Blocks aria-hidden className="size-5" />;
+  const title = summary || formatMessage(MESSAGES.defaultName);
+  const kind = formatMessage(MESSAGES.kind);
+  // The server of an encrypted app has its picture encrypted too.
+  const picture =
+    icon && !file.encryption?.algorithm ? (
+      <FallbackImage src={icon} alt="" className="size-full rounded-md object-cover" fallback={glyph} />
+    ) : (
+      glyph
+    );
+  if (apps && scope) {
+    const { encryption, url } = file;
+    const sessionId = topic || webxdcUrlRealtimeTopic(url, messageId);
+    return (
+      <div className={FILE_CARD_CLASS}>
+        <FileCardFace icon={picture} title={title} details={kind} />
+        <LaunchButton {...{ apps, scope, sessionId }} app={{ type: 'webxdc', url, name: title, encryption }} />
+      </div>
+    );
+  }
   return (
     <FileAttachmentCard
       {...file}
       mime={WEBXDC_MIME}
       name={name ?? downloadFileName(file.url, WEBXDC_MIME)}
-      title={summary || formatMessage(MESSAGES.defaultName)}
-      kind={formatMessage(MESSAGES.kind)}
-      icon={
-        // The server of an encrypted app has its picture encrypted too.
-        icon && !file.encryption?.algorithm ? (
-          <FallbackImage src={icon} alt="" className="size-full rounded-md object-cover" fallback={glyph} />
-        ) : (
-          glyph
-        )
-      }
+      title={title}
+      kind={kind}
+      icon={picture}
     />
+  );
+}
+
+interface LaunchButtonProps {
+  readonly apps: MiniApps;
+  readonly scope: ChatScope;
+  readonly sessionId: string;
+  readonly app: MiniApp;
+}
+
+function LaunchButton({ app, apps: { activeApp, launchApp }, scope, sessionId }: LaunchButtonProps): ReactNode {
+  const { formatMessage } = useAppIntl();
+  const isOpen =
+    activeApp?.app.type === 'webxdc' &&
+    activeApp.sessionId === sessionId &&
+    chatScopeKey(activeApp.scope) === chatScopeKey(scope);
+  return (
+    <Button disabled={isOpen} onClick={() => launchApp(scope, app, sessionId)}>
+      {formatMessage(isOpen ? MESSAGES.open : MESSAGES.launch)}
+    </Button>
   );
 }

@@ -24,7 +24,7 @@ const MESSAGES = messageDescriptorMap({
   redeemed: { id: 'cashuToken.redeemed', defaultMessage: 'Already redeemed' },
   copyToken: { id: 'cashuToken.copyToken', defaultMessage: 'Copy token' },
   copyHint: { id: 'cashuToken.copyHint', defaultMessage: 'Copy the token to redeem it in an ecash wallet' },
-  proofs: { id: 'cashuToken.proofs', defaultMessage: '{count} proofs' },
+  proofs: { id: 'cashuToken.proofs', defaultMessage: '{count, plural, one {# proof} other {# proofs}}' },
 });
 
 export interface CashuTokenProps {

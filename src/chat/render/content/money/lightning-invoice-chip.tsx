@@ -1,6 +1,7 @@
 'use no memo';
 
 import { Check, Copy, Zap } from 'lucide-react';
+import { wholeSats } from '#src/wallet/amounts.ts';
 import { formatZapAmount } from '#src/wallet/zaps/format-zap-amount.ts';
 import { parseBolt11 } from '#src/wallet/lightning/parse-bolt11.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
@@ -26,8 +27,7 @@ const SHOWN_CHARS = 24;
 export function LightningInvoiceChip({ invoice }: { readonly invoice: string }) {
   const { formatMessage, formatNumber } = useAppIntl();
   const { isCopied, copy } = useCopied(invoice);
-  const { amountMsats = 0 } = parseBolt11(invoice);
-  const sats = Math.floor(amountMsats / 1000);
+  const sats = wholeSats(parseBolt11(invoice).amountMsats);
   const exactly = formatMessage(MESSAGES.sats, { amount: formatNumber(sats) });
   return (
     <span className="my-0.5 flex max-w-full flex-wrap items-center gap-1.5">

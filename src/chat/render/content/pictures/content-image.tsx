@@ -51,7 +51,7 @@ export function ContentImage({ image, onOpen, onActivate, isTile = false, overfl
   if (failed) {
     return (
       <SeldomPart place={<span {...box} />}>
-        <MediaFallback kind="image" {...fallbackProps} compact={isTile} />
+        <MediaFallback kind="image" {...fallbackProps} compact={isTile} className={isTile ? 'aspect-square' : ''} />
       </SeldomPart>
     );
   }

@@ -16,7 +16,7 @@ const addr = { kind: 35128, pubkey: KEY, identifier: 'ü'.repeat(100) };
 test.each([
   [npubEncode(KEY), { kind: 'profile', pubkey: KEY }],
   [npubEncode(KEY).toUpperCase(), { kind: 'profile', pubkey: KEY }],
-  [nprofileEncode({ pubkey: KEY, relays }), { kind: 'profile', pubkey: KEY }],
+  [nprofileEncode({ pubkey: KEY, relays }), { kind: 'profile', pubkey: KEY, relays }],
   [noteEncode(ID), { kind: 'event', eventId: ID }],
   [neventEncode({ id: ID, relays, author: KEY, kind: 1 }), { kind: 'event', eventId: ID, relays, author: KEY }],
   [naddrEncode({ ...addr, relays }), { kind: 'addr', addr, relays }],

@@ -21,12 +21,8 @@ export function parseVelkInviteLink(text: string): VelkInvite | undefined {
   // An naddr in this place is an encrypted community's invite.
   if (!url || !/^https?:$/.test(url.protocol) || !code || /^naddr1[02-9ac-hj-np-z]+$/i.test(code)) return undefined;
   const named = url.searchParams.get('r')?.trim();
-  const relayUrl = normalizeRelayUrl(toRelayAddress(named || url.origin));
+  // A bare host of this machine has no certificate, and is asked without one.
+  const relayUrl = normalizeRelayUrl((named || url.origin).replace(/^http(s?):\/\//i, 'ws$1://'));
   const home = named ? parseUrl(relayToHttpUrl(relayUrl ?? '')) : url;
   return relayUrl && home && { host: home.host, code, relayUrl, origin: home.origin };
-}
-
-function toRelayAddress(text: string): string {
-  const address = text.replace(/^http(s?):\/\//i, 'ws$1://');
-  return /^wss?:\/\//i.test(address) ? address : `wss://${address}`;
 }

@@ -59,7 +59,7 @@ function NewLine({ children }: { readonly children?: ReactNode }) {
     <Line
       role="separator"
       aria-label={formatMessage(MESSAGES.newMessages)}
-      className="mb-0 gap-2 text-destructive before:h-px before:flex-1 before:bg-(--ink-destructive)"
+      className="gap-2! text-destructive! before:h-px before:flex-1 before:bg-(--ink-destructive)"
     >
       {children}
       <span className="font-semibold">{formatMessage(MESSAGES.new)}</span>

@@ -2,6 +2,7 @@ import { useSyncExternalStore } from 'react';
 import { nowMs, onClockCorrected } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 
 /** Timers stand still while the device sleeps, so none waits until midnight. */
 const MAX_DELAY_MS = 60_000;
@@ -10,8 +11,14 @@ const MAX_DELAY_MS = 60_000;
 const midnight = new Listeners();
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-/** The beginning of the day where the device is, in unix seconds. What is drawn with it changes at midnight. */
-export const useToday = (): number => useSyncExternalStore(subscribeMidnight, startOfToday);
+/**
+ * The beginning of the day where the device is, in unix seconds. What is drawn with it changes at midnight, and with the
+ * language, since days are words.
+ */
+export function useToday(): number {
+  useAppIntl();
+  return useSyncExternalStore(subscribeMidnight, startOfToday);
+}
 
 const startOfToday = (): number => new Date(nowMs()).setHours(0, 0, 0, 0) / 1000;
 

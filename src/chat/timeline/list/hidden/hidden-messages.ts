@@ -21,6 +21,7 @@ interface HiddenList {
 /** Of one account at a time. */
 let known: HiddenList | undefined;
 const changes = new Listeners();
+let stopWatching: Release | undefined;
 
 /** The same set until something changes. */
 export const hiddenMessageIds = (pubkey: Pubkey | null | undefined): ReadonlySet<string> =>
@@ -36,14 +37,18 @@ export function unhideMessage(pubkey: Pubkey | null | undefined, id: string): vo
 
 /** Also hears of other tabs. */
 export function subscribeHiddenMessages(listener: () => void): Release {
-  const readAgain = () => {
-    known = undefined;
-    listener();
-  };
-  const releases = [changes.subscribe(listener), watchOtherTabsLocal(hiddenMessagesKey(''), readAgain)];
+  // Many listen. The list is read again once for all of them.
+  if (changes.size === 0) stopWatching = watchOtherTabsLocal(hiddenMessagesKey(''), readAgain);
+  const stop = changes.subscribe(listener);
   return () => {
-    for (const release of releases) release();
+    stop();
+    if (changes.size === 0) stopWatching?.();
   };
+}
+
+function readAgain(): void {
+  known = undefined;
+  changes.notify();
 }
 
 function listOf(pubkey: Pubkey): HiddenList {

@@ -6,10 +6,15 @@ import { useMutedWordFilter } from '../use-muted-word-filter.ts';
 
 /** Without what the person has muted or hidden; the same list when that is nothing. */
 export function useMessagesToShow(messages: readonly TimelineMessage[]): readonly TimelineMessage[] {
+  const isShown = useIsShown();
+  return messages.every(isShown) ? messages : messages.filter(isShown);
+}
+
+/** The same for one message after another. */
+export function useIsShown(): (message: TimelineMessage) => boolean {
   const { mutedPubkeys, ready } = useContext(MuteListContext);
   const { hiddenIds } = useHiddenMessages();
   const isMutedText = useMutedWordFilter();
-  const isShown = (message: TimelineMessage) =>
+  return (message) =>
     !(ready && mutedPubkeys.has(message.pubkey)) && !hiddenIds.has(message.id) && !isMutedText?.(message);
-  return messages.every(isShown) ? messages : messages.filter(isShown);
 }

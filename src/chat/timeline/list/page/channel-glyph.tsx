@@ -18,7 +18,7 @@ export function ChannelGlyph({ isPrivate = false, view, occupied = false, classN
     return isPrivate ? <Lock aria-hidden className={className} /> : <Hash aria-hidden className={className} />;
   if (!isPrivate || occupied) return <Shape aria-hidden className={className} />;
   return (
-    <span aria-hidden className={cn('relative inline-flex size-4.5 flex-none', className)}>
+    <span aria-hidden className={cn('lucide relative inline-flex', className)}>
       <Shape className="size-full" />
       <Lock className="absolute -right-1 -bottom-1 size-2.5 stroke-3" />
     </span>

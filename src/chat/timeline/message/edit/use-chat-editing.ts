@@ -21,6 +21,8 @@ export interface ChatEditingOptions {
   readonly self: string | undefined;
   /** Whether the message is still being sent. */
   readonly isPending?: ((id: string) => boolean) | undefined;
+  /** Brings a message into view that may lie anywhere in the conversation. */
+  readonly reveal?: ((id: string) => void) | undefined;
 }
 
 interface EditingState {
@@ -77,8 +79,10 @@ function createEditing(options: ChatEditingOptions, setState: (next: (current: E
     /** For the arrow key in an empty composer. False when there is nothing to edit. */
     editLast: (): boolean => {
       const message = lastEditableMessage(latest);
-      if (message) setEditingId(message.id);
-      return message !== undefined;
+      if (!message) return false;
+      setEditingId(message.id);
+      latest.reveal?.(message.id);
+      return true;
     },
   };
 }

@@ -1,5 +1,6 @@
 'use no memo';
 
+import { visibleName } from '#src/core/profiles/visible-name.ts';
 import { CustomEmojiImage } from '#src/media/pictures/custom-emoji-image.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { isShortcode } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
@@ -8,7 +9,7 @@ const MAX_CODE_POINTS = 8;
 
 /** Stricter than what is counted, so that nobody can write words under the messages of others. */
 const isAcceptableReaction = (key: string): boolean =>
-  !/\s/.test(key) && !key.includes('://') && Array.from(key).length <= MAX_CODE_POINTS;
+  !/\s/.test(key) && !key.includes('://') && Array.from(key).length <= MAX_CODE_POINTS && visibleName(key) !== '';
 
 export interface EmojiGlyphProps {
   /** An emoji, or the shortcode of a custom one between colons. */

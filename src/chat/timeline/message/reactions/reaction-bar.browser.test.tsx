@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser';
 import { getFrequentReactions } from '#src/personal/reactions/frequent-reactions.ts';
 import type { ReactionIntent, ReactionTally } from '#src/chat/timeline/fold/types.ts';
 import { ADA, JONAH, LENA, MIRA, renderMessages } from '../message.fixture.tsx';
+import { EmojiGlyph } from './emoji-glyph.tsx';
 import { ReactionBar } from './reaction-bar.tsx';
 
 const THUMBS: ReactionTally = { key: '👍', count: 2, pubkeys: [MIRA, JONAH], mine: false };
@@ -34,6 +35,11 @@ test('a pill adds a reaction and takes the own one back', async () => {
   await screen.getByRole('button', { name: '👏, 1 reaction' }).click();
   expect(onReact.mock.calls).toEqual([[{ content: '+' }], [{ content: '👏', mineEventId: 'a1' }]]);
   expect(getFrequentReactions(ADA).map(({ key }) => key)).toEqual(['👍']);
+});
+
+test('a reaction that nobody could see is a question mark', async () => {
+  const { screen } = await renderMessages(<EmojiGlyph emojiKey={'\u200b'} />);
+  await expect.element(screen.getByText('❓')).toBeVisible();
 });
 
 test('who reacted shows under a resting pointer, also to those who may not react', async () => {

@@ -1,13 +1,14 @@
 'use no memo';
 
 import { AtSign, Check, Copy, MessageCircle } from 'lucide-react';
-import { useEffect, useState, type ReactElement } from 'react';
+import { useState, type ReactElement } from 'react';
 import { copyText } from '#src/core/media/clipboard.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/overlays/popover.tsx';
+import { useBriefly } from '#src/shell/ui/use-briefly.ts';
 import type { DisplayIdentity } from '../types.ts';
 import { tintOf } from './name-look.ts';
 import { PeerFace, peerGround, PeerName } from './peer-identity.tsx';
@@ -95,12 +96,7 @@ function MeshProfilePreviewCard({ peerID, identity, isSelf, onMessage, onMention
 
 function CopyPeerId({ peerID }: { readonly peerID: string }) {
   const { formatMessage } = useAppIntl();
-  const [copied, setCopied] = useState(false);
-  useEffect(() => {
-    if (!copied) return undefined;
-    const timer = setTimeout(() => setCopied(false), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [copied]);
+  const [copied, setCopied] = useBriefly<true>(COPIED_MS);
   // The id stands there to be read; without a clipboard it is copied by hand.
   const copy = () =>
     void copyText(peerID).then(

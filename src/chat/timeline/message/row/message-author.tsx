@@ -2,6 +2,8 @@
 
 import { useContext, type ReactNode } from 'react';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
+import { parseSovraMembership, sovraFrameStyle, sovraNameStyle } from '#src/personal/sovra/membership.ts';
+import { SovraPill } from '#src/personal/sovra/sovra-pill.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
 import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';
@@ -36,10 +38,11 @@ export function MessageAuthor({ id, pubkey, badges, children }: MessageAuthorPro
   // Rows are drawn by the dozen while somebody scrolls, and the parts of the kit would each read the profile again.
   const isNamed = !isAnonymousName(displayName);
   const picture = data?.metadata?.picture;
+  const sovra = parseSovraMembership(data?.metadata);
   return (
     <>
       <ProfilePreviewCard pubkey={pubkey}>
-        <button type="button" tabIndex={-1} aria-hidden className={FACE}>
+        <button type="button" tabIndex={-1} aria-hidden className={FACE} {...sovraFrameStyle(sovra?.frame)}>
           <Avatar shape={getAvatarShape(data?.metadata)} className="size-9">
             {picture && <AvatarImage pubkey={pubkey} src={picture} imeta={data?.imeta?.picture} />}
             <AvatarFallback>
@@ -54,6 +57,7 @@ export function MessageAuthor({ id, pubkey, badges, children }: MessageAuthorPro
             type="button"
             className={cn('name -mb-0.5 min-w-0 truncate pb-0.5 underline-offset-3 hover:underline', color && 'tinted')}
             style={tintOf(color)}
+            {...(!color && sovraNameStyle(sovra?.name, 'twice'))}
           >
             {isNamed ? (
               drawEmojiText({ pubkey, text: displayName, tags: data?.event?.tags ?? [] })
@@ -64,6 +68,7 @@ export function MessageAuthor({ id, pubkey, badges, children }: MessageAuthorPro
         </ProfilePreviewCard>
         <PersonMark pubkey={pubkey} />
         <BotPill metadata={data?.metadata} />
+        <SovraPill metadata={data?.metadata} />
         {badges}
         {label && (
           <Pill className="max-w-[35%] min-w-0 self-center">

@@ -3,6 +3,7 @@
 import { Reply } from 'lucide-react';
 import { memo, useId, useState, type ComponentProps, type PointerEvent, type ReactNode } from 'react';
 import { formatClockTime, formatDateTime, formatMessageTime, toIsoTimestamp } from '#src/core/time-format.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
@@ -172,6 +173,8 @@ interface GutterTimeProps extends WhoAndWhenProps {
 
 /** Tells when, while the row is hovered. Who goes from message to message by keyboard also hears the name each time. */
 function GutterTime({ pubkey, identityOverride, createdAt, id, isReached }: GutterTimeProps) {
+  // Languages write times differently.
+  useAppIntl();
   return (
     <span id={id} className="text-end">
       {isReached && (

@@ -31,7 +31,7 @@ export function PeerName({
   return (
     <span className={cn('name', color && 'tinted', className)} style={tintOf(color)} {...props}>
       {name}
-      {suffix && <span className="font-normal opacity-70">#{suffix}</span>}
+      {suffix && <span className="font-normal">#{suffix}</span>}
     </span>
   );
 }

@@ -1,6 +1,6 @@
 'use no memo';
 
-import type { ReactNode } from 'react';
+import type { ReactNode, Ref } from 'react';
 import { cn } from '#src/shell/ui/cn.ts';
 
 /** Draws something in the size that the class gives it. */
@@ -9,7 +9,7 @@ export type DrawInSize = (className: string) => ReactNode;
 export interface ChatHeaderTitleProps {
   /** What kind of place it is. */
   readonly glyph: DrawInSize;
-  readonly title: string;
+  readonly title: ReactNode;
   readonly topic?: string | undefined;
   /** What the place belongs to; both show where the list of places isn't beside it. */
   readonly avatar?: ReactNode;
@@ -20,11 +20,12 @@ export interface ChatHeaderTitleProps {
   /** Stands over the corner of the glyph or the avatar. */
   readonly indicator?: DrawInSize | undefined;
   readonly className?: string;
+  readonly ref?: Ref<HTMLDivElement>;
 }
 
 /** Says where the reader is. */
 export function ChatHeaderTitle(props: ChatHeaderTitleProps) {
-  const { glyph, title, topic, avatar, context, onContextClick, contextLabel, indicator, className } = props;
+  const { glyph, title, topic, avatar, context, onContextClick, contextLabel, indicator, className, ref } = props;
   const narrow = (
     <>
       <span className="relative flex-none">
@@ -35,14 +36,17 @@ export function ChatHeaderTitle(props: ChatHeaderTitleProps) {
         <span className="truncate text-base leading-4.5 font-semibold">{context}</span>
         <span className="flex min-w-0 items-center gap-1 text-xs text-muted-foreground">
           {glyph('size-3 stroke-2')}
-          <span className="truncate">{topic ? `${title} · ${topic}` : title}</span>
+          <span className="truncate">
+            {title}
+            {topic && ` · ${topic}`}
+          </span>
         </span>
       </span>
     </>
   );
   const look = 'flex min-w-0 items-center gap-2 text-start touch:min-h-11 sidebar:hidden';
   return (
-    <div className={cn('min-w-0 flex-1 first:ps-2', className)}>
+    <div ref={ref} className={cn('min-w-0 flex-1 first:ps-2', className)}>
       <div className="flex items-center gap-2 max-sidebar:hidden">
         <span className="relative flex-none text-muted-foreground">
           {glyph('size-5')}

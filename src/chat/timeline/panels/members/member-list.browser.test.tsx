@@ -1,6 +1,8 @@
 import '#src/styles/styles.css';
+import { useQueryClient } from '@tanstack/react-query';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { ServerScopeProvider } from '#src/accounts/lists/server-profile/server-scope.tsx';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { StatusDialogContext } from '#src/shell/ui/people/status-dialog-context.ts';
 import { ADA, JONAH, MIRA, renderMessages } from '../../message/message.fixture.tsx';
@@ -10,7 +12,9 @@ test('a key opens the menu beside its button: for a status of one’s own, and f
   const onMessage = vi.fn<(pubkey: Pubkey) => void>();
   const { screen } = await renderMessages(
     <StatusDialogContext value={({ open }) => open && <p>How are you?</p>}>
-      <MemberList admins={new Map()} members={[ADA, MIRA]} currentUserPubkey={ADA} onMessage={onMessage} />
+      <div style={{ transform: 'translateY(90px)' }}>
+        <MemberList admins={new Map()} members={[ADA, MIRA]} currentUserPubkey={ADA} onMessage={onMessage} />
+      </div>
     </StatusDialogContext>,
   );
   const openMenu = async (name: string) => {
@@ -49,6 +53,33 @@ test('those who lead come first among all who are here', async () => {
         .map((button) => button.element().getAttribute('aria-label')),
     )
     .toEqual(['Manage Mira', 'Manage Ada', 'Manage Jonah']);
+});
+
+test('the buttons of people without a name say whose they are', async () => {
+  const people = ['e', 'f'].map((digit) => digit.repeat(64) as Pubkey);
+  const { screen } = await renderMessages(<MemberList admins={new Map()} members={people} />);
+  await expect.element(screen.getByRole('button', { name: 'Manage Anonymous #eeee' })).toBeVisible();
+  await expect.element(screen.getByRole('button', { name: 'Manage Anonymous #ffff' })).toBeVisible();
+});
+
+test('who has another name on a server stands and is found where it belongs', async () => {
+  const relay = 'wss://server.example';
+  function Named() {
+    const queryClient = useQueryClient();
+    const name = () => queryClient.setQueryData(['server-profile', relay, MIRA], { relay, nickname: 'Aaron' });
+    return <button onClick={name}>Name</button>;
+  }
+  const { screen } = await renderMessages(
+    <ServerScopeProvider relayUrl={relay}>
+      <Named />
+      <MemberList admins={new Map()} members={[ADA, JONAH, MIRA]} />
+    </ServerScopeProvider>,
+  );
+  const manage = screen.getByRole('button', { name: /^Manage/ });
+  const labels = () => manage.elements().map((button) => button.getAttribute('aria-label'));
+  await expect.poll(labels).toEqual(['Manage Ada', 'Manage Jonah', 'Manage Mira']);
+  await screen.getByRole('button', { name: 'Name' }).click();
+  await expect.poll(labels).toEqual(['Manage Aaron', 'Manage Ada', 'Manage Jonah']);
 });
 
 test('nobody is shown as away before all could be heard, and then nobody changes places', async () => {

@@ -1,5 +1,6 @@
 import { AtSign, Copy, IdCard, MessageCircle, MessageCircleHeart } from 'lucide-react';
 import { useContext, useState } from 'react';
+import { createPortal } from 'react-dom';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { copyText } from '#src/core/media/clipboard.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
@@ -50,39 +51,43 @@ export function MemberMenu({ isOwn, menu, onEditProfile, onMessage, pubkey }: Me
     );
   return (
     <>
-      <PointMenu menu={menu} className="w-56">
-        <DropdownMenuItem onSelect={() => void mentionProfile(pubkey)}>
-          <AtSign />
-          {formatMessage(MESSAGES.mention)}
-        </DropdownMenuItem>
-        {!isOwn && onMessage && (
-          <DropdownMenuItem onSelect={() => onMessage(pubkey)}>
-            <MessageCircle />
-            {formatMessage(MESSAGES.message)}
+      {/* On phones the list lies in a sheet that is moved as a whole, and would take the menu's place along. */}
+      {createPortal(
+        <PointMenu menu={menu} className="w-56">
+          <DropdownMenuItem onSelect={() => void mentionProfile(pubkey)}>
+            <AtSign />
+            {formatMessage(MESSAGES.mention)}
           </DropdownMenuItem>
-        )}
-        {npub && (
-          <DropdownMenuItem onSelect={() => void copy()}>
-            <Copy />
-            {formatMessage(MESSAGES.copyNpub)}
-          </DropdownMenuItem>
-        )}
-        {isOwn && drawStatusDialog && (
-          <DropdownMenuItem onSelect={() => setSettingStatus(true)}>
-            <MessageCircleHeart />
-            {formatMessage(MESSAGES.setStatus)}
-          </DropdownMenuItem>
-        )}
-        {isOwn && onEditProfile && (
-          <DropdownMenuItem onSelect={onEditProfile}>
-            <IdCard />
-            {formatMessage(MESSAGES.serverIdentity)}
-          </DropdownMenuItem>
-        )}
-        {(rolePicker || actions.length > 0) && <DropdownMenuSeparator />}
-        {rolePicker && <RolePickerSection label={formatMessage(MESSAGES.roles)} picker={rolePicker} />}
-        <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={actions} />
-      </PointMenu>
+          {!isOwn && onMessage && (
+            <DropdownMenuItem onSelect={() => onMessage(pubkey)}>
+              <MessageCircle />
+              {formatMessage(MESSAGES.message)}
+            </DropdownMenuItem>
+          )}
+          {npub && (
+            <DropdownMenuItem onSelect={() => void copy()}>
+              <Copy />
+              {formatMessage(MESSAGES.copyNpub)}
+            </DropdownMenuItem>
+          )}
+          {isOwn && drawStatusDialog && (
+            <DropdownMenuItem onSelect={() => setSettingStatus(true)}>
+              <MessageCircleHeart />
+              {formatMessage(MESSAGES.setStatus)}
+            </DropdownMenuItem>
+          )}
+          {isOwn && onEditProfile && (
+            <DropdownMenuItem onSelect={onEditProfile}>
+              <IdCard />
+              {formatMessage(MESSAGES.serverIdentity)}
+            </DropdownMenuItem>
+          )}
+          {(rolePicker || actions.length > 0) && <DropdownMenuSeparator />}
+          {rolePicker && <RolePickerSection label={formatMessage(MESSAGES.roles)} picker={rolePicker} />}
+          <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={actions} />
+        </PointMenu>,
+        document.body,
+      )}
       {dialogs}
       {isSettingStatus && (
         <AskedPart onFailure={() => setSettingStatus(false)}>

@@ -3,12 +3,14 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { plainLetters } from '#src/core/plain-letters.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
-import type { KnownProfiles } from './use-known-profiles.ts';
+import type { KnownProfiles, KnownServerProfiles } from './use-known-profiles.ts';
 
 export interface KnownNames {
   readonly profiles: KnownProfiles;
   /** What people are called here. */
   readonly nicknames: ReadonlyMap<string, string> | undefined;
+  /** What they call themselves here. */
+  readonly serverProfiles?: KnownServerProfiles;
 }
 
 const HEX_PREFIX = /^[0-9a-f]{8,}$/;
@@ -22,12 +24,15 @@ function nearlySorted(people: readonly Pubkey[]): Pubkey[] {
 }
 
 /** By name, as the reader's language sorts; those without one come last. */
-export function sortByName(people: readonly Pubkey[], { nicknames, profiles }: KnownNames, locale: string): Pubkey[] {
+export function sortByName(people: readonly Pubkey[], known: KnownNames, locale: string): Pubkey[] {
+  const { nicknames, profiles, serverProfiles } = known;
   const { compare } = new Intl.Collator(locale, { sensitivity: 'base', numeric: true });
   lastSorted = nearlySorted(people)
     .map((pubkey) => {
       const { display_name: shown, name: given } = profiles.get(pubkey) ?? {};
-      return { pubkey, name: (nicknames?.get(pubkey) || shown || given || '').trim() };
+      const nickname = nicknames?.get(pubkey) || serverProfiles?.get(pubkey)?.nickname;
+      // As the list shows them.
+      return { pubkey, name: (nickname || given || shown || '').trim() };
     })
     .sort((a, b) => {
       if (!a.name !== !b.name) return a.name ? -1 : 1;
@@ -41,7 +46,7 @@ export function sortByName(people: readonly Pubkey[], { nicknames, profiles }: K
 export function findMembers(
   people: readonly Pubkey[],
   typed: string,
-  { nicknames, profiles }: KnownNames,
+  { nicknames, profiles, serverProfiles }: KnownNames,
 ): ReadonlySet<Pubkey> | undefined {
   const query = typed.trim().replace(/^@+/, '').toLowerCase();
   if (!query) return undefined;
@@ -56,7 +61,8 @@ export function findMembers(
     people.filter((pubkey) => {
       const metadata = profiles.get(pubkey);
       const { display_name: shown, name, nip05 } = metadata ?? {};
-      const text = [nicknames?.get(pubkey), name, shown, nip05, profileDisplayName(metadata, pubkey)]
+      const { label, nickname } = serverProfiles?.get(pubkey) ?? {};
+      const text = [nicknames?.get(pubkey), nickname, label, name, shown, nip05, profileDisplayName(metadata, pubkey)]
         .filter(Boolean)
         .join(' ');
       const plain = plainLetters(text);

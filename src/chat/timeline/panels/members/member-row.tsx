@@ -1,16 +1,18 @@
 'use no memo';
 
 import { useQueryClient } from '@tanstack/react-query';
-import { Crown, Ellipsis } from 'lucide-react';
-import { memo, startTransition, useEffect, useState, type CSSProperties, type MouseEvent } from 'react';
+import { Crown, Ellipsis, Rocket } from 'lucide-react';
+import { memo, startTransition, useContext, useEffect, useState, type CSSProperties, type MouseEvent } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { type AuthorProfile, authorQueryKey } from '#src/core/profiles/author-profile.ts';
+import { parseSovraMembership, sovraFrameStyle, sovraNameStyle } from '#src/personal/sovra/membership.ts';
+import { SovraPill } from '#src/personal/sovra/sovra-pill.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
-import { useAuthorDisplay, useDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { spokenName, useAuthorDisplay, useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { PersonStatus } from '#src/shell/ui/people/person-status.tsx';
 import { ProfilePreviewCard } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { NamePlaceholder, UserName } from '#src/shell/ui/people/user-name.tsx';
@@ -19,10 +21,12 @@ import { roleColorHex } from '../../fold/role-color.ts';
 import { PersonFace } from '../../message/person-face.tsx';
 import { BotPill } from '../../message/row/bot-pill.tsx';
 import { tintOf } from '../../message/row/name-look.ts';
+import { BOOST_TINT, MemberBoostersContext } from './member-boosters.ts';
 
 const MESSAGES = messageDescriptorMap({
   online: { id: 'memberList.online', defaultMessage: 'Online' },
   away: { id: 'memberList.away', defaultMessage: 'Away' },
+  booster: { id: 'memberList.booster', defaultMessage: 'Boosting this community' },
   manage: { id: 'memberList.manage', defaultMessage: 'Manage {name}' },
 });
 const ROLES = messageDescriptorMap({
@@ -89,6 +93,7 @@ function WholeRow({ badge, onMenu, presence, pubkey, role }: MemberRowProps) {
   const { formatMessage } = useAppIntl();
   const { data } = useAuthor(pubkey);
   const { color, displayName } = useAuthorDisplay(pubkey, data?.metadata);
+  const sovra = parseSovraMembership(data?.metadata);
   return (
     <div
       onContextMenu={(event) => onMenu(event, pubkey)}
@@ -96,7 +101,7 @@ function WholeRow({ badge, onMenu, presence, pubkey, role }: MemberRowProps) {
     >
       <ProfilePreviewCard pubkey={pubkey}>
         <button type="button" className="flex min-w-0 items-center gap-2.5 text-start after:absolute after:inset-0">
-          <span className="relative grid flex-none">
+          <span className="relative grid flex-none" {...sovraFrameStyle(sovra?.frame)}>
             <PersonFace pubkey={pubkey} className={cn('size-8', presence === 'offline' && 'opacity-50')} />
             {(presence === 'online' || presence === 'away') && (
               <span
@@ -108,7 +113,11 @@ function WholeRow({ badge, onMenu, presence, pubkey, role }: MemberRowProps) {
             )}
           </span>
           <span className="min-w-0">
-            <span className={cn('block truncate', color && 'tinted')} style={tintOf(color)}>
+            <span
+              className={cn('block w-fit max-w-full truncate', color && 'tinted')}
+              style={tintOf(color)}
+              {...(!color && sovraNameStyle(sovra?.name, 'twice'))}
+            >
               <UserName pubkey={pubkey} name={displayName} />
             </span>
             <span className="block text-xs text-muted-foreground [&_*]:text-xs">
@@ -117,16 +126,29 @@ function WholeRow({ badge, onMenu, presence, pubkey, role }: MemberRowProps) {
           </span>
         </button>
       </ProfilePreviewCard>
+      <BoosterSign pubkey={pubkey} />
       <MemberBadge role={role} badge={badge} />
       <BotPill metadata={data?.metadata} />
+      <SovraPill metadata={data?.metadata} />
       <IconButton
-        label={formatMessage(MESSAGES.manage, { name: displayName })}
+        label={formatMessage(MESSAGES.manage, { name: spokenName(displayName, pubkey) })}
         className="ms-auto size-7 opacity-0 group-hover/member:opacity-100 focus-visible:opacity-100 touch:size-11 touch:opacity-100"
         onClick={(event) => onMenu(event, pubkey)}
       >
         <Ellipsis className="size-4" />
       </IconButton>
     </div>
+  );
+}
+
+function BoosterSign({ pubkey }: Pick<MemberRowProps, 'pubkey'>) {
+  const { formatMessage } = useAppIntl();
+  if (!useContext(MemberBoostersContext).has(pubkey)) return null;
+  const label = formatMessage(MESSAGES.booster);
+  return (
+    <span role="img" aria-label={label} data-tip={label} className="tinted" style={BOOST_TINT}>
+      <Rocket className="size-3.5" />
+    </span>
   );
 }
 

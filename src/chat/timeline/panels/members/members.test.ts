@@ -4,7 +4,7 @@ import { findMembers, sortByName } from './member-names.ts';
 import { sectionsByPresence, sectionsByRole, type RoleSection } from './plan-member-sections.ts';
 
 const key = (digit: string) => digit.repeat(64) as Pubkey;
-const [ada, ben, cleo, dan] = ['a', 'b', 'c', 'd'].map(key) as [Pubkey, Pubkey, Pubkey, Pubkey];
+const [ada, ben, cleo, dan, eve] = ['a', 'b', 'c', 'd', 'e'].map(key) as [Pubkey, Pubkey, Pubkey, Pubkey, Pubkey];
 const section = (id: string, ...members: Pubkey[]): RoleSection => ({ id, name: id, color: 0, members });
 const names = { first: 'first', rest: 'rest' };
 const outline = (sections: readonly { readonly id: string; readonly members: readonly Pubkey[] }[]) =>
@@ -33,10 +33,11 @@ test('members are sorted and found by what they are called here', () => {
     [ada, { name: 'Room 10' }],
     [ben, { name: 'room 2', nip05: 'ben@tower.example' }],
     [cleo, { name: 'Zoe' }],
+    [eve, { name: 'Yara', display_name: 'Aaron' }],
   ]);
   const nicknames = new Map([[cleo as string, 'Ápril']]);
   const around = { nicknames, profiles };
-  expect(sortByName([dan, ada, ben, cleo], around, 'en')).toEqual([cleo, ben, ada, dan]);
+  expect(sortByName([dan, eve, ada, ben, cleo], around, 'en')).toEqual([cleo, ben, ada, eve, dan]);
   const find = (text: string) => [...(findMembers([ada, ben, cleo, dan], text, around) ?? ['all'])];
   expect(['  @ ', '@ROOM', 'tower 2', 'zoe', 'dddddddd', 'dddd', 'npub1'].map((text) => find(text).length)).toEqual([
     1, 2, 1, 1, 1, 0, 4,

@@ -5,7 +5,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { NicknamesContext } from '#src/shell/ui/people/people-context.ts';
 import { findMembers, sortByName } from './member-names.ts';
 import type { MemberPlan, RoleSection } from './plan-member-sections.ts';
-import { useKnownProfiles } from './use-known-profiles.ts';
+import { useKnownProfiles, useKnownServerProfiles } from './use-known-profiles.ts';
 
 export interface MemberOrder extends MemberPlan {
   /** Everybody who belongs here and isn't muted, searched for or not. */
@@ -33,12 +33,15 @@ export function useMemberOrder({ admins, kept, members, query, roleSections }: M
   const nicknames = useContext(NicknamesContext);
   const { mutedPubkeys } = useContext(MuteListContext);
   const profiles = useKnownProfiles();
-  const names = useMemo(() => ({ nicknames, profiles }), [nicknames, profiles]);
+  const serverProfiles = useKnownServerProfiles();
+  const names = useMemo(() => ({ nicknames, profiles, serverProfiles }), [nicknames, profiles, serverProfiles]);
   const shown = useMemo(() => {
     const isShown = (pubkey: Pubkey) => !mutedPubkeys.has(pubkey);
     const sections = roleSections.map((section) => ({ ...section, members: section.members.filter(isShown) }));
-    const known = [...new Set([...admins.keys(), ...members])].filter(isShown);
-    return { known, sections, people: [...new Set([...known, ...sections.flatMap((section) => section.members)])] };
+    const everybody = new Set([...admins.keys(), ...members]);
+    const known = [...everybody].filter(isShown);
+    const others = sections.flatMap((section) => section.members.filter((pubkey) => !everybody.has(pubkey)));
+    return { known, sections, people: others.length > 0 ? [...known, ...new Set(others)] : known };
   }, [admins, members, mutedPubkeys, roleSections]);
   const { known, people, sections } = shown;
   const sortedBy = kept ? undefined : names;
@@ -46,8 +49,12 @@ export function useMemberOrder({ admins, kept, members, query, roleSections }: M
     if (!sortedBy) return keepOrder(kept ?? [], people);
     const byName = sortByName(people, sortedBy, locale);
     const leading = byName.filter((pubkey) => admins.has(pubkey));
-    const owners = leading.filter((pubkey) => admins.get(pubkey) === 'owner');
-    return [...new Set([...owners, ...leading, ...byName])];
+    const isOwner = (pubkey: Pubkey) => admins.get(pubkey) === 'owner';
+    return [
+      ...leading.filter(isOwner),
+      ...leading.filter((pubkey) => !isOwner(pubkey)),
+      ...byName.filter((pubkey) => !admins.has(pubkey)),
+    ];
   }, [admins, kept, locale, people, sortedBy]);
   const searchedBy = query ? names : undefined;
   const matches = useMemo(() => searchedBy && findMembers(known, query, searchedBy), [known, query, searchedBy]);

@@ -41,10 +41,10 @@ export async function runSlashCommand(
   return handlers.onAction ? handlers.onAction(action) : refuse();
 }
 
-/** Nothing for a text that is no command of this chat. */
+/** Nothing for a text that is no command of this chat. Without capabilities every command is one. */
 export function findTypedCommand(
   text: string,
-  capabilities: ReadonlySet<SlashCapability>,
+  capabilities: ReadonlySet<SlashCapability> | undefined,
 ): ParsedSlashCommand | undefined {
   const parsed = parseSlashCommand(text);
   return parsed && isSupported(parsed.command, capabilities) ? parsed : undefined;

@@ -1,7 +1,8 @@
-import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { type ReactNode, useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useAndroidBack } from '#src/shell/gestures/back-stack.ts';
+import { PaneCoveredContext } from '#src/shell/gestures/pane-covered.ts';
 import type { AppRoute } from '#src/shell/routes/route-path.ts';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import type { ChatPlace } from '../../../composer/types.ts';
@@ -72,10 +73,11 @@ export function ThreadPanel({ onExpandChange, ...props }: ThreadPanelProps) {
     if (!open && isClosing.current) focusFirstRow(root.id);
     isClosing.current = false;
   }, [open, root.id]);
+  const isCovered = useContext(PaneCoveredContext);
   useAndroidBack(() => {
     onClose();
     return true;
-  }, open);
+  }, open && !isCovered);
   const key = `${root.id}:${props.initialReply?.id}`;
   return <Thread key={key} {...props} onClose={onClose} expanded={expanded} onExpand={setExpanded} />;
 }
@@ -100,6 +102,7 @@ function Thread(props: ThreadProps) {
           ...props.place,
           // Whoever hosts the thread may hand over all that its own composer has.
           onTyping: undefined,
+          canAnswer: true,
           autoFocus: props.autoFocus ?? false,
           onLeave: props.onClose,
           draftScope: `thread:${root.id}`,

@@ -9,7 +9,7 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 const THREAD_CLOSE_HOLD_MS = 200;
 
 /** What the history remembers of the navigation that opened a thread. */
-interface ThreadRouteState {
+export interface ThreadRouteState {
   readonly threadAutoFocus?: boolean;
 }
 

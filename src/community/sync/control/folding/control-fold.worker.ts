@@ -2,6 +2,7 @@
 // what is new.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { runExitResets } from '#src/core/exit-resets.ts';
+import { encodeFolded } from '#src/core/store/folded-json.ts';
 import type { ControlState, Hex64, PlainRumor } from '#src/community/protocol/types.ts';
 import type { WorkerReport } from '#src/media/workers/timed-worker.ts';
 import { foldEntries } from './fold-entries.ts';
@@ -9,7 +10,13 @@ import type { FolderAnswer, FolderQuestion } from './types.ts';
 
 declare const self: DedicatedWorkerGlobalScope;
 
-const communities = new Map<Hex64, { readonly rumors: readonly PlainRumor[]; readonly state: ControlState }>();
+interface Answered {
+  readonly rumors: readonly PlainRumor[];
+  readonly state: ControlState;
+  readonly stateText: string;
+}
+
+const communities = new Map<Hex64, Answered>();
 
 function answerTo(question: FolderQuestion): FolderAnswer {
   if (question === 'forget') {
@@ -23,8 +30,10 @@ function answerTo(question: FolderQuestion): FolderAnswer {
   if (follows !== (before?.rumors.length ?? 0)) return 'unknown';
   const rumors = [...(before?.rumors ?? []), ...question.rumors];
   const fold = foldEntries({ ...question, rumors });
-  communities.set(id, { rumors, state: fold.state });
-  return fold.state === before?.state ? 'same' : fold;
+  const stateText = fold.state === before?.state ? before.stateText : encodeFolded(fold.state);
+  communities.set(id, { rumors, state: fold.state, stateText });
+  // What an earlier fold has left for this one often changes nothing, and the page would take in all of it anew.
+  return stateText === before?.stateText ? 'same' : { ...fold, stateText };
 }
 
 const report = (message: WorkerReport<FolderAnswer>) => self.postMessage(message);

@@ -2,6 +2,7 @@
 // page does it itself.
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
+import { noteFoldedText } from '#src/core/store/fold-cache.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import { type AskWorker, createTimedWorker } from '#src/media/workers/timed-worker.ts';
 import { withStaleChunkReload } from '#src/shell/ui/parts/stale-build.ts';
@@ -31,11 +32,16 @@ export function createControlFolder(ask: AskWorker<FolderQuestion, FolderAnswer 
     const added = before && addedRumors(before.rumors, input.rumors);
     let answer = added && (await ask({ ...input, rumors: added, follows: input.rumors.length - added.length }));
     if (!added || answer === 'unknown') answer = await ask({ ...input, follows: 0 });
-    const fold = answer === 'same' ? before?.fold : typeof answer === 'object' ? answer : undefined;
+    const fold = answer === 'same' ? before?.fold : typeof answer === 'object' ? taken(answer) : undefined;
     if (!fold) return (await importFold()).foldEntries(input);
     visit.set(id, { rumors: input.rumors, fold });
     return fold;
   };
+}
+
+function taken({ stateText, ...fold }: Extract<FolderAnswer, object>): ControlFold {
+  noteFoldedText(fold.state, stateText);
+  return fold;
 }
 
 /** The rumors after those that were there before; nothing when one of these has gone. */
@@ -45,10 +51,18 @@ function addedRumors(before: readonly PlainRumor[], rumors: readonly PlainRumor[
   return added.length === rumors.length - before.length ? added : undefined;
 }
 
-export const foldInWorker = createControlFolder(
-  createTimedWorker(
-    () => new Worker(new URL('./control-fold.worker.ts', import.meta.url), { type: 'module', name: 'control-fold' }),
-    LIMIT_MS,
-    undefined,
-  ),
-);
+const startWorker = () =>
+  new Worker(new URL('./control-fold.worker.ts', import.meta.url), { type: 'module', name: 'control-fold' });
+
+export const foldInWorker = createControlFolder(createTimedWorker(startWorker, LIMIT_MS, undefined));
+
+const askInPassing = createTimedWorker<FolderQuestion, FolderAnswer | undefined>(startWorker, LIMIT_MS, undefined, {
+  endsIdle: true,
+});
+
+/** For a community that somebody only looks at: nothing of it stays in memory. */
+export async function foldInPassing(input: ControlFoldInput): Promise<ControlFold | undefined> {
+  const fold = await askInPassing({ ...input, follows: 0 });
+  void askInPassing('forget');
+  return typeof fold === 'object' ? fold : undefined;
+}

@@ -27,5 +27,8 @@ export interface ControlFold {
 /** `follows`: how many rumors the worker has got before; `rumors` are only those that came since. */
 export type FolderQuestion = (ControlFoldInput & { readonly follows: number }) | 'forget';
 
+/** `stateText`: the state as the device keeps it. */
+type WrittenFold = ControlFold & { readonly stateText: string };
+
 /** `same`: as the last answer for this community. `unknown`: the worker doesn't have the earlier rumors. */
-export type FolderAnswer = ControlFold | 'same' | 'unknown' | 'forgotten';
+export type FolderAnswer = WrittenFold | 'same' | 'unknown' | 'forgotten';

@@ -43,7 +43,6 @@ export const quorumOf = (relayCount: number): number => Math.floor(relayCount / 
 export const isControlPlaneReachedAnywhere = (community: ReadCommunity): boolean =>
   controlPlaneReach(community).reached > 0;
 
-/** @later relays of a community */
 export const isControlPlaneReachedOn = (community: ReadCommunity, relay: RelayUrl): boolean =>
   controlPlaneReach({ ...community, relays: [relay] }).reached > 0;
 

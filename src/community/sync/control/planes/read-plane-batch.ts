@@ -81,7 +81,7 @@ export async function readPlaneBatch(
 ): Promise<ReadonlyMap<string, PlaneOutcome>> {
   await Promise.all([planeFloorsReady(), junkWrapsReady()]);
   // A guestbook can be long, and nothing is drawn without the control entries.
-  const inOrder = scopes.toSorted((a, b) => a.plane.localeCompare(b.plane));
+  const inOrder = scopes.toSorted((a, b) => Number(b.plane === 'control') - Number(a.plane === 'control'));
   const reads = await Promise.all(inOrder.map(planRead));
   const relays = reads.every(({ isEmpty, scope }) => scope.maxAgeMs !== undefined && !isEmpty)
     ? patientPool(pool)

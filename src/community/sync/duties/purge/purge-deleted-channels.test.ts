@@ -11,6 +11,7 @@ import { startTestRelay, type TestRelay } from '../../../../../test/network/rela
 import { foldControlFromStore } from '../../control/fold-control.ts';
 import { nextEditionFields } from '../../control/next-edition.ts';
 import { publishControlEdition } from '../../control/publish-control-edition.ts';
+import { outboxEntriesOf } from '../../outbox/channel-outbox.ts';
 import { SenderFixture } from '../../send/channel-sender.fixture.ts';
 import { sendChannelMessage } from '../../send/send-channel-message.ts';
 import { queryChannelPage } from '../../store/channel-queries.ts';
@@ -88,6 +89,18 @@ test('a relay that is gone for good keeps no deleted channel on the device', asy
   await writeFolded(channelDeletedName(community.idHex, channel.idHex), Date.now() - MONTH_MS);
   await purge();
   expect(await keptRows()).toBe(0);
+});
+
+test('what no relay has taken yet does not go out to a deleted channel', async () => {
+  await writeChannel({});
+  for (const relay of relays) relay.script({ refuseEvents: 'error: busy' });
+  await sendChannelMessage(fixture.sender(), { content: 'Mine' });
+  const waiting = () => outboxEntriesOf(fixture.member.pubkey).map(({ state }) => state);
+  await expect.poll(waiting).toEqual(['failed']);
+  for (const relay of relays) relay.script();
+  await writeChannel({ deleted: true });
+  await purge();
+  expect(waiting()).toEqual([]);
 });
 
 test('only encrypted files are deleted from media servers: the others can be a profile picture or an emoji', async () => {

@@ -15,6 +15,7 @@ import type { Community, CommunityChannel, ControlState } from '#src/community/p
 import { deletedCommunityChannels } from '../../channels/build-channel-list.ts';
 import { foldControlPlaneExhaustive } from '../../control/fold-whole-control.ts';
 import { forgetOpenedChatRumor } from '../../opening/opened-wraps.ts';
+import { outboxEntriesOf, outboxReady, removeOutboxEntry } from '../../outbox/channel-outbox.ts';
 import type { KeyAccess } from '../../rekey/types.ts';
 import { relayOperations } from '../../send/retract-wraps.ts';
 import { hasWrapOwnKey } from '../../send/wrap-owner-keys.ts';
@@ -117,6 +118,7 @@ async function purgeDeletedChannel(
 ): Promise<ChannelPurge> {
   const rows = await queryChannelPage(idHex, channelIdHex, { limit: MAX_ROWS });
   if (rows.length === 0) return { removed: 0, uploads: [], queued: 0 };
+  await dropUnsent(me, channelIdHex);
   const own = rows.filter(({ author }) => author === me);
   let queued = 0;
   for (const { epoch, rumorId } of own) {
@@ -130,6 +132,12 @@ async function purgeDeletedChannel(
   const name = `${idHex.slice(0, 8)} #${channelIdHex.slice(0, 8)}`;
   syncLog('purge', `${name} deleted: ${rows.length} row(s) dropped, ${own.length} own`);
   return { removed: rows.length, uploads, queued };
+}
+
+/** What waits to be sent, or is looked for on relays, would bring the account's words back there. */
+async function dropUnsent(me: Pubkey, channelId: ChannelId): Promise<void> {
+  await outboxReady();
+  for (const entry of outboxEntriesOf(me)) if (entry.channelIdHex === channelId) removeOutboxEntry(entry.rumorId);
 }
 
 async function forgetRows(

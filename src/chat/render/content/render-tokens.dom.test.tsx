@@ -1,0 +1,45 @@
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test } from 'vitest';
+import { renderTokenRun } from './render-tokens.tsx';
+import type { TokenView } from './token-view.ts';
+
+const VIEW: TokenView = {
+  emojis: new Map(),
+  emojiClass: undefined,
+  highlight: undefined,
+  noMentionAtPrefix: false,
+  glossary: undefined,
+  isRollCall: false,
+  formulaSpace: 0,
+  author: 'a'.repeat(64),
+  hasQuotes: false,
+  media: {
+    messageId: 'b'.repeat(64),
+    holdReason: () => undefined,
+    isAuthorBlocked: false,
+    isHeld: false,
+    reveal: () => {},
+    openImage: () => {},
+  },
+};
+
+test.each([
+  ['magnet-link', 'magnet:?xt=urn:btih:ab'],
+  ['nsite-link', `nsite://${'1'.repeat(50)}blog`],
+] as const)('a %s leads to the program that opens it', (type, url) => {
+  const page = document.createElement('div');
+  const root = createRoot(page);
+  act(() => root.render(renderTokenRun([{ type, url }], VIEW)));
+  expect(page.querySelector('a')?.getAttribute('href')).toBe(url);
+  act(() => root.unmount());
+});
+
+test('the link in place of a card does not run into the words before it', () => {
+  const page = document.createElement('div');
+  const root = createRoot(page);
+  const event = { type: 'nevent-embed', eventId: 'c'.repeat(64) } as const;
+  act(() => root.render(renderTokenRun([{ type: 'text', value: 'Look' }, event], VIEW)));
+  expect(page.querySelector('.block')?.textContent).toMatch(/^nevent1/);
+  act(() => root.unmount());
+});

@@ -1,0 +1,13 @@
+import type { YouTubeRequest } from '#src/core/native/ios-youtube.ts';
+import { SERVICES } from './services.ts';
+
+/** In a new window, at this place. */
+export function openYouTubePage({ playlistId, startSeconds = 0, videoId }: YouTubeRequest): void {
+  const query = new URLSearchParams({
+    ...(videoId && { v: videoId }),
+    ...(playlistId && { list: playlistId }),
+    ...(startSeconds >= 1 && { t: `${Math.floor(startSeconds)}s` }),
+  });
+  const page = videoId ? 'watch' : 'playlist';
+  window.open(`https://www.${SERVICES.youtube.site}/${page}?${query}`, '_blank', 'noopener,noreferrer');
+}

@@ -1,0 +1,15 @@
+import type { QueryClient } from '@tanstack/react-query';
+import type { Hex64 } from '#src/community/protocol/types.ts';
+import { removeListingsFromDirectoryCache } from './directory/directory-page.ts';
+
+/** A listing is worth as much as its invite link, whoever has published it. */
+export async function forgetRevokedLinks(
+  queryClient: QueryClient,
+  linkSigners: readonly (Hex64 | undefined)[],
+): Promise<void> {
+  const revoked = new Set(linkSigners);
+  for (const linkSigner of revoked) {
+    void queryClient.invalidateQueries({ queryKey: ['discover', 'invite-bundle', linkSigner] });
+  }
+  await removeListingsFromDirectoryCache(queryClient, ({ linkSigner }) => revoked.has(linkSigner));
+}

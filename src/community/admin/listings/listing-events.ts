@@ -1,0 +1,100 @@
+// A community is found on Discover because somebody has published one of its invite links there, for everybody to open.
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import { toHexPubkey } from '#src/core/nostr/nip19.ts';
+import { INVITE_PATH, splitInviteLink } from '#src/shell/routes/invite-address.ts';
+import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
+import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
+import type { Hex64 } from '#src/community/protocol/types.ts';
+
+/** In the encrypted streams of a community the same number means something else: listings are read in the open only. */
+export const DISCOVER_LISTING_KIND = 3314;
+
+export interface DiscoverListing {
+  /** As it was written. */
+  readonly inviteUrl: string;
+  /** Tells the invite link from others. */
+  readonly linkSigner: Hex64;
+  readonly source: NostrEvent;
+}
+
+/**
+ * Anybody can publish a link that is on Discover once more. Whether they may list it shows only when it is opened, so until
+ * then they take nobody's place.
+ */
+export const listingKey = ({ linkSigner, source }: DiscoverListing): string => `${linkSigner} ${source.pubkey}`;
+
+/** What `useNostrPublish` gets. */
+export interface ListingRequest {
+  readonly kind: number;
+  readonly content: string;
+  readonly tags: string[][];
+}
+
+/** A web address or its last part alone. No link is longer, and a hostile text must not be searched for ever. */
+const INVITE_LINK = /(?:https?:\/\/\S{1,300}?\/invite\/)?naddr1[a-z0-9]{1,1000}#[\w-]+/gi;
+
+/** The first invite link in an event makes the listing. */
+export function listingFromEvent(source: NostrEvent): DiscoverListing | null {
+  for (const [inviteUrl] of source.content.matchAll(INVITE_LINK)) {
+    const linkSigner = parseInviteLink(inviteUrl)?.linkSigner;
+    if (linkSigner) return { inviteUrl, linkSigner, source };
+  }
+  return null;
+}
+
+export function buildListingEvent({ inviteUrl }: { readonly inviteUrl: string }): ListingRequest | null {
+  return parseInviteLink(inviteUrl) ? { kind: DISCOVER_LISTING_KIND, content: inviteUrl.trim(), tags: [] } : null;
+}
+
+export const buildListingDeletion = (listingIds: readonly string[]): ListingRequest =>
+  deletionOf(listingIds, DISCOVER_LISTING_KIND);
+
+export const deletionOf = (ids: readonly string[], kind: number): ListingRequest => ({
+  kind: DELETION_KIND,
+  content: '',
+  tags: [...ids.map((id) => ['e', id]), ['k', String(kind)]],
+});
+
+/** Where an invite link leads inside the program, whatever its host. Any other text stays as it is. */
+export function inviteUrlToPath(text: string): string {
+  const { fragment, naddr } = splitInviteLink(text) ?? {};
+  return naddr && fragment ? `${INVITE_PATH}${naddr}#${fragment}` : text.trim();
+}
+
+export const isCommunityOwnerOrCreator = (
+  { creator_npub: creator, owner }: Pick<InviteBundle, 'creator_npub' | 'owner'>,
+  pubkey: string,
+): boolean => pubkey === owner || (!!creator && toHexPubkey(creator) === pubkey);
+
+/** Only who has published something can take it back. */
+export function deletedKeys(deletions: readonly NostrEvent[]): ReadonlySet<string> {
+  const pairs = deletions
+    .filter(({ kind }) => kind === DELETION_KIND)
+    .flatMap(({ pubkey, tags }) => tags.flatMap(([name, id]) => (name === 'e' && id ? [`${pubkey}:${id}`] : [])));
+  return new Set(pairs);
+}
+
+/** All listings of these links that stand, newest first: there can be several of one link, by several people. */
+export function liveListings(events: readonly NostrEvent[], linkSigners: ReadonlySet<string>): DiscoverListing[] {
+  return standingListings(events, events).filter(({ linkSigner }) => linkSigners.has(linkSigner));
+}
+
+/** One for each invite link and publisher. */
+export function newestListings(events: readonly NostrEvent[], deletions: readonly NostrEvent[]): DiscoverListing[] {
+  const seen = new Set<string>();
+  return standingListings(events, deletions).filter((listing) => {
+    const isFirst = !seen.has(listingKey(listing));
+    seen.add(listingKey(listing));
+    return isFirst;
+  });
+}
+
+function standingListings(events: readonly NostrEvent[], deletions: readonly NostrEvent[]): DiscoverListing[] {
+  const deleted = deletedKeys(deletions);
+  const byId = new Map(events.map((event) => [event.id, event]));
+  return [...byId.values()]
+    .filter(({ id, kind, pubkey }) => kind === DISCOVER_LISTING_KIND && !deleted.has(`${pubkey}:${id}`))
+    .toSorted((a, b) => b.created_at - a.created_at)
+    .flatMap((event) => listingFromEvent(event) ?? []);
+}

@@ -1,0 +1,30 @@
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect, useEffectEvent } from 'react';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+
+export interface KvSeed<Data> {
+  readonly data: Data;
+  /** It is read again anyway when nothing is said. */
+  readonly updatedAtMs?: number;
+}
+
+/** Puts what the device has kept into a query that has nothing yet. `parse` gives nothing for what is of no use. */
+export function useKvSeed<Data>(
+  kvKey: string | undefined,
+  queryKey: readonly unknown[],
+  parse: (stored: unknown) => KvSeed<Data> | undefined,
+): void {
+  const queryClient = useQueryClient();
+  const keyText = JSON.stringify(queryKey);
+  const seed = useEffectEvent(async (key: string, isWanted: () => boolean) => {
+    const found = parse(await getLocalDb().kv.get(key));
+    if (!found || !isWanted() || queryClient.getQueryData(queryKey) !== undefined) return;
+    queryClient.setQueryData(queryKey, found.data, { updatedAt: found.updatedAtMs ?? 0 });
+  });
+  useEffect(() => {
+    if (kvKey === undefined) return undefined;
+    let isWanted = true;
+    seed(kvKey, () => isWanted).catch(() => {}); // The relays are asked in any case.
+    return () => void (isWanted = false);
+  }, [kvKey, keyText]);
+}

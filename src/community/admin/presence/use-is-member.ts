@@ -1,0 +1,17 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { useGuestbook } from '../guestbook/use-guestbook.ts';
+
+/** Who counts as a member, without looking at what people write. Asked for one person at a time: there can be thousands. */
+export function useIsMember(community: Community | undefined, me: Pubkey | undefined): (pubkey: Pubkey) => boolean {
+  const { data: control } = useControlState(community, false);
+  const { coalesced } = useGuestbook(community, { poll: false });
+  return (pubkey) => {
+    if (pubkey === (control?.ownerHex ?? community?.owner)) return true;
+    if (control?.banned.has(pubkey)) return false;
+    const holdsRole = () =>
+      control?.roster.grants.some(({ member, roleIds }) => member === pubkey && roleIds.length > 0) === true;
+    return pubkey === me || coalesced?.get(pubkey)?.state === 'join' || holdsRole();
+  };
+}

@@ -1,0 +1,104 @@
+// What the live subscription asks of relays for the repositories of channels.
+import { groupBy } from '#src/core/group-by.ts';
+import type { ChannelId, CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
+import { GIT_CI_KINDS, GIT_COMMENT_KIND, GIT_ROOT_KINDS } from '#src/core/nostr/git-kinds.ts';
+import { findAttachedRepository, type GitWorkItem } from '#src/core/nostr/git-tickets.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import { isGitIndexRelay } from '#src/core/config/relays.ts';
+import { isPrivateHost } from '#src/core/urls/private-host.ts';
+import type { FollowedTickets, WireRepository } from '#src/core/wire/git/read-ticket-roots.ts';
+import { answerFilters, inRequests } from '#src/core/wire/git/read-tickets.ts';
+import type { WireInput } from '#src/core/wire/types.ts';
+import { channelGitRepositories, type GitAttachment } from '#src/community/protocol/rules/channel-git.ts';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
+
+interface FollowedAttachment extends GitAttachment {
+  readonly channelId: ChannelId;
+  readonly communityId: CommunityId;
+  /** What happens in the repository shows in the channel. */
+  readonly isTold: boolean;
+}
+
+export interface FollowedRepository extends WireRepository {
+  readonly attachments: readonly FollowedAttachment[];
+}
+
+/** A guest's connection that stays open takes one of few places. */
+const MAX_LIVE_RELAYS = 6;
+
+/** Those that some channel is attached to now, in the order of their addresses. */
+export function followedRepositories(
+  channels: readonly { readonly channel: CommunityChannel; readonly communityIdHex: CommunityId }[],
+  isTold: (channel: CommunityChannel) => boolean,
+): readonly FollowedRepository[] {
+  const attachments = channels.flatMap(({ channel, communityIdHex: communityId }) =>
+    channelGitRepositories(channel).map((attachment) => ({
+      ...attachment,
+      channelId: channel.idHex,
+      communityId,
+      isTold: isTold(channel),
+    })),
+  );
+  const byCoordinate = groupBy(attachments, ({ address }) => address.coordinate);
+  return [...byCoordinate.keys()].toSorted().flatMap((coordinate) => {
+    const own = byCoordinate.get(coordinate) ?? [];
+    const open = own.filter(({ detachedAt }) => detachedAt === undefined);
+    if (!open[0]) return [];
+    return { address: open[0].address, attachments: own, relays: activityRelays(open).toSorted() };
+  });
+}
+
+/** Strangers name them in their announcements. */
+export const activityRelays = (attachments: readonly Pick<GitAttachment, 'relayHints'>[]): RelayUrl[] =>
+  [...new Set(attachments.flatMap(({ relayHints }) => relayHints))].filter(
+    (relay) => !isGitIndexRelay(relay) && !isPrivateHost(relay),
+  );
+
+export function gitWireInputs(
+  repositories: readonly FollowedRepository[],
+  { authors, roots }: FollowedTickets,
+): WireInput[] {
+  return liveRelays(repositories).map((relay) => {
+    const here = repositories.filter(({ relays }) => relays.includes(relay));
+    const coordinates = here.map(({ address }) => address.coordinate);
+    const attached = new Set(coordinates);
+    const since = Math.min(...here.flatMap(({ attachments }) => attachments.map(({ attachedAt }) => attachedAt)));
+    const tickets = roots.filter((root) => findAttachedRepository(root, attached)).toSorted(byId);
+    return {
+      relay,
+      asGuest: true,
+      filters: [
+        { kinds: GIT_ROOT_KINDS, '#a': coordinates },
+        { kinds: GIT_CI_KINDS, '#a': coordinates, since },
+        ...(authors.length > 0 ? [{ kinds: [DELETION_KIND], authors, '#k': [String(GIT_COMMENT_KIND)] }] : []),
+        ...inRequests(tickets).flatMap((slice) => {
+          const begunSecs = Math.min(...slice.map(({ createdAt }) => createdAt));
+          return answerFilters(slice.map(({ id }) => id)).map((filter) => ({
+            ...filter,
+            since: begunSecs,
+            limit: MAX_ANSWERS,
+          }));
+        }),
+      ],
+    };
+  });
+}
+
+const MAX_ANSWERS = 4_000;
+const byId = (a: GitWorkItem, b: GitWorkItem): number => (a.id < b.id ? -1 : 1);
+
+/** So that each repository has one of them if they are enough: first those that most of the others lie on. */
+function liveRelays(repositories: readonly FollowedRepository[]): RelayUrl[] {
+  const chosen: RelayUrl[] = [];
+  const left = new Set(repositories.flatMap(({ relays }) => relays).toSorted());
+  while (chosen.length < MAX_LIVE_RELAYS && left.size > 0) {
+    const isMissing = ({ relays }: FollowedRepository) => !relays.some((relay) => chosen.includes(relay));
+    const countOf = (relay: RelayUrl) =>
+      repositories.filter((one) => one.relays.includes(relay)).length +
+      repositories.length * repositories.filter((one) => one.relays.includes(relay) && isMissing(one)).length;
+    const best = [...left].reduce((a, b) => (countOf(b) > countOf(a) ? b : a));
+    left.delete(best);
+    chosen.push(best);
+  }
+  return chosen.toSorted();
+}

@@ -1,0 +1,57 @@
+import { groupBy } from '#src/core/group-by.ts';
+import { compareTexts } from '#src/core/compare-texts.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import { findAttachedRepository, type GitComment, type GitWorkItem } from '#src/core/nostr/git-tickets.ts';
+import type { RepositoryAddress } from '#src/core/nostr/repository-address.ts';
+import { withoutDeleted } from './git-activities.ts';
+import { newestRepositories } from './git-repository.ts';
+import { commentIn, statusIn, ticketIn } from './parsed-events.ts';
+import { gitStatusName, latestTicketStatus, type RepositoryStaff, type TicketStatusName } from './ticket-status.ts';
+
+/** A ticket as it stands now, with everything that was said about it. */
+export interface TicketView {
+  readonly ticket: GitWorkItem;
+  readonly repository: RepositoryAddress;
+  readonly staff: RepositoryStaff;
+  readonly status: TicketStatusName;
+  /** The oldest first. */
+  readonly comments: readonly GitComment[];
+  /** When something was last done to it, in unix seconds. */
+  readonly updatedAt: number;
+}
+
+/** The tickets of these repositories. */
+export function viewTickets(
+  events: readonly Rumor[],
+  attached: { has: (coordinate: string) => boolean },
+): readonly TicketView[] {
+  const standing = withoutDeleted(events);
+  const announcements = newestRepositories(events);
+  const comments = groupBy(
+    standing.flatMap((event) => commentIn(event) ?? []),
+    ({ ticketId }) => ticketId,
+  );
+  const statuses = groupBy(
+    standing.flatMap((event) => statusIn(event) ?? []),
+    ({ ticketId }) => ticketId,
+  );
+  return standing.flatMap((event) => {
+    const ticket = ticketIn(event);
+    const repository = ticket && findAttachedRepository(ticket, attached);
+    if (!repository) return [];
+    const { owner } = repository;
+    const staff = { owner, maintainers: announcements.get(repository.coordinate)?.maintainers ?? [] };
+    const status = latestTicketStatus(ticket, staff, statuses.get(ticket.id) ?? []);
+    const own = (comments.get(ticket.id) ?? []).toSorted(
+      (a, b) => a.createdAt - b.createdAt || compareTexts(a.id, b.id),
+    );
+    return {
+      ticket,
+      repository,
+      staff,
+      status: gitStatusName(status?.kind, ticket.kind),
+      comments: own,
+      updatedAt: Math.max(ticket.createdAt, status?.createdAt ?? 0, own.at(-1)?.createdAt ?? 0),
+    };
+  });
+}

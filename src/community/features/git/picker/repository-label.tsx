@@ -1,0 +1,16 @@
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+
+interface RepositoryLabelProps {
+  readonly owner: string;
+  readonly name: string;
+}
+
+/** A repository as people call it, in one line. */
+export const RepositoryLabel = ({ name, owner }: RepositoryLabelProps) => (
+  <span className="block truncate">
+    <span className="text-muted-foreground">
+      <UserName pubkey={owner} /> /{' '}
+    </span>
+    <span className="font-semibold">{name}</span>
+  </span>
+);

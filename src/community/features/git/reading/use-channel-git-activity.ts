@@ -1,0 +1,36 @@
+import { useState } from 'react';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { GitAttachment } from '#src/community/protocol/rules/channel-git.ts';
+import { buildGitActivityFeed, type GitActivity } from '../model/git-activities.ts';
+import { useGitEvents } from './use-git-events.ts';
+
+const PAGE_TICKETS = 2_000;
+
+export interface ChannelGitActivity {
+  /** The newest first. */
+  readonly activities: readonly GitActivity[];
+  /** From which they were made, with those of other times. */
+  readonly events: readonly Rumor[];
+  /** The device may have older ones. */
+  readonly hasMore: boolean;
+  /** How many more there are shows when they have been read. */
+  readonly loadOlder: () => Promise<number>;
+}
+
+/** What has happened in a channel's repositories while they were attached to it. */
+export function useChannelGitActivity(attachments: readonly GitAttachment[]): ChannelGitActivity {
+  const [pages, setPages] = useState(1);
+  const { events, isCut } = useGitEvents(
+    attachments.map(({ address }) => address),
+    { maxTickets: pages * PAGE_TICKETS, withRuns: true },
+  );
+  return {
+    activities: buildGitActivityFeed(events, attachments),
+    events,
+    hasMore: isCut,
+    loadOlder: async () => {
+      setPages(pages + 1);
+      return 1;
+    },
+  };
+}

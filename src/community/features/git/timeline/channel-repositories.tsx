@@ -1,0 +1,107 @@
+import { useContext, useEffect, useMemo, useState } from 'react';
+import { BoundedMap } from '#src/core/bounded-map.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import { parseEventId, type RelayUrl } from '#src/core/contracts/ids.ts';
+import type { GitWorkItem } from '#src/core/nostr/git-tickets.ts';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { parseRoutePath } from '#src/shell/routes/route-path.ts';
+import { useLocation } from '#src/shell/routes/router.tsx';
+import type { DrawnEntry } from '#src/chat/timeline/entries/types.ts';
+import { channelGitRepositories, type GitAttachment } from '#src/community/protocol/rules/channel-git.ts';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { type ChannelHappenings, useChannelTools } from '#src/community/view/channel/channel-tools.ts';
+import { activityRelays } from '../following/git-wire-inputs.ts';
+import { gitActivityEvent, type GitActivity } from '../model/git-activities.ts';
+import { type TicketView, viewTickets } from '../model/ticket-view.ts';
+import { useChannelGitActivity } from '../reading/use-channel-git-activity.ts';
+import { useRefreshedTicket } from '../ticket/use-refreshed-ticket.ts';
+import { useTicketLook } from '../ticket/use-ticket-look.tsx';
+import { GitTimelineEntry } from './git-timeline-entry.tsx';
+import { type ActivityGroup, groupActivities } from './group-activities.ts';
+import { useTicketAddress } from './use-ticket-address.ts';
+
+/** With room for fewer than there are, each message would have all of them made anew. */
+const MAX_ENTRIES = 20_000;
+
+/** Tells the open channel what has happened in its repositories. */
+export function ChannelRepositories({ channel }: { readonly channel: CommunityChannel }): null {
+  const attachments = channelGitRepositories(channel);
+  const { activities, events, hasMore, loadOlder } = useChannelGitActivity(attachments);
+  const { mutedPubkeys } = useContext(MuteListContext);
+  const [, setTools] = useChannelTools() ?? [];
+  useTicketAddress();
+
+  const relaysOf = (ticket: GitWorkItem) => relaysOfTicket(ticket, attachments);
+  // What a hook gets could be changed there, so the compiler would make them anew each time.
+  const views = useMemo(() => viewsOf(events, attachments), [events, attachments]);
+  const route = parseRoutePath(useLocation().pathname);
+  const openId = route?.kind === 'tavrine' ? parseEventId(route.threadRoot) : undefined;
+  const open = openId && views.get(openId);
+  useRefreshedTicket(open, open ? relaysOf(open.ticket) : []);
+
+  const lookAt = useTicketLook(relaysOf);
+  const [known] = useState(() => new BoundedMap<string, DrawnEntry>(MAX_ENTRIES));
+  const shown = activities.filter((activity) => !mutedPubkeys.has(gitActivityEvent(activity).pubkey));
+  const paging = hasMore ? { hasMore, loadOlder } : undefined;
+  const happenings = happeningsOf({ known, lookAt, open, paging, shown, views });
+  useEffect(() => {
+    setTools?.((tools) => ({ ...tools, happenings }));
+    return () => setTools?.((tools) => ({ ...tools, happenings: undefined }));
+  }, [setTools, happenings]);
+  return null;
+}
+
+interface ChannelNews extends Pick<ChannelHappenings, 'paging'> {
+  /** The newest first. */
+  readonly shown: readonly GitActivity[];
+  readonly views: ReadonlyMap<string, TicketView>;
+  readonly open: TicketView | undefined;
+  readonly lookAt: ReturnType<typeof useTicketLook>;
+  /** Those that were drawn before. */
+  readonly known: BoundedMap<string, DrawnEntry>;
+}
+
+const happeningsOf = ({ known, lookAt, open, paging, shown, views }: ChannelNews): ChannelHappenings => ({
+  paging,
+  roots: [...views.values()].map(({ ticket }) => ticket.event),
+  lookOf: (rootId) => (open?.ticket.id === rootId ? lookAt(open) : undefined),
+  entriesAmong(messages, span, hasOlder) {
+    // Where nobody has written yet, nothing has to wait for older messages.
+    const isQuiet = !span && messages.length === 0;
+    const from = hasOlder && !isQuiet ? (span?.from ?? Infinity) : 0;
+    const to = span?.to ?? Infinity;
+    const within = shown.filter(({ createdAt }) => createdAt >= from && createdAt <= to);
+    const times = messages.map(({ created_at }) => created_at);
+    return groupActivities(within, times).map((group) => known.recall(signatureOf(group), () => entryOf(group)));
+  },
+});
+
+/** By the ids of their tickets. */
+function viewsOf(events: readonly Rumor[], attachments: readonly GitAttachment[]): ReadonlyMap<string, TicketView> {
+  const views = viewTickets(events, new Set(attachments.map(({ address }) => address.coordinate)));
+  return new Map(views.map((view) => [view.ticket.id, view]));
+}
+
+const relaysOfTicket = (
+  { repositoryAddresses }: GitWorkItem,
+  attachments: readonly GitAttachment[],
+): readonly RelayUrl[] => {
+  const coordinates = new Set(repositoryAddresses.map(({ coordinate }) => coordinate));
+  return activityRelays(attachments.filter(({ address }) => coordinates.has(address.coordinate)));
+};
+
+/** The same as long as the row looks the same. What jobs have written can come after their run. */
+const signatureOf = (group: ActivityGroup): string =>
+  group.map((activity) => [gitActivityEvent(activity).id, ...resultsOf(activity)].join()).join(' ');
+const resultsOf = (activity: GitActivity): readonly string[] =>
+  activity.type === 'ci-run' ? activity.run.jobs.flatMap(({ result }) => result?.id ?? []) : [];
+
+function entryOf(group: ActivityGroup): DrawnEntry {
+  const last = group.at(-1) ?? group[0];
+  return {
+    id: `git:${gitActivityEvent(group[0]).id}`,
+    createdAt: last.createdAt,
+    author: gitActivityEvent(last).pubkey,
+    draw: () => <GitTimelineEntry group={group} />,
+  };
+}

@@ -1,0 +1,41 @@
+import type { ReactNode } from 'react';
+
+export interface GitRowProps {
+  readonly icon: ReactNode;
+  readonly children: ReactNode;
+  /** What a click does. */
+  readonly tip?: string;
+  readonly isOpen?: boolean | undefined;
+  readonly onClick?: () => void;
+  /** Below the line. */
+  readonly details?: ReactNode;
+}
+
+/** One line on what has happened. */
+export function GitRow({ children, details, icon, isOpen, onClick, tip }: GitRowProps) {
+  const line = (
+    <>
+      <span className="flex h-5 w-9 flex-none items-center justify-center">{icon}</span>
+      <span className="line-clamp-3 min-w-0 wrap-anywhere">{children}</span>
+    </>
+  );
+  const look = 'flex max-w-full items-start gap-3 text-start text-sm text-muted-foreground';
+  return (
+    <div className="py-1 pe-6 ps-4 swipes:px-3">
+      {onClick ? (
+        <button
+          type="button"
+          data-tip={tip}
+          aria-expanded={isOpen}
+          className={`${look} hover:text-foreground touch:min-h-9`}
+          onClick={onClick}
+        >
+          {line}
+        </button>
+      ) : (
+        <p className={look}>{line}</p>
+      )}
+      {details && <div className="grid gap-1 ps-12">{details}</div>}
+    </div>
+  );
+}

@@ -1,0 +1,8 @@
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+
+/** What rows and panes say alike. */
+export const GIT_TEXTS = messageDescriptorMap({
+  issue: { id: 'gitTimeline.ticketType.issue', defaultMessage: 'Issue' },
+  pullRequest: { id: 'gitTimeline.ticketType.pullRequest', defaultMessage: 'Pull request' },
+  openTicket: { id: 'gitTimeline.openTicket', defaultMessage: 'Open {subject}' },
+});

@@ -1,0 +1,13 @@
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import type { GitWriter } from './git-actions.ts';
+
+/** What writing in repositories needs, for the relays of one of them. */
+export function useGitWriter(): (relays: readonly RelayUrl[]) => GitWriter {
+  const { nostr } = useNostr();
+  const eventStore = useEventStore();
+  const { user } = useCurrentUser();
+  return (relays) => ({ nostr, eventStore, user, relays });
+}

@@ -1,0 +1,63 @@
+import { useContext, useEffect, useEffectEvent } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { presenceLooksLive, presenceStates } from '#src/community/admin/presence/presence-states.ts';
+import { ChannelCallsContext } from '#src/community/view/channel/channel-calls.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { watchedRooms } from '../watched-rooms.ts';
+import { startPulseRecorder } from './start-pulse-recorder.ts';
+
+/**
+ * Records for the statistics while the page is open. Only this deployment's own community knows who is there. Without
+ * calls it waits: its record would say that nobody is in voice.
+ */
+export function PulseRecorder(): null {
+  const { user } = useCurrentUser();
+  const { nostr: pool } = useNostr();
+  const store = useEventStore();
+  const calls = useContext(ChannelCallsContext);
+  const { channels, community, control, members } = useCommunityPage();
+  const rooms = watchedRooms(channels, control, user?.pubkey);
+  const isActive =
+    calls.isKnown &&
+    user &&
+    community &&
+    control &&
+    isConfiguredCommunity(community.idHex) &&
+    !control.banned.has(user.pubkey);
+  // What is recorded under other keys, or of other rooms, is another record.
+  const run = isActive
+    ? [user.pubkey, community.idHex, community.rootEpoch, ...rooms.map(({ current }) => current.group.pk)].join()
+    : undefined;
+
+  const memberSet = useEffectEvent((): ReadonlySet<string> => new Set(members));
+  const look = useEffectEvent(() => {
+    const present = memberSet();
+    const among = <Person extends string>(people: Iterable<Person>) =>
+      new Set([...people].filter((person) => present.has(person)));
+    return {
+      healthy:
+        navigator.onLine &&
+        community !== undefined &&
+        user !== undefined &&
+        presenceLooksLive(community.idHex, user.pubkey),
+      online: among(presenceStates().keys()),
+      rooms: new Map(rooms.map((room) => [room.idHex, among(calls.membersOf(room))])),
+      members: present.size || undefined,
+    };
+  });
+  const start = useEffectEvent(() => {
+    if (!user || !community) return undefined;
+    const watches = rooms.map((room) => calls.watch(community, room, () => {}));
+    const access = { community, pool, store, user };
+    const stop = startPulseRecorder({ access, rooms, look: () => look(), members: () => memberSet() });
+    return () => {
+      stop();
+      for (const release of watches) release();
+    };
+  });
+  useEffect(() => (run === undefined ? undefined : start()), [run]);
+  return null;
+}

@@ -1,0 +1,36 @@
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { activityAmong } from '../../dialogs/dialog-activity.ts';
+import type { ActiveDialog } from '../../dialogs/discussions.ts';
+import { dialogRefs } from '../../dialogs/load-dialog.ts';
+import { useReferredMessages } from '../../dialogs/use-dialog-messages.ts';
+import { useKnownDialogs } from '../../dialogs/use-dialogs.ts';
+import { placedKeyOf } from '../../topics/topic-moves.ts';
+
+export interface PulseDialogs {
+  readonly dialogs: readonly ActiveDialog[];
+  /** Those of the dialogs and the given ones, without what the person has muted or hidden. */
+  readonly messages: readonly TimelineMessage[];
+}
+
+const NOTHING: readonly TimelineMessage[] = [];
+
+/** How lively the dialogs are that stand in open channels alone. */
+export function useDialogActivity(
+  given: readonly TimelineMessage[],
+  isOpen: (channelId: string) => boolean,
+): PulseDialogs {
+  const { channels, community } = useCommunityPage();
+  const known = useKnownDialogs(community, channels);
+  const dialogs = known.dialogs.filter(
+    (dialog) => dialogRefs(dialog).every(({ source }) => isOpen(source)) && dialog.topicIds.every(isOpen),
+  );
+  const own = useReferredMessages(dialogs.flatMap(dialogRefs)) ?? NOTHING;
+  const others = useMessagesToShow(given);
+  const activityOf = activityAmong(own);
+  return {
+    dialogs: dialogs.map((dialog) => ({ dialog, activity: activityOf(dialog) })),
+    messages: [...new Map([...others, ...own].map((message) => [placedKeyOf(message), message])).values()],
+  };
+}

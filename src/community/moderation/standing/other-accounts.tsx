@@ -1,0 +1,48 @@
+import { AccountExitScreen } from '#src/accounts/login/account-exit-gate.tsx';
+import { switchToLogin } from '#src/accounts/login/switch-account.ts';
+import { useLoggedInAccounts } from '#src/accounts/login/use-logged-in-accounts.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { SignInButton } from '#src/shell/ui/inputs/sign-in-button.tsx';
+import { wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+
+const MESSAGES = messageDescriptorMap({
+  switch: { id: 'accountSwitcher.switchAccount', defaultMessage: 'Switch account' },
+  signIn: { id: 'apply.otherAccount', defaultMessage: 'Sign in with another account' },
+});
+
+/** The ways on for who has come in with the wrong account: one that this device knows, or any other. */
+export function OtherAccounts() {
+  const { formatMessage } = useAppIntl();
+  const { currentUser, otherUsers } = useLoggedInAccounts();
+  const others = otherUsers.filter(({ pubkey }) => pubkey !== currentUser?.pubkey);
+  return (
+    <>
+      {others.length > 0 && (
+        <div role="group" aria-label={formatMessage(MESSAGES.switch)} className="mb-1 grid w-full grid-cols-1 gap-1.5">
+          <p aria-hidden className="text-sm text-muted-foreground">
+            {formatMessage(MESSAGES.switch)}
+          </p>
+          {others.map(({ id, pubkey }) => (
+            <Button
+              key={id}
+              icon={<PersonFace pubkey={pubkey} className="size-6" />}
+              onClick={() => void switchToLogin(id)}
+              {...wayTo(AccountExitScreen)}
+            >
+              <span className="min-w-0 truncate">
+                <UserName pubkey={pubkey} />
+              </span>
+            </Button>
+          ))}
+        </div>
+      )}
+      <SignInButton variant="ghost" size="small">
+        {formatMessage(MESSAGES.signIn)}
+      </SignInButton>
+    </>
+  );
+}

@@ -1,0 +1,87 @@
+// How a conversation looked when somebody went on to another one.
+import { deviceMs } from '#src/core/clock.ts';
+import {
+  channelHistoryScope,
+  channelScope,
+  communityControlScope,
+  communityGuestbookScope,
+  readWithdrawnScope,
+} from '#src/core/names/wire-scopes.ts';
+import { EVENT_ID, EXPIRES_AT, SCROLL_ANCHOR } from '#src/chat/timeline/dom-attributes.ts';
+
+export interface KeptScreen {
+  readonly page: HTMLElement;
+  /** The message at its top. */
+  readonly topId: string;
+  readonly untilMs: number;
+  /** In others the same elements look different. */
+  readonly surroundings: string;
+}
+
+/** Up to here somebody is reading the newest messages. */
+const MAX_UP_PX = 60;
+/** A copy of them would load or play. */
+const PLAYING = 'iframe, video, audio, object, embed';
+/** The card of a message elsewhere, which can be deleted there. */
+const FROM_ELSEWHERE = '[role=link]';
+
+export const isDrawn = (room: Element): boolean => room.querySelector(`[${SCROLL_ANCHOR}]`) !== null;
+
+/**
+ * Copies what can be seen of a room. Nothing where the room would not open like this: it was left further up, or something
+ * lay over it.
+ */
+export function copyScreen(room: HTMLElement): KeptScreen | undefined {
+  const rows = room.querySelector(`[${SCROLL_ANCHOR}]`)?.parentElement;
+  const area = rows?.closest('section');
+  const covered = rows?.closest('[inert]') ?? null;
+  if (!rows || !area || (covered && room.contains(covered))) return undefined;
+  if (area.scrollHeight - area.clientHeight - area.scrollTop > MAX_UP_PX) return undefined;
+  const { top } = area.getBoundingClientRect();
+  const shown = [...rows.children].filter((row) => row.getBoundingClientRect().bottom > top && !isUnreadDivider(row));
+  const topId = shown.map(messageIdIn).find((id) => id !== undefined);
+  if (topId === undefined || [room, ...shown].some((part) => part.querySelector(`${PLAYING}, ${FROM_ELSEWHERE}`)))
+    return undefined;
+
+  const copyOf = (node: Node): Node => {
+    if (!node.contains(rows)) return node.cloneNode(true);
+    const copy = node.cloneNode() as HTMLElement;
+    // The newest message stands at the bottom, without anybody scrolling there.
+    if (node === area) copy.style.justifyContent = 'flex-end';
+    copy.append(...(node === rows ? shown : [...node.childNodes]).map(copyOf));
+    return copy;
+  };
+  const page = copyOf(room) as HTMLElement;
+  for (const image of page.querySelectorAll('img')) Object.assign(image, { loading: 'eager', decoding: 'sync' });
+  return { page, topId, untilMs: truthEndsMs(shown), surroundings: surroundingsNow() };
+}
+
+/** The next visit begins without it. */
+const isUnreadDivider = (row: Element): boolean => row.getAttribute(SCROLL_ANCHOR) === 'unread-divider';
+
+const messageIdIn = (row: Element): string | undefined =>
+  row.querySelector(`[${EVENT_ID}]`)?.getAttribute(EVENT_ID) ?? undefined;
+
+/** At midnight "today" is yesterday, and some messages disappear before. */
+function truthEndsMs(rows: readonly Element[]): number {
+  const expiring = rows.flatMap((row) => [...row.querySelectorAll(`[${EXPIRES_AT}]`)]);
+  const midnightMs = new Date(deviceMs()).setHours(24, 0, 0, 0);
+  return Math.min(midnightMs, ...expiring.map((element) => Number(element.getAttribute(EXPIRES_AT)) * 1_000));
+}
+
+/** The root has the theme, the language and the size of the text. */
+const surroundingsNow = (): string =>
+  `${innerWidth} ${innerHeight} ${(document.documentElement.cloneNode() as Element).outerHTML}`;
+
+export const isStillTrue = ({ surroundings, untilMs }: KeptScreen): boolean =>
+  deviceMs() < untilMs && surroundings === surroundingsNow();
+
+/** What the device hears of can have taken a message away that stands there, so nothing is left to chance. */
+export function isTouchedBy(scopes: ReadonlySet<string>, communityId: string, channelId: string): boolean {
+  const own = [channelScope, channelHistoryScope].map((scopeOf) => scopeOf(channelId));
+  const rules = [communityControlScope, communityGuestbookScope].map((scopeOf) => scopeOf(communityId));
+  return (
+    [...own, ...rules].some((scope) => scopes.has(scope)) ||
+    [...scopes].some((scope) => readWithdrawnScope(scope)?.[0] === channelId)
+  );
+}

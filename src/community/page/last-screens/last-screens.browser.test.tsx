@@ -1,0 +1,159 @@
+import '#src/styles/styles.css';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { beforeAll, expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { settingsOf } from '#src/core/config/app-context.fixture.ts';
+import { AppContext } from '#src/core/config/app-context.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import { channelScope } from '#src/core/names/wire-scopes.ts';
+import { MuteListContext, type MuteListState } from '#src/core/profiles/mute-list-context.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
+import { Link, useLocation } from '#src/shell/routes/router.tsx';
+import { EVENT_ID, EXPIRES_AT, SCROLL_ANCHOR } from '#src/chat/timeline/dom-attributes.ts';
+import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
+import { LastScreens } from './last-screens.tsx';
+
+const COMMUNITY = 'c'.repeat(64);
+/** So long the room of this test takes to draw a channel. */
+const DRAWING_MS = 300;
+const NUMBERS = Array.from({ length: 40 }, (_, index) => index + 1);
+const NOBODY: MuteListState = { mutedPubkeys: new Set(), ready: true, wireReady: true, configReady: true };
+
+const settings = settingsOf();
+let mute: (pubkey: string) => void;
+
+function Community({ expiresAt }: { readonly expiresAt: number | undefined }) {
+  const name = useLocation().pathname.split('/').at(-1)!;
+  const [drawn, setDrawn] = useState('');
+  const [muted, setMuted] = useState(NOBODY);
+  useEffect(() => {
+    mute = (pubkey) => setMuted({ ...NOBODY, mutedPubkeys: new Set([pubkey]) });
+  }, []);
+  const area = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    area.current?.scrollTo(0, area.current.scrollHeight);
+  }, [drawn]);
+  useEffect(() => {
+    const timer = setTimeout(() => setDrawn(name), DRAWING_MS);
+    return () => clearTimeout(timer);
+  }, [name]);
+  return (
+    <MuteListContext value={muted}>
+      <div className="relative flex h-150">
+        <main className="flex flex-1 flex-col">
+          <h1>{name}</h1>
+          <section key={name} ref={area} className="flex flex-1 flex-col overflow-auto">
+            <div>
+              {drawn === name &&
+                NUMBERS.map((number) => (
+                  <div key={number} {...{ [SCROLL_ANCHOR]: `${name} ${number}` }}>
+                    <p className="h-10" {...{ [EVENT_ID]: `${name} ${number}`, [EXPIRES_AT]: expiresAt }}>
+                      {name} {number}
+                    </p>
+                  </div>
+                ))}
+            </div>
+          </section>
+          <textarea aria-label={name} />
+        </main>
+        <LastScreens />
+      </div>
+    </MuteListContext>
+  );
+}
+
+async function openAttic(expiresAt?: number) {
+  const screen = await render(
+    <AppContext value={settings}>
+      <MemoryRouter initialEntries={[`/c/${COMMUNITY}/attic`]}>
+        {['attic', 'yard'].map((name) => (
+          <Link key={name} to={`/c/${COMMUNITY}/${name}`}>
+            {name}
+          </Link>
+        ))}
+        <CommunityPageContext value={{ communityId: COMMUNITY } as CommunityPage}>
+          <Community expiresAt={expiresAt} />
+        </CommunityPageContext>
+      </MemoryRouter>
+    </AppContext>,
+  );
+  const room = screen.container.querySelector('main')!;
+  const goTo = (name: string) => screen.getByRole('link', { name }).element().dispatchEvent(press());
+  const isDrawn = (name: string) => expect.poll(() => room.textContent).toContain(`${name} 40`);
+  await isDrawn('attic');
+  return { room, goTo, isDrawn, standIn: screen.container.querySelector('[inert]')! };
+}
+
+const cardOfMessage = () => Object.assign(document.createElement('div'), { role: 'link' });
+const press = () => new MouseEvent('click', { bubbles: true, cancelable: true });
+const nextFrames = () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+
+beforeAll(() => page.viewport(390, 844));
+
+test('a channel shows at once as it was left, until it is drawn', async () => {
+  const { goTo, isDrawn, room, standIn } = await openAttic();
+  room.querySelector('textarea')!.value = 'a draft';
+  goTo('yard');
+  expect(standIn.textContent).toBe('');
+  await isDrawn('yard');
+  // As the program does with each channel.
+  settings.updateConfig((config) => ({ ...config, lastChannelByServer: { [COMMUNITY]: 'yard' } }));
+
+  goTo('attic');
+  expect(room.querySelector('h1')!.textContent).toBe('yard');
+  expect(standIn.textContent).toContain('attic 40');
+  expect(standIn.textContent).not.toContain('attic 1 ');
+  expect(standIn.querySelector('textarea')!.value).toBe('a draft');
+  const newest = [...standIn.querySelectorAll('p')].at(-1)!.getBoundingClientRect();
+  await isDrawn('attic');
+  await expect.poll(() => standIn.textContent).toBe('');
+  expect([...room.querySelectorAll('p')].at(-1)!.getBoundingClientRect()).toEqual(newest);
+});
+
+test('who goes on within the frame leaves out what is between', async () => {
+  const { goTo, isDrawn, room, standIn } = await openAttic();
+  goTo('yard');
+  await isDrawn('yard');
+  goTo('attic');
+  goTo('yard');
+  await nextFrames();
+  expect(room.querySelector('h1')!.textContent).toBe('yard');
+  await expect.poll(() => standIn.textContent).toBe('');
+});
+
+test.each<[string, (room: Element) => unknown, number?]>([
+  ['it was left further up', (room) => room.querySelector('section')!.scrollTo(0, 0)],
+  [
+    'a message of another channel stood there',
+    (room) => [...room.querySelectorAll('p')].at(-1)!.append(cardOfMessage()),
+  ],
+  ['something has changed in the channel', () => announceWireScopes([channelScope('attic')])],
+  [
+    'something has just changed there, which may not be drawn yet',
+    async (_room) => {
+      announceWireScopes([channelScope('attic')]);
+      await new Promise((resolve) => setTimeout(resolve, 100));
+    },
+  ],
+  [
+    'a setting has changed',
+    () => settings.updateConfig((config) => ({ ...config, mutedWords: [...config.mutedWords, 'tea'] })),
+  ],
+  ['somebody has been muted', () => mute('ana')],
+  ['the account has been left', runExitResets],
+  ['the window has another size', () => page.viewport(400, 844)],
+  ['a message on it has disappeared', () => {}, 1],
+])('a channel opens as ever when %s', async (_, change, expiresAt) => {
+  await page.viewport(390, 844);
+  const { goTo, isDrawn, room, standIn } = await openAttic(expiresAt);
+  const isBefore = change.length > 0;
+  if (isBefore) await change(room);
+  goTo('yard');
+  await isDrawn('yard');
+  if (!isBefore) await change(room);
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  goTo('attic');
+  expect(standIn.textContent).toBe('');
+});

@@ -1,0 +1,96 @@
+import { Component, useContext, useEffect, useRef, useState } from 'react';
+import { onBlocklistChange } from '#src/core/blocklist/blocklist.ts';
+import { BoundedMap } from '#src/core/bounded-map.ts';
+import { deviceMs } from '#src/core/clock.ts';
+import type { AppConfig } from '#src/core/config/app-config.ts';
+import { AppContext } from '#src/core/config/app-context.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
+import { useLocation } from '#src/shell/routes/router.tsx';
+import { useHiddenMessages } from '#src/chat/timeline/list/hidden/use-hidden-messages.tsx';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { isTouchedBy, type KeptScreen } from './kept-screen.ts';
+import { channelAt, type ScreenStage, showScreensFirst } from './show-screens-first.ts';
+
+const MAX_SCREENS = 6;
+/** By then a slow phone has drawn what has changed. */
+const MAX_DRAWING_MS = 2_000;
+
+/**
+ * A phone takes a while to draw a channel. Whoever has been there before sees it meanwhile as it was when they left. Stands
+ * beside the room.
+ */
+export function LastScreens() {
+  const { communityId } = useCommunityPage();
+  const { pathname } = useLocation();
+  const place = useRef<HTMLDivElement>(null);
+  const stage = useRef<ScreenStage>(undefined);
+  const [screens] = useState(() => new BoundedMap<string, KeptScreen>(MAX_SCREENS));
+  useEffect(() => {
+    const room = place.current?.parentElement?.querySelector('main');
+    if (!place.current || !room) return undefined;
+    stage.current = showScreensFirst({ communityId, place: place.current, room, screens });
+    return () => stage.current?.close();
+  }, [communityId, screens]);
+
+  // What has been taken away must not come back, not even for a moment.
+  const changedMs = useRef(-Infinity);
+  useWireScopes((scopes) => {
+    if (isTouchedBy(scopes, communityId, channelAt(pathname, communityId) ?? '')) changedMs.current = deviceMs();
+    for (const channelId of screens.keys()) if (isTouchedBy(scopes, communityId, channelId)) screens.delete(channelId);
+  });
+  const { mutedPubkeys } = useContext(MuteListContext);
+  const { hiddenIds } = useHiddenMessages();
+  useEffect(() => () => screens.clear(), [screens, mutedPubkeys, hiddenIds]);
+  const settings = useContext(AppContext);
+  useEffect(() => {
+    if (!settings) return undefined;
+    let known = looksOf(settings.getConfig());
+    return settings.subscribe(() => {
+      const looks = looksOf(settings.getConfig());
+      if (looks !== known) screens.clear();
+      known = looks;
+    });
+  }, [screens, settings]);
+  useEffect(() => onBlocklistChange(() => screens.clear()), [screens]);
+  useEffect(() => registerExitReset('last screens of channels', () => screens.clear()), [screens]);
+
+  const keepScreen = (address: string) => {
+    if (deviceMs() - changedMs.current > MAX_DRAWING_MS) stage.current?.keepScreen(address);
+  };
+  return (
+    <>
+      <BeforeLeaving address={pathname} act={keepScreen} />
+      <div
+        ref={place}
+        inert
+        aria-hidden
+        className="pointer-events-none absolute inset-0 z-2 flex bg-background contain-strict empty:hidden"
+      />
+    </>
+  );
+}
+
+/** Many settings hide something: muted words, spam, pictures of strangers. One only tells which channel is open. */
+const looksOf = (config: AppConfig): string => JSON.stringify({ ...config, lastChannelByServer: undefined });
+
+interface BeforeLeavingProps {
+  readonly address: string;
+  readonly act: (address: string) => void;
+}
+
+/** Acts while the page still stands there as it was at the address, however that is left. */
+class BeforeLeaving extends Component<BeforeLeavingProps> {
+  override getSnapshotBeforeUpdate({ address }: BeforeLeavingProps): null {
+    if (address !== this.props.address) this.props.act(address);
+    return null;
+  }
+
+  /** Without it React calls the other one in vain. */
+  override componentDidUpdate(): void {}
+
+  override render(): null {
+    return null;
+  }
+}

@@ -1,0 +1,54 @@
+import { useEffect, useRef, useState } from 'react';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { isRecord, parseJsonObject } from '#src/core/shapes.ts';
+import {
+  composerKeyOf,
+  draftReady,
+  forgetSentText,
+  readComposerDraft,
+  resetComposerDrafts,
+  saveComposerDraft,
+} from '#src/chat/composer/draft/composer-drafts.ts';
+import type { ApplyAnswers } from '#src/community/admin/apply/types.ts';
+import { type AnswerInput, type AnswerInputs, inputsOf } from './answers.ts';
+
+/** This deployment has one form, so each account has one draft. */
+const DRAFT = composerKeyOf(undefined, 'application');
+
+/**
+ * What stands in the fields: the answers that were sent, or a draft. That one outlives the page until it is sent, since
+ * people look things up meanwhile, and phones close what they have left.
+ */
+export function useAnswers(sent: ApplyAnswers | undefined) {
+  const [inputs, setInputs] = useState(() => inputsOf(sent ?? {}));
+  const hasWritten = useRef(false);
+  const isDraft = sent === undefined;
+  useEffect(() => {
+    if (!isDraft) return undefined;
+    registerExitReset('drafts', resetComposerDrafts);
+    let isWanted = true;
+    void draftReady(DRAFT).then(() => {
+      if (isWanted && !hasWritten.current) setInputs(readInputs(readComposerDraft(DRAFT).content));
+    });
+    return () => void (isWanted = false);
+  }, [isDraft]);
+  const change = (questionId: string, input: AnswerInput) => {
+    hasWritten.current = true;
+    const next = new Map(inputs).set(questionId, input);
+    setInputs(next);
+    if (isDraft) saveComposerDraft(DRAFT, { content: JSON.stringify(Object.fromEntries(next)) });
+  };
+  return { inputs, change };
+}
+
+/** They are sent. */
+export const forgetAnswers = (): void => forgetSentText(DRAFT, readComposerDraft(DRAFT).content);
+
+const readInputs = (draft: string): AnswerInputs =>
+  new Map(
+    Object.entries(parseJsonObject(draft) ?? {}).flatMap(([questionId, input]) => {
+      const { option, text } = isRecord(input) ? input : {};
+      if (typeof text !== 'string') return [];
+      return [[questionId, { text, ...(typeof option === 'string' && { option }) }]];
+    }),
+  );

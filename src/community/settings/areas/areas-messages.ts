@@ -1,0 +1,31 @@
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+
+/** What the screens of members' areas say alike. */
+export const AREAS_MESSAGES = messageDescriptorMap({
+  profile: { id: 'areas.profile', defaultMessage: 'Profile' },
+  about: { id: 'about.title', defaultMessage: 'About you' },
+  gender: { id: 'about.gender', defaultMessage: 'Gender' },
+  male: { id: 'about.male', defaultMessage: 'Male' },
+  female: { id: 'about.female', defaultMessage: 'Female' },
+  age: { id: 'about.age', defaultMessage: 'Age' },
+  directions: { id: 'areas.directions', defaultMessage: 'Directions' },
+  disciplines: { id: 'areas.disciplines', defaultMessage: 'Disciplines' },
+  leisure: { id: 'areas.leisure', defaultMessage: 'Leisure' },
+  games: { id: 'areas.games', defaultMessage: 'Games' },
+  languages: { id: 'areas.languages', defaultMessage: 'Languages' },
+  knows: { id: 'areas.knows', defaultMessage: 'Knows' },
+  iKnow: { id: 'areas.iKnow', defaultMessage: 'I know this' },
+  verified: { id: 'areas.verified', defaultMessage: 'Confirmed' },
+  interests: { id: 'areas.interests', defaultMessage: 'Interests' },
+  speaks: { id: 'areas.speaks', defaultMessage: 'speak' },
+  learning: { id: 'areas.learning', defaultMessage: 'learning' },
+  search: { id: 'areas.search', defaultMessage: 'Search' },
+  more: { id: 'areas.more', defaultMessage: '+{count}' },
+  saveFailed: { id: 'areas.saveFailed', defaultMessage: "Couldn't save" },
+  next: { id: 'onboarding.next', defaultMessage: 'Next' },
+  back: { id: 'onboarding.back', defaultMessage: 'Back' },
+  done: { id: 'onboarding.done', defaultMessage: 'Done' },
+  skip: { id: 'onboarding.skip', defaultMessage: 'Skip' },
+  step: { id: 'onboarding.step', defaultMessage: '{step} of {total}' },
+  loadFailed: { id: 'areasEditor.loadFailed', defaultMessage: "Couldn't load the published catalog." },
+});

@@ -1,0 +1,49 @@
+// Who came in after the question was introduced is asked once on each device for what they are interested in.
+import { deviceMs } from '#src/core/clock.ts';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import { readLocal, writeLocal } from '#src/core/local-storage.ts';
+import { newcomerAskedKey } from '#src/core/names/storage-keys.ts';
+import { groupsForDirections } from '../catalog/catalog-queries.ts';
+import type { AreasCatalog } from '../catalog/types.ts';
+import { hasAnyFacet, isChosen, type MemberFacets } from '../facets/member-facets.ts';
+import type { MemberAreas } from '../facets/use-member-areas.ts';
+import { type FacetSection, offersChoice } from '../pickers/facet-sections.ts';
+
+/** 15 November 2026, 0:00 UTC. */
+const FIRST_ASKED_MS = 1_794_700_800_000;
+
+export const wasAsked = (person: Pubkey, communityId: CommunityId): boolean =>
+  readLocal(newcomerAskedKey(person, communityId)) !== null;
+
+export const noteAsked = (person: Pubkey, communityId: CommunityId): void =>
+  void writeLocal(newcomerAskedKey(person, communityId), String(deviceMs()));
+
+export const isNewcomer = (joinedMs: number | undefined): boolean =>
+  joinedMs !== undefined && joinedMs >= FIRST_ASKED_MS;
+
+/** Who has answered on another device is not asked again, so a relay must have told all that it knows. */
+export const isToBeAsked = ({
+  catalog,
+  isReached,
+  isReady,
+  mine,
+}: Pick<MemberAreas, 'catalog' | 'isReached' | 'isReady' | 'mine'>): boolean =>
+  isReady && isReached && catalog.areas.length > 0 && !hasAnyFacet(mine) && questionSteps(catalog, mine).length > 0;
+
+/** What stands together on each page of the question. Some of it rests on what was chosen before. */
+export function questionSteps(catalog: AreasCatalog, facets: MemberFacets): readonly (readonly FacetSection[])[] {
+  const chosen = chosenDirections(catalog, facets);
+  const hasDisciplines = groupsForDirections(catalog, chosen).length > 0;
+  const steps: readonly (readonly FacetSection[])[] = catalog.categories?.map((category) => [category]) ?? [
+    ['about'],
+    ['direction'],
+    hasDisciplines ? ['discipline'] : [],
+    ['leisure', 'game', 'language'],
+  ];
+  return steps
+    .map((step) => step.filter((section) => offersChoice(catalog, section)))
+    .filter((step) => step.length > 0);
+}
+
+export const chosenDirections = ({ areas }: AreasCatalog, facets: MemberFacets): readonly string[] =>
+  areas.flatMap(({ id, kind }) => (kind === 'direction' && isChosen(facets, id) ? id : []));

@@ -1,0 +1,116 @@
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { downloadFileName, sanitizeFileName } from '#src/core/media/file-names.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import type { DataUri, ExportAttachment, ExportMessage, ExportProfile, HistoryExportModel } from '../types.ts';
+import {
+  cssSafeUrl,
+  escapeHtml,
+  exportAuthorName,
+  exportPictureUrl,
+  exportSafeUrl,
+  linkifyEscaped,
+  withNames,
+} from './safe-text.ts';
+
+const MESSAGES = messageDescriptorMap({
+  failed: {
+    id: 'historyExport.attachmentFailed',
+    defaultMessage: 'Attachment could not be decrypted for offline embedding.',
+  },
+  sourceLink: { id: 'historyExport.sourceLink', defaultMessage: 'Source link' },
+});
+const TAGS = messageDescriptorMap({
+  reply: { id: 'historyExport.tag.reply', defaultMessage: 'reply' },
+  edited: { id: 'historyExport.tag.edited', defaultMessage: 'edited' },
+});
+
+export const isoTime = (ms: number): string => new Date(ms).toISOString();
+
+/** What is said of a message beside its author. */
+export const messageTags = ({ edited, replyTo }: ExportMessage): string[] => [
+  ...(replyTo ? [translate(TAGS.reply)] : []),
+  ...(edited ? [translate(TAGS.edited)] : []),
+];
+
+/** The files that stand in the page already, by their content, with their numbers. */
+export type PageFiles = Map<DataUri, number>;
+
+export function renderExportMessage(model: HistoryExportModel, message: ExportMessage, files: PageFiles): string {
+  const { attachments, author, content, ms, reactions } = message;
+  const tags = messageTags(message).map((text) => `<span class="tag">${escapeHtml(text)}</span>`);
+  const text = withNames(model, withoutAttached(content, attachments));
+  const pills = reactions.map(
+    ({ count, emoji }) => `<span class="reaction">${escapeHtml(emoji)} <b>${count}</b></span>`,
+  );
+  return [
+    `<div class="msg">${renderAvatar(model, author)}<div class="msg-body"><div class="msg-head">`,
+    `<span class="author" dir="auto">${escapeHtml(exportAuthorName(model, author))}</span>`,
+    `<span class="time">${isoTime(ms)}</span>${tags.join('')}</div>`,
+    text && `<div class="content" dir="auto">${linkifyEscaped(text)}</div>`,
+    ...attachments.map((attachment) => renderExportAttachment(attachment, files)),
+    pills.length > 0 ? `<div class="reactions">${pills.join('')}</div>` : '',
+    '</div></div>\n',
+  ].join('');
+}
+
+/** The text names each file by its address, and the file itself stands below. */
+const withoutAttached = (content: string, attachments: readonly ExportAttachment[]): string =>
+  attachments.length === 0 ? content : attachments.reduce((text, { url }) => text.replaceAll(url, ''), content).trim();
+
+/** Gives the avatars of all who have the same picture that picture, so that it stands in the file once. */
+export function avatarRule(people: readonly ExportProfile[]): string {
+  const picture = people[0]?.picture;
+  if (!picture) return '';
+  // An address of a stranger never begins so: the model takes none but web addresses.
+  const url = picture.startsWith('data:') ? picture : cssSafeUrl(picture);
+  return url ? `${people.map(({ pubkey }) => `.av-${pubkey}`).join()}{background-image:url("${url}")}\n` : '';
+}
+
+function renderAvatar(model: HistoryExportModel, author: Pubkey): string {
+  if (model.profiles[author]?.picture) return `<span class="avatar av-${author}"></span>`;
+  return `<span class="avatar avatar-fallback">${escapeHtml(initialOf(exportAuthorName(model, author)) || '?')}</span>`;
+}
+
+export const initialOf = (name: string): string => (Array.from(name.trim())[0] ?? '').toUpperCase();
+
+function renderExportAttachment({ dataUri, failed, mime = '', name, url }: ExportAttachment, files: PageFiles): string {
+  const source = exportSafeUrl(url);
+  if (failed) {
+    const link = source && ` ${newTabLink(source, translate(MESSAGES.sourceLink))}`;
+    return `<div class="attachment failed">${escapeHtml(translate(MESSAGES.failed))}${link ?? ''}</div>`;
+  }
+  if (dataUri) {
+    const addressAs = (attribute: string) => embeddedAddress(attribute, dataUri, files);
+    return renderEmbedded(addressAs, mime, name ? sanitizeFileName(name) : downloadFileName(url, mime));
+  }
+  // Browsers draw what they get from there, whatever its sender says that it is.
+  const picture = mime.startsWith('image/') && !mime.startsWith('image/svg') ? exportPictureUrl(url) : undefined;
+  if (picture) return `<img class="attachment" src="${escapeHtml(picture)}" alt="" loading="lazy">`;
+  return `<div class="attachment file">${source ? newTabLink(source, url) : escapeHtml(url)}</div>`;
+}
+
+/** A file that comes again only names its number: the page's script knows the address from the first time. */
+function embeddedAddress(attribute: string, dataUri: DataUri, files: PageFiles): string {
+  const known = files.get(dataUri);
+  if (known !== undefined) return `data-file="${known}"`;
+  files.set(dataUri, files.size);
+  // It holds nothing that would have to be escaped.
+  return `data-file="${files.size - 1}" ${attribute}="${dataUri}"`;
+}
+
+/** `mime` is what the file has proved to be. */
+function renderEmbedded(addressAs: (attribute: string) => string, mime: string, fileName: string): string {
+  if (mime.startsWith('image/'))
+    return `<img class="attachment" ${addressAs('src')} alt="" loading="lazy" decoding="async">`;
+  const [kind] = mime.split('/');
+  if (kind === 'audio' || kind === 'video') {
+    return `<${kind} class="attachment" ${addressAs('src')} controls preload="none"></${kind}>`;
+  }
+  // Browsers open no page from such an address, but save it.
+  const name = escapeHtml(fileName);
+  return `<div class="attachment file"><a ${addressAs('href')} download="${name}">${name}</a></div>`;
+}
+
+const newTabLink = (url: string, text: string): string =>
+  `<a href="${escapeHtml(url)}" target="_blank" rel="noopener noreferrer">${escapeHtml(text)}</a>`;

@@ -1,0 +1,42 @@
+import 'fake-indexeddb/auto';
+import { expect, test } from 'vitest';
+import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
+import { idOf, NOW_MS, rowOf } from '#src/community/sync/rows/chat-row.fixture.ts';
+import { communityStore, toUnsignedEvent } from '#src/community/sync/store/community-store.ts';
+import { readChannel } from './read-channel.ts';
+import type { ExportMessage } from './types.ts';
+
+const communityIdHex = idOf('community') as string as CommunityId;
+const channelIdHex = idOf('channel') as string as ChannelId;
+const tags = [['channel', channelIdHex]];
+
+const write = (rows: readonly ReturnType<typeof rowOf>[]) =>
+  Promise.all(rows.map((row) => communityStore(communityIdHex).event(toUnsignedEvent(row))));
+
+async function read(sinceMs: number): Promise<readonly ExportMessage[]> {
+  const rules = { rules: { banned: new Set<never>() }, channelRules: {}, viewer: undefined };
+  const signal = new AbortController().signal;
+  return (await readChannel({ communityIdHex, channelIdHex, sinceMs, ...rules }, signal)).messages;
+}
+
+test('seconds in which hundreds wrote come whole, with what came long after', async () => {
+  const burst = Array.from({ length: 1_000 }, (_, number) => {
+    const ms = NOW_MS + (number < 950 ? 1_000 : number * 1_000);
+    return rowOf(`message ${number}`, 'ann', { ms, tags });
+  });
+  const later = { ms: NOW_MS + 10_000_000, tags };
+  await write([
+    rowOf('first', 'ann', { tags }),
+    ...burst,
+    rowOf('edit', 'ann', { ...later, on: 'first', kind: 3302, content: 'changed' }),
+    rowOf('taken back', 'bob', { ...later, on: 'message 3', kind: 7, content: '🦭' }),
+    rowOf('regret', 'bob', { ...later, on: 'taken back', kind: 5 }),
+    rowOf('deletion', 'ann', { ...later, on: 'message 7', kind: 5 }),
+  ]);
+  const messages = await read(0);
+  expect(messages).toHaveLength(1_000);
+  expect(new Set(messages.map(({ rumorId }) => rumorId)).size).toBe(1_000);
+  expect(messages[0]).toMatchObject({ content: 'changed', edited: true });
+  expect(messages.flatMap(({ reactions }) => reactions)).toEqual([]);
+  expect(await read(NOW_MS + 1_001)).toHaveLength(50);
+});

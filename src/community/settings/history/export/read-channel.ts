@@ -1,0 +1,72 @@
+import { chunksOf } from '#src/core/chunks-of.ts';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import { giveWay } from '#src/core/relay/in-slices.ts';
+import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
+import type { ChannelRules } from '#src/community/protocol/rules/channel-rules.ts';
+import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
+import type { ChatRowRules } from '#src/community/sync/rows/types.ts';
+import { WRITTEN_KINDS } from '#src/community/sync/store/channel-kinds.ts';
+import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
+import { readStoredRows } from '../read-stored-rows.ts';
+import { type ExportedRows, toExportMessages } from './to-export-messages.ts';
+
+/** More at once would hold up the page. */
+const MESSAGES_AT_ONCE = 100;
+/** How much earlier than its message a reaction can be dated: clocks differ. */
+const DAY_SECS = 86_400;
+
+interface ChannelToRead {
+  readonly communityIdHex: CommunityId;
+  readonly channelIdHex: ChannelId;
+  readonly sinceMs: number;
+  readonly rules: ChatRowRules;
+  readonly channelRules: ChannelRules;
+  readonly viewer: Pubkey | undefined;
+}
+
+/**
+ * All messages of a channel that this device has, oldest first, as its members see them. It goes back in time: what belongs to
+ * a message is known when the message comes, so that few have to wait in memory. Browsers stop to tidy up a full one.
+ */
+export async function readChannel(
+  { channelIdHex, channelRules, communityIdHex, rules, sinceMs, viewer }: ChannelToRead,
+  signal: AbortSignal,
+): Promise<ExportedRows> {
+  const parts: ExportedRows[] = [];
+  const waiting: ChannelRumor[] = [];
+  const byTarget = new Map<string, ChannelRumor[]>();
+  const takeAbout = ({ rumorId }: ChannelRumor) => {
+    const rows = byTarget.get(rumorId) ?? [];
+    byTarget.delete(rumorId);
+    return rows;
+  };
+  const finish = async (readDownTo: number) => {
+    const count = waiting.findIndex(({ createdAt }) => createdAt <= readDownTo + DAY_SECS);
+    const known = waiting.splice(0, count < 0 ? waiting.length : count).sort((a, b) => b.ms - a.ms);
+    for (const rows of chunksOf(known, MESSAGES_AT_ONCE)) {
+      await giveWay();
+      signal.throwIfAborted();
+      const sideEvents = rows.flatMap(takeAbout);
+      // A reaction can have been taken back.
+      const all = [...rows, ...sideEvents, ...sideEvents.flatMap(takeAbout)];
+      const options = { ...channelRules, self: viewer, showsSpam: true };
+      const folded = assembleChatRows(all, nowSeconds(), rules, options);
+      parts.push(toExportMessages({ ...folded, messages: folded.messages.filter(({ ms }) => ms >= sinceMs) }));
+    }
+  };
+
+  const since = Math.max(0, Math.floor(sinceMs / 1000) - DAY_SECS);
+  for await (const { readDownTo, rows } of readStoredRows(communityIdHex, channelIdHex, since, signal)) {
+    for (const row of rows) {
+      if (WRITTEN_KINDS.includes(row.kind)) waiting.push(row);
+      else for (const [name, id] of row.tags) if (name === 'e' && id) appendTo(byTarget, id, row);
+    }
+    await finish(readDownTo);
+  }
+  parts.reverse();
+  return {
+    messages: parts.flatMap(({ messages }) => messages),
+    pending: parts.flatMap(({ pending }) => pending),
+  };
+}

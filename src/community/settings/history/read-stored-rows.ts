@@ -1,0 +1,42 @@
+import { nowSeconds } from '#src/core/clock.ts';
+import type { NostrFilter } from '#src/core/contracts/events.ts';
+import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
+import { giveWay } from '#src/core/relay/in-slices.ts';
+import { FUTURE_SKEW_MS } from '#src/community/sync/rows/scheduled-ahead.ts';
+import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
+import { queryChannelEvents, toChannelRows } from '#src/community/sync/store/query-channel-rumors.ts';
+
+/** More at once would hold up the page. */
+const ROWS_AT_ONCE = 250;
+
+interface RowPage {
+  readonly rows: readonly ChannelRumor[];
+  /** Everything after this second has come. */
+  readonly readDownTo: number;
+}
+
+/**
+ * Everything that this device has of what was sent in a channel, newest first. Looking up what belongs to each message would
+ * take several times as long.
+ */
+export async function* readStoredRows(
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  since: number,
+  signal: AbortSignal,
+): AsyncGenerator<RowPage, void> {
+  const seen = new Set<string>();
+  const read = (filter: NostrFilter) => queryChannelEvents(communityIdHex, channelIdHex, [filter], { signal });
+  let until = nowSeconds() + FUTURE_SKEW_MS / 1000;
+  while (until >= since) {
+    await giveWay();
+    const page = await read({ since, until, limit: ROWS_AT_ONCE });
+    const oldest = page.length < ROWS_AT_ONCE ? -Infinity : page.at(-1)!.created_at;
+    const events = oldest === until ? await read({ since: until, until }) : page;
+    const fresh = events.filter(({ id }) => !seen.has(id));
+    for (const { id } of fresh) seen.add(id);
+    // The page may end within its last second, so the next one begins with all of it.
+    until = oldest === until ? until - 1 : oldest;
+    yield { rows: toChannelRows(fresh, channelIdHex), readDownTo: until };
+  }
+}

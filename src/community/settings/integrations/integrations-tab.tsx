@@ -1,0 +1,14 @@
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { DiscordBridgeSection } from './discord-bridge-section.tsx';
+import { RepositoriesSection } from './repositories-section.tsx';
+
+/** What connects the community to other places. */
+export function IntegrationsTab() {
+  const { can, isDissolved } = useCommunityPage();
+  return (
+    <div className="grid grid-cols-1 gap-8">
+      <RepositoriesSection />
+      <DiscordBridgeSection canManage={can.manageChannels && !isDissolved} />
+    </div>
+  );
+}

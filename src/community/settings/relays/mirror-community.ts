@@ -1,0 +1,232 @@
+// Brings all that a community has to the relays of a new list. One part after the other is read from every relay and sent to
+// those that lack something of it, so that a try that was cut short is soon caught up with.
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { nowSeconds } from '#src/core/clock.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { sendAtPace } from '#src/core/publish/send-at-pace.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
+import { mapAbreast } from '#src/core/relay/in-slices.ts';
+import { lendStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import type { Community, ControlState } from '#src/community/protocol/types.ts';
+import { type MirrorPart, mirrorParts } from './mirror-parts.ts';
+import { readRelayToEnd } from './read-relay-to-end.ts';
+
+type Pool = Pick<RelayPool, 'relay'>;
+
+/** `fetch`: `done` events have been found. `publish`: `relay` has `done` of `total`. `edition`: the new list is published. */
+export interface MirrorProgress {
+  readonly phase: 'fetch' | 'publish' | 'edition';
+  readonly relay: string;
+  readonly done: number;
+  readonly total: number;
+}
+
+interface MirrorCount {
+  readonly accepted: number;
+  readonly rejected: number;
+}
+
+export interface MirrorResult {
+  readonly found: number;
+  /** How much each relay of the new list has now, and lacks. */
+  readonly perRelay: ReadonlyMap<RelayUrl, MirrorCount>;
+  /** The former relays that have given everything. */
+  readonly readToEnd: readonly RelayUrl[];
+  /** Those of the new list that hold everything now. */
+  readonly complete: readonly RelayUrl[];
+}
+
+export interface MirrorOptions {
+  readonly signal: AbortSignal;
+  /** Only what has come since then. */
+  readonly sinceSecs?: number;
+  readonly onProgress?: (progress: MirrorProgress) => void;
+}
+
+const SEND_TIMEOUT_MS = 8_000;
+const SENT_ABREAST = 10;
+/** A relay that has left so many events unanswered, one after another, gets no more. */
+const UNANSWERED_TO_GIVE_UP = 20;
+
+export async function mirrorCommunityToRelays(
+  pool: Pool,
+  community: Community,
+  state: ControlState,
+  targets: readonly RelayUrl[],
+  options: MirrorOptions,
+): Promise<MirrorResult> {
+  const mirror = new CommunityMirror(pool, community.relays, targets, options);
+  for await (const part of mirrorParts(community, state)) {
+    await mirror.copy(part);
+    if (mirror.isHopeless) break;
+  }
+  const { result } = mirror;
+  const counts = [...result.perRelay].map(
+    ([relay, { accepted, rejected }]) => `${relay}: ${accepted}, lacks ${rejected}`,
+  );
+  syncLog('mirror', `${community.idHex.slice(0, 8)}: ${result.found} event(s) found; ${counts.join('; ')}`);
+  return result;
+}
+
+class CommunityMirror {
+  readonly #pool: Pool;
+  readonly #sources: readonly RelayUrl[];
+  readonly #targets: readonly RelayUrl[];
+  readonly #options: MirrorOptions;
+  readonly #counts: Map<RelayUrl, MirrorCount>;
+  /** Have not given everything, and are not asked again. */
+  readonly #unread = new Set<RelayUrl>();
+  /** Take nothing any more. */
+  readonly #closed = new Set<RelayUrl>();
+  readonly #incomplete = new Set<RelayUrl>();
+  #found = 0;
+  #parts = 0;
+
+  constructor(pool: Pool, sources: readonly RelayUrl[], targets: readonly RelayUrl[], options: MirrorOptions) {
+    this.#pool = pool;
+    this.#sources = sources;
+    this.#targets = targets;
+    this.#options = options;
+    this.#counts = new Map(targets.map((relay) => [relay, { accepted: 0, rejected: 0 }]));
+  }
+
+  get result(): MirrorResult {
+    return {
+      found: this.#found,
+      perRelay: this.#counts,
+      readToEnd: this.#sources.filter((relay) => !this.#unread.has(relay)),
+      complete: this.#targets.filter((relay) => !this.#incomplete.has(relay)),
+    };
+  }
+
+  /** The rest would be copied for nothing. */
+  get isHopeless(): boolean {
+    const { complete, readToEnd } = this.result;
+    return complete.length === 0 || readToEnd.length === 0;
+  }
+
+  async copy(part: MirrorPart): Promise<void> {
+    this.#options.signal.throwIfAborted();
+    const relays = [...new Set([...this.#sources, ...this.#targets])];
+    const giveBackKeys = lendStreamAuthKeys(part.keys, relays);
+    try {
+      const events = new Map<string, NostrEvent>();
+      const readable = relays.filter((relay) => !this.#unread.has(relay));
+      const reads = readable.map(async (relay) => [relay, await this.#gather(relay, part, events)] as const);
+      const held = new Map(await Promise.all(reads));
+      this.#found += events.size;
+      for (const relay of this.#targets) await this.#complete(relay, part, events, held.get(relay));
+    } finally {
+      giveBackKeys();
+    }
+    this.#parts++;
+  }
+
+  async #gather(relay: RelayUrl, part: MirrorPart, events: Map<string, NostrEvent>): Promise<ReadonlySet<string>> {
+    const { onProgress, sinceSecs } = this.#options;
+    const held = await this.#read(relay, part, (page) => {
+      for (const event of page) events.set(event.id, event);
+      onProgress?.({ phase: 'fetch', relay, done: this.#found + events.size, total: 0 });
+    });
+    // No community is without entries: a relay of its own that has none has lost them, or hides them.
+    const isBare = this.#parts === 0 && sinceSecs === undefined && held.size === 0;
+    if (isBare && this.#sources.includes(relay)) this.#unread.add(relay);
+    return held;
+  }
+
+  /** What the relay has of it. */
+  async #read(relay: RelayUrl, part: MirrorPart, onPage?: (page: readonly NostrEvent[]) => void): Promise<Set<string>> {
+    const { signal, sinceSecs } = this.#options;
+    const held = new Set<string>();
+    const take = (page: readonly NostrEvent[]) => {
+      for (const { id } of page) held.add(id);
+      onPage?.(page);
+    };
+    if (await readRelayToEnd(this.#pool, relay, { ...part, signal, sinceSecs, onPage: take })) return held;
+    this.#unread.add(relay);
+    syncLog('mirror', `${relay} has not given everything`);
+    return held;
+  }
+
+  /** Sends a relay what it lacks, and looks whether it keeps that. */
+  async #complete(
+    relay: RelayUrl,
+    part: MirrorPart,
+    events: ReadonlyMap<string, NostrEvent>,
+    held: ReadonlySet<string> = new Set(),
+  ): Promise<void> {
+    const { onProgress, signal } = this.#options;
+    const lacking = [...events.values()].filter(({ id }) => !held.has(id));
+    const { accepted, rejected } = this.#counts.get(relay)!;
+    const before = accepted + rejected + events.size - lacking.length;
+    const onCount = (count: number) =>
+      onProgress?.({ phase: 'publish', relay, done: before + count, total: this.#found });
+    let missing: readonly NostrEvent[] = lacking;
+    if (lacking.length > 0 && !this.#closed.has(relay)) {
+      const { isClosed, obsolete } = await publishMirrorWraps(this.#pool, relay, lacking, signal, onCount);
+      if (isClosed) this.#closed.add(relay);
+      const kept = isClosed ? undefined : await this.#read(relay, part);
+      missing = lacking.filter(({ id }) => !kept?.has(id) && !obsolete.has(id));
+    }
+    this.#counts.set(relay, {
+      accepted: accepted + events.size - missing.length,
+      rejected: rejected + missing.length,
+    });
+    if (!this.#incomplete.has(relay) && (await isOwed(part, missing))) this.#incomplete.add(relay);
+  }
+}
+
+interface MirrorSending {
+  /** What their authors took back on this relay. It need not return. */
+  readonly obsolete: ReadonlySet<string>;
+  /** The relay takes nothing any more. */
+  readonly isClosed: boolean;
+}
+
+/** Sends the oldest first, and what was refused a second time. Relays that take few at a time are waited for. */
+async function publishMirrorWraps(
+  pool: Pool,
+  relay: RelayUrl,
+  events: readonly NostrEvent[],
+  signal: AbortSignal,
+  onCount?: (done: number) => void,
+): Promise<MirrorSending> {
+  const obsolete = new Set<string>();
+  let done = 0;
+  let unanswered = 0;
+  let isClosed = false;
+  const sendAll = async (some: readonly NostrEvent[]): Promise<readonly NostrEvent[]> => {
+    const refused: NostrEvent[] = [];
+    await mapAbreast(some, SENT_ABREAST, async (event) => {
+      signal.throwIfAborted();
+      if (isClosed) return;
+      try {
+        await sendAtPace(pool, relay, event, { timeoutMs: SEND_TIMEOUT_MS });
+        onCount?.(++done);
+        unanswered = 0;
+      } catch (error) {
+        if (/deleted/i.test(reasonOf(error))) obsolete.add(event.id);
+        else refused.push(event);
+        unanswered = isUnanswered(error) ? unanswered + 1 : 0;
+        isClosed ||= unanswered >= UNANSWERED_TO_GIVE_UP || isRateLimitError(error);
+      }
+    });
+    return refused;
+  };
+  await sendAll(await sendAll(events.toSorted((a, b) => a.created_at - b.created_at)));
+  return { obsolete, isClosed: isClosed || (done === 0 && unanswered > 0) };
+}
+
+/** Whoever waits for a relay gets this only after minutes in which it took nothing. */
+const isRateLimitError = (error: unknown): boolean => /^rate-limited:/i.test(reasonOf(error));
+const isUnanswered = (error: unknown): boolean =>
+  error instanceof Error && (error.name === 'TimeoutError' || error.message.endsWith("can't be reached"));
+
+/** Whether people lose something when a relay lacks these events. Junk and what has expired is no loss. */
+async function isOwed(part: MirrorPart, events: readonly NostrEvent[]): Promise<boolean> {
+  const lasting = events.filter(({ tags }) => !isExpired(tags, nowSeconds()));
+  return lasting.length > 0 && (await part.open(lasting)).length > 0;
+}

@@ -1,0 +1,149 @@
+// What of a community lies on its relays, in parts that fit into a device's memory one after another.
+import { chunksOf } from '#src/core/chunks-of.ts';
+import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import { groupBy } from '#src/core/group-by.ts';
+import { GIFT_WRAP_KIND } from '#src/core/nostr/kinds.ts';
+import { mapInSlices } from '#src/core/relay/in-slices.ts';
+import { APPLY_KIND, FORM_ID } from '#src/community/admin/apply/apply-form.ts';
+import { signpostId } from '#src/community/admin/apply/form-signpost.ts';
+import { applyFormKeysOf } from '#src/community/admin/apply/move-apply-form.ts';
+import { pulseReadKeys } from '#src/community/features/pulse/records/pulse-record.ts';
+import { heldAppDataStreamKeys } from '#src/community/protocol/app-data/app-data-streams.ts';
+import { heldControlStreamKeys, reportKeysOf } from '#src/community/protocol/editions/control-stream-keys.ts';
+import { heldGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import {
+  deriveBaseRekeyPseudonymKey,
+  deriveDissolvedStreamKey,
+  deriveRekeyPseudonymKey,
+} from '#src/community/protocol/keys/stream-keys.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import type {
+  ChannelKey,
+  Community,
+  CommunityChannel,
+  ControlState,
+  Epoch,
+  HeldRoot,
+  OpenedRumorRow,
+  StreamKey,
+} from '#src/community/protocol/types.ts';
+import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
+import { openWraps } from '#src/community/sync/control/planes/open-wraps.ts';
+import { openChatBatch } from '#src/community/sync/opening/open-chat-batch.ts';
+import { findDeleted } from '#src/community/sync/restore/find-deleted.ts';
+import { accessStreamOf } from '#src/community/sync/rekey/read-access-deliveries.ts';
+import type { LoginKey } from './read-relay-to-end.ts';
+
+export interface MirrorPart {
+  readonly filter: NostrFilter;
+  readonly keys: readonly LoginKey[];
+  /** What of it anybody can read. The rest is junk, which need not move. */
+  readonly open: (events: readonly NostrEvent[]) => Promise<readonly OpenedRumorRow[]>;
+}
+
+/** Many relays take no message of more than 64 KiB, and few like long ones. */
+const ADDRESSES_A_REQUEST = 200;
+/** Of one channel's key, the latest ones. Whoever manages a channel can number its keys out of all reason. */
+const MAX_ROTATIONS = 1_024;
+const DAY_SECS = 86_400;
+
+/** Everything that this account can read. What the community itself is made of comes first. */
+export async function* mirrorParts(community: Community, state: ControlState): AsyncGenerator<MirrorPart, void> {
+  const channels = [...state.channels.values()];
+  const deliveries = await mapInSlices(channels, ({ channelIdHex }) => accessStreamOf(community, channelIdHex));
+  const planes = [
+    ...(await mirrorAddresses(community)),
+    ...deliveries,
+    ...heldAppDataStreamKeys(community),
+    ...pulseReadKeys(community, 'day'),
+    ...pulseReadKeys(community, 'hour'),
+  ];
+  yield* chunksOf(planes, ADDRESSES_A_REQUEST).map(planePart);
+  yield* mailParts(community);
+  for (const channel of buildCommunityChannelList(community, state)) {
+    for (const part of await channelParts(channel)) {
+      yield { ...part, open: async (wraps) => withoutDeleted(community, state, await part.open(wraps)) };
+    }
+  }
+}
+
+/** One message that no other relay takes could hold a community back for ever. So it can be deleted. */
+async function withoutDeleted(
+  community: Community,
+  control: ControlState,
+  rows: readonly OpenedRumorRow[],
+): Promise<readonly OpenedRumorRow[]> {
+  const byAuthor = [...groupBy(rows, ({ author }) => author)];
+  const deleted = await Promise.all(byAuthor.map(([me, own]) => findDeleted({ community, control, me }, own)));
+  return rows.filter(({ rumorId }) => !deleted.some((ids) => ids.has(rumorId)));
+}
+
+/** The streams of entries, members and keys, under all roots that this account has. */
+async function mirrorAddresses(community: Community): Promise<StreamKey[]> {
+  const { heldRoots, id, privateChannels } = community;
+  const places = privateChannels.flatMap((channel) => rekeyPlaces(heldRoots, channel));
+  const keys = [
+    ...heldControlStreamKeys(community),
+    ...heldGuestbookStreamKeys(community),
+    deriveDissolvedStreamKey(id),
+    ...(await mapInSlices(heldRoots, ({ epoch, key }) => deriveBaseRekeyPseudonymKey(key, id, epoch + 1n))),
+    ...(await mapInSlices(places, ({ channelId, epoch, root }) => deriveRekeyPseudonymKey(root, channelId, epoch))),
+  ];
+  return [...new Map(keys.toReversed().map((key) => [key.pk, key])).values()].toReversed();
+}
+
+/** A channel's key is handed out under the roots that were in force while it was. */
+function rekeyPlaces(heldRoots: readonly HeldRoot[], { epoch: present, id: channelId, priors }: ChannelKey) {
+  const endOf = (spans: readonly { readonly epoch: Epoch; readonly retiredAt?: number }[], epoch: Epoch) =>
+    spans.find((span) => span.epoch === epoch)?.retiredAt;
+  const count = Math.min(Number(present) + 1, MAX_ROTATIONS);
+  const epochs = Array.from({ length: count }, (_, index) => present + 1n - BigInt(index));
+  return epochs.flatMap((epoch) =>
+    heldRoots
+      .filter(({ epoch: rootEpoch, retiredAt = Infinity }) => {
+        const wasThereBefore = (endOf(heldRoots, rootEpoch - 1n) ?? 0) <= (endOf(priors, epoch) ?? Infinity) + DAY_SECS;
+        return wasThereBefore && retiredAt >= (endOf(priors, epoch - 1n) ?? 0) - DAY_SECS;
+      })
+      .map(({ key: root }) => ({ root, channelId, epoch })),
+  );
+}
+
+const streamFilter = (keys: readonly StreamKey[]): NostrFilter => ({
+  kinds: [STREAM_WRAP_KIND],
+  authors: keys.map(({ pk }) => pk),
+});
+
+const planePart = (keys: readonly StreamKey[]): MirrorPart => ({
+  filter: streamFilter(keys),
+  keys,
+  open: (wraps) => openWraps(wraps, keys),
+});
+
+/** The streams of one channel, of all its epochs. */
+export async function channelParts(channel: CommunityChannel): Promise<MirrorPart[]> {
+  const keys = await mapInSlices(channel.streams, ({ group }) => group);
+  const distinct = [...new Map(keys.map((key) => [key.pk, key])).values()];
+  return chunksOf(distinct, ADDRESSES_A_REQUEST).map((some) => ({
+    filter: streamFilter(some),
+    keys: some,
+    open: (wraps) => openChatBatch(wraps, channel, { remember: false }),
+  }));
+}
+
+/**
+ * The application form, with the owner's word on it, and what people have sealed for the staff. Anybody can write there, so no
+ * relay has to take it.
+ */
+function mailParts(community: Community): MirrorPart[] {
+  const { idHex, owner } = community;
+  const forms = applyFormKeysOf(community);
+  const readers = [...forms, ...reportKeysOf(community)];
+  const authors = [owner, ...forms.map(({ pk }) => pk)];
+  const open = async () => [];
+  return [
+    { filter: { kinds: [APPLY_KIND], authors, '#d': [FORM_ID, signpostId(idHex)] }, keys: [], open },
+    ...(readers.length > 0
+      ? [{ filter: { kinds: [GIFT_WRAP_KIND], '#p': readers.map(({ pk }) => pk) }, keys: readers, open }]
+      : []),
+  ];
+}

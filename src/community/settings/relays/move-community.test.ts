@@ -1,0 +1,154 @@
+import 'fake-indexeddb/auto';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { nowSeconds } from '#src/core/clock.ts';
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { AdminDevice } from '#src/community/admin/admin-device.fixture.ts';
+import { createChannel } from '#src/community/admin/channels/create-channel.ts';
+import { pulseWriteKey } from '#src/community/features/pulse/records/pulse-record.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
+import { foldControlPlaneExhaustive } from '#src/community/sync/control/fold-whole-control.ts';
+import { openChatBatch } from '#src/community/sync/opening/open-chat-batch.ts';
+import { communityStore } from '#src/community/sync/store/community-store.ts';
+import { type RelayScript, startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { shortenWaits, wrapMessages, wrapText } from './channel-wraps.fixture.ts';
+import { mirrorParts } from './mirror-parts.ts';
+import { moveCommunity } from './move-community.ts';
+
+const NOW = nowSeconds();
+let device: AdminDevice;
+let channels: readonly CommunityChannel[];
+
+beforeEach(async () => {
+  shortenWaits();
+  device = await AdminDevice.open();
+  onTestFinished(device.pool.watch());
+  await device.found();
+  await createChannel(device.access(), { name: 'general' });
+  await createChannel(device.access(), { name: 'staff', isPrivate: true });
+  channels = buildCommunityChannelList(device.community, await device.state());
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await device.close();
+});
+
+async function openRelay(script: RelayScript = {}): Promise<TestRelay> {
+  const relay = await startTestRelay(script);
+  onTestFinished(() => relay.close());
+  return relay;
+}
+
+const messages = (channel: CommunityChannel, seconds: readonly number[]) => wrapMessages(channel, device.user, seconds);
+const moveTo = (...relays: readonly TestRelay[]) =>
+  moveCommunity(device.access(), { relays: normalizeRelayList(relays.map(({ url }) => url)) });
+const idsOn = (relay: TestRelay) => relay.events.filter(({ kind }) => kind === STREAM_WRAP_KIND).map(({ id }) => id);
+
+test('everything moves, though one relay is dead, another gives little at a time and the new one takes little', async () => {
+  const [dead, old] = device.relays;
+  // Fifteen in each second, and a relay that gives twenty.
+  const seconds = Array.from({ length: 90 }, (_, index) => NOW - 100 - Math.floor(index / 15));
+  for (const channel of channels) old.add(...(await messages(channel, seconds)));
+  const statistics = { current: { group: pulseWriteKey(device.community, 'day') } } as CommunityChannel;
+  old.add(wrapText(statistics, 'who was there', NOW - 50));
+  dead.script({ down: true });
+  old.script({ maxEvents: 20 });
+  const next = await openRelay({ login: 'streams', pace: { events: 100, ms: 200 } });
+  const before = idsOn(old);
+  expect(before.length).toBeGreaterThan(180);
+
+  expect(await moveTo(next)).toBe('');
+  expect(idsOn(next)).toEqual(expect.arrayContaining(before));
+  const there = { ...device.community, relays: normalizeRelayList([next.url]) };
+  const read = await foldControlPlaneExhaustive(device.pool, there);
+  expect(read?.folded.metadata?.relays).toEqual(there.relays);
+}, 40_000);
+
+test.each<[string, RelayScript, RelayScript, string]>([
+  ['the new relay takes nothing', {}, { refuseEvents: 'blocked: members only' }, 'No relay of the new list'],
+  ['the new relay keeps nothing', {}, { forget: true }, 'No relay of the new list'],
+  ['the new relay is dead', {}, { down: true }, 'No relay of the new list'],
+  ['no relay can be read', { closeRequests: 'error: busy' }, {}, "None of this community's relays"],
+])(
+  'the community stays where it is when %s',
+  async (_, old, script, reason) => {
+    const { relays } = device.community;
+    for (const relay of device.relays) relay.script(old);
+    await expect(moveTo(await openRelay(script))).rejects.toThrow(reason);
+    for (const relay of device.relays) relay.script();
+    expect((await device.state()).metadata?.relays).toEqual(relays);
+  },
+  15_000,
+);
+
+test('a relay that stays gets what it lacked, and what nobody can read holds up nothing', async () => {
+  const [left, kept] = device.relays;
+  const [message] = await messages(channels[0]!, [NOW - 50]);
+  const junk = wrapText(channels[0]!, 'no message', NOW - 60);
+  left.add(message!, junk);
+  kept.script({ refuseEvents: ({ id }) => (id === message!.id ? undefined : 'invalid: not here') });
+  const closed = await openRelay({ refuseEvents: 'blocked: members only' });
+  const refusals = await moveTo(kept, closed);
+  expect(refusals).toMatch(/^localhost:\d+ refused 1 of (\d+) events; localhost:\d+ refused \1 of \1 events$/);
+  expect(idsOn(kept)).toContain(message!.id);
+  expect((await device.state()).metadata?.relays).toEqual(normalizeRelayList([kept.url, closed.url]));
+});
+
+test('others change the keys while it moves, and the new relay has what they wrote with them', async () => {
+  const [old] = device.relays;
+  let change: Promise<unknown> | undefined;
+  const changeKeys = async () => {
+    await device.changeRoot();
+    await createChannel(device.access(), { name: 'harbour' });
+  };
+  const next = await openRelay({ holdRequests: () => (change ??= changeKeys()) });
+  await moveTo(next);
+  expect(idsOn(next)).toEqual(expect.arrayContaining(idsOn(old)));
+  const there = { ...device.community, relays: normalizeRelayList([next.url]) };
+  const read = await foldControlPlaneExhaustive(device.pool, there);
+  expect(read?.folded.metadata?.relays).toEqual(there.relays);
+  expect([...read!.folded.channels.values()].map(({ name }) => name)).toContain('harbour');
+});
+
+test('two new relays that each lack something else are no new home', async () => {
+  const [old] = device.relays;
+  const [first, second] = await messages(channels[0]!, [NOW - 30 * 86_400, NOW]);
+  old.add(first!);
+  const refusing = (refused: NostrEvent) => ({
+    refuseEvents: ({ id }: NostrEvent) => (id === refused.id ? 'invalid: too long' : undefined),
+  });
+  const targets = [await openRelay(refusing(first!)), await openRelay(refusing(second!))] as const;
+  const relays = normalizeRelayList(targets.map(({ url }) => url));
+  // The channel has been read by the time it is sent.
+  const onProgress = () => {
+    if (idsOn(targets[1]).includes(first!.id) && !idsOn(old).includes(second!.id)) old.add(second!);
+  };
+  await expect(moveCommunity(device.access(), { relays, onProgress })).rejects.toThrow('No relay of the new list');
+});
+
+test('a message that no new relay takes holds the community back until it is deleted', async () => {
+  const channel = channels[0]!;
+  const [message] = await messages(channel, [NOW - 50]);
+  device.relays[0].add(message!);
+  const next = await openRelay({ refuseEvents: ({ id }) => (id === message!.id ? 'invalid: too long' : undefined) });
+  await expect(moveTo(next)).rejects.toThrow('No relay of the new list');
+
+  const [row] = await openChatBatch([message!], channel, { remember: false });
+  const tags = [
+    ['e', row!.rumorId],
+    ['channel', channel.idHex],
+  ];
+  const deletion = { id: message!.id, pubkey: device.user.pubkey, kind: 5, tags, content: '', created_at: NOW };
+  await communityStore(device.community.idHex).event(deletion);
+  expect(await moveTo(next)).toContain('refused 1 of');
+});
+
+test('keys that somebody has numbered out of all reason hold up nothing', async () => {
+  const { community } = device;
+  const privateChannels = community.privateChannels.map((channel) => ({ ...channel, epoch: 1n << 60n }));
+  const parts = mirrorParts({ ...community, privateChannels }, await device.state());
+  expect(privateChannels).not.toEqual([]);
+  expect(await parts.next()).toMatchObject({ done: false });
+});

@@ -1,0 +1,127 @@
+import { nowSeconds } from '#src/core/clock.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { GIFT_WRAP_JITTER_SECS } from '#src/core/nostr/kinds.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { newestControlState } from '#src/community/admin/community-access.ts';
+import { updateCommunityMetadata } from '#src/community/admin/metadata/update-community-metadata.ts';
+import type { OpenCommunityAccess } from '#src/community/admin/use-community-change.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { communityFromEntry, joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
+import { getListData } from '#src/community/sync/list/list-access.ts';
+import {
+  mirrorCommunityToRelays,
+  type MirrorOptions,
+  type MirrorProgress,
+  type MirrorResult,
+} from './mirror-community.ts';
+
+const TEXTS = messageDescriptorMap({
+  unread: {
+    id: 'communitySettingsView.relays.unread',
+    defaultMessage:
+      "None of this community's relays could be read to the end, so it stays where it is and nothing is lost. Check your connection and try again.",
+  },
+  incomplete: {
+    id: 'communitySettingsView.relays.incomplete',
+    defaultMessage:
+      'No relay of the new list holds the whole history, so the community stays where it is and nothing is lost. {refusals}',
+  },
+  refused: {
+    id: 'communitySettingsView.relays.refused',
+    defaultMessage: '{relay} refused {rejected} of {found} events',
+  },
+});
+
+/** Clocks differ, some events leave late, and what is sealed for the staff is dated back. */
+const OVERLAP_SECS = GIFT_WRAP_JITTER_SECS + 3_600;
+
+let leaving = new AbortController();
+
+interface Move {
+  readonly relays: readonly RelayUrl[];
+  readonly onProgress?: (progress: MirrorProgress) => void;
+}
+
+/**
+ * Gives a community other relays, once one of them holds everything. Resolves to what the others lack, in words; fails with
+ * a text for the person, and then the community is where it was.
+ */
+export async function moveCommunity(access: OpenCommunityAccess, { onProgress, relays }: Move): Promise<string> {
+  registerExitReset('moving a community', () => {
+    leaving.abort(new DOMException('Mirror cancelled.', 'AbortError'));
+    leaving = new AbortController();
+  });
+  const { signal } = leaving;
+  const dead = new Set<RelayUrl>();
+  const copy = async (community: Community, options: Omit<MirrorOptions, 'signal'>) => {
+    const state = await newestControlState(community);
+    // Whoever is dead is waited for once.
+    const present = { ...community, relays: community.relays.filter((url) => !dead.has(url)) };
+    const copied = await mirrorCommunityToRelays(access.pool, present, state, relays, { ...options, signal });
+    for (const url of present.relays) if (!copied.readToEnd.includes(url)) dead.add(url);
+    return copied;
+  };
+  const now = communityNow(access);
+  const isOtherOrder = relays.length === now.relays.length && relays.every((url) => now.relays.includes(url));
+  const { community, refusals } = isOtherOrder
+    ? { community: now, refusals: '' }
+    : await copyEverything(access, (present, sinceSecs) => copy(present, { onProgress, sinceSecs }));
+  signal.throwIfAborted();
+  onProgress?.({ phase: 'edition', relay: '', done: 0, total: 0 });
+  const publishedSecs = nowSeconds();
+  await updateCommunityMetadata({ ...access, community }, { relays });
+  // The new list itself, and what came in the last moments. What comes later its authors' devices bring along.
+  if (!isOtherOrder) await copy(community, { sinceSecs: publishedSecs - OVERLAP_SECS }).catch(() => {});
+  return refusals;
+}
+
+/**
+ * A long history takes hours. People write meanwhile, and others may change keys or relays: then it begins anew. Resolves to
+ * the community as it is after that.
+ */
+async function copyEverything(
+  access: OpenCommunityAccess,
+  copy: (community: Community, sinceSecs?: number) => Promise<MirrorResult>,
+): Promise<{ readonly community: Community; readonly refusals: string }> {
+  for (;;) {
+    const community = communityNow(access);
+    const begunSecs = nowSeconds();
+    const all = await copy(community);
+    requireWhole(all, all.complete);
+    if (hasChanged(community, access)) continue;
+    const latest = await copy(community, begunSecs - OVERLAP_SECS);
+    requireWhole(
+      latest,
+      latest.complete.filter((url) => all.complete.includes(url)),
+    );
+    if (!hasChanged(community, access)) return { community, refusals: refusalsOf(all) };
+  }
+}
+
+function requireWhole(copied: MirrorResult, complete: readonly RelayUrl[]): void {
+  if (copied.readToEnd.length === 0) throw new Error(translate(TEXTS.unread));
+  if (complete.length === 0) throw new Error(translate(TEXTS.incomplete, { refusals: refusalsOf(copied) }));
+}
+
+/** With the keys and relays that the account has by now. */
+function communityNow(access: OpenCommunityAccess): Community {
+  const { community } = access;
+  const entry = getListData(access)?.list.entries.find(({ community_id }) => community_id === community.idHex);
+  return (entry && communityFromEntry(entry)) ?? community;
+}
+
+const hasChanged = (community: Community, access: OpenCommunityAccess): boolean =>
+  keysAndRelays(communityNow(access)) !== keysAndRelays(community);
+
+const keysAndRelays = (community: Community): string =>
+  JSON.stringify(joinMaterialFromCommunity(community, { relays: community.relays }));
+
+const refusalsOf = ({ found, perRelay }: MirrorResult): string =>
+  [...perRelay]
+    .filter(([, { rejected }]) => rejected > 0)
+    .map(([url, { rejected }]) => translate(TEXTS.refused, { relay: withoutScheme(url), rejected, found }))
+    .join('; ');
+
+export const withoutScheme = (url: string): string => url.replace(/^wss?:\/\//, '');

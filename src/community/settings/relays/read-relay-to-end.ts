@@ -1,0 +1,102 @@
+// Relays send the newest events that fit a request and say nothing of what they left out. Whoever needs all that there is
+// goes on until a relay has nothing older, however slowly and however little at a time it answers.
+import { sleep, steadyMs } from '#src/core/clock.ts';
+import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { readInPages } from '#src/core/relay/read-in-pages.ts';
+import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
+import { isStreamOpen, streamAuthSettled } from '#src/core/relay/stream-auth.ts';
+import { verifyEvents } from '#src/core/relay/verify-events.ts';
+import type { StreamKey } from '#src/community/protocol/types.ts';
+import { SILENT_MS } from '#src/community/sync/control/planes/read-whole-control-plane.ts';
+import { waitForStreamAuth } from '#src/community/sync/history/wait-for-stream-auth.ts';
+
+const PAGE_EVENTS = 500;
+const ATTEMPTS = 5;
+const FIRST_PAUSE_MS = 500;
+
+export type LoginKey = Pick<StreamKey, 'pk' | 'sk'>;
+
+interface WholeReading {
+  /** Without limit and times. */
+  readonly filter: NostrFilter;
+  /** Relays may show these events only to those who have logged in with them. They have to be lent or registered. */
+  readonly keys: readonly LoginKey[];
+  readonly sinceSecs?: number | undefined;
+  readonly signal: AbortSignal;
+  /** Gets only genuine events. Some come twice. */
+  readonly onPage: (events: readonly NostrEvent[]) => unknown;
+}
+
+/** Relays that have shown what they hold without a login, so what they don't show isn't there. */
+const openRelays = new Set<RelayUrl>();
+
+/** Whether the relay has given all that it has. What it gave before it stopped has been handed on. */
+export async function readRelayToEnd(
+  pool: Pick<RelayPool, 'relay'>,
+  url: RelayUrl,
+  reading: WholeReading,
+): Promise<boolean> {
+  const { filter, signal, sinceSecs } = reading;
+  const begunMs = steadyMs();
+  let until: number | undefined;
+  let failures = 0;
+  const onPage = async (page: readonly NostrEvent[]) => {
+    until = page.reduce((secs, { created_at }) => Math.min(secs, created_at), until ?? Infinity);
+    failures = 0;
+    await handOn(url, reading, page);
+  };
+  const walk = async () => {
+    let before: number | undefined;
+    do {
+      before = until;
+      const times = { ...(sinceSecs !== undefined && { since: sinceSecs }), ...(until !== undefined && { until }) };
+      const rest = { ...filter, ...times, limit: PAGE_EVENTS };
+      await readInPages((request) => ask(pool, url, reading, request), { filter: rest, maxPages: Infinity, onPage });
+      // It may give less at one time than at another, so only an empty answer is the last.
+      if (until !== undefined && until !== before) until--;
+    } while (until !== before);
+  };
+  for (;;) {
+    try {
+      await walk();
+      return !hidesSomething(url, reading);
+    } catch {
+      signal.throwIfAborted();
+      const isDead = until === undefined && steadyMs() - begunMs >= SILENT_MS;
+      if (isDead || ++failures === ATTEMPTS) return false;
+      await sleep(FIRST_PAUSE_MS * 2 ** (failures - 1), signal);
+    }
+  }
+}
+
+async function ask(
+  pool: Pick<RelayPool, 'relay'>,
+  url: RelayUrl,
+  { keys, signal }: WholeReading,
+  request: NostrFilter,
+): Promise<readonly NostrEvent[]> {
+  const addresses = keys.map(({ pk }) => pk);
+  let events: readonly NostrEvent[];
+  do {
+    if (!(await waitForStreamAuth(url, () => keys))) throw new Error(`${url} awaits a login`);
+    events = await collectUntilEose(pool.relay(url), [request], { signal, silentMs: SILENT_MS });
+    // A relay may ask for logins only now, and has kept back what belongs to them.
+  } while (!streamAuthSettled(url, addresses));
+  return events;
+}
+
+async function handOn(url: RelayUrl, { keys, onPage }: WholeReading, page: readonly NostrEvent[]): Promise<void> {
+  const verdicts = await verifyEvents(page);
+  const genuine = page.filter((_, at) => verdicts[at]);
+  if (!openRelays.has(url) && genuine.some(({ pubkey }) => isKeptFrom(url, keys, pubkey))) openRelays.add(url);
+  if (genuine.length > 0) await onPage(genuine);
+}
+
+/** A relay that refuses a stream's login may say that the stream is empty. Many refuse them and show everything. */
+const hidesSomething = (url: RelayUrl, { keys }: WholeReading): boolean =>
+  !openRelays.has(url) && keys.some(({ pk }) => isKeptFrom(url, keys, pk));
+
+const isKeptFrom = (url: RelayUrl, keys: readonly LoginKey[], pubkey: string): boolean =>
+  !isStreamOpen(url, pubkey) && keys.some(({ pk, sk }) => pk === pubkey && sk !== undefined);

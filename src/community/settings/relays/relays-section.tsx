@@ -1,0 +1,165 @@
+import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
+import { Pencil } from 'lucide-react';
+import { useState } from 'react';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { reasonOr } from '#src/core/reason-of.ts';
+import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useFocusWhenBack } from '#src/shell/ui/focus/use-focus-when-back.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
+import { RelayListEditor } from '#src/shell/ui/relays/relay-list-editor.tsx';
+import { Alert } from '#src/shell/ui/status/alert.tsx';
+import { ProgressStatusBar } from '#src/shell/ui/status/progress-status-bar.tsx';
+import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
+import { useIsMounted } from '#src/shell/ui/use-is-mounted.ts';
+import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import type { MirrorProgress } from './mirror-community.ts';
+import { moveCommunity, withoutScheme } from './move-community.ts';
+
+const MESSAGES = messageDescriptorMap({
+  title: { id: 'communitySettingsView.relays.title', defaultMessage: 'Relays' },
+  edit: { id: 'communitySettingsView.relays.edit', defaultMessage: 'Edit relays' },
+  save: { id: 'communitySettingsView.relays.save', defaultMessage: 'Save relays' },
+  max: {
+    id: 'communitySettingsView.relays.max',
+    defaultMessage: 'Up to {max} relays; past that, clients trim the list.',
+  },
+  needOne: { id: 'communitySettingsView.relays.needOne', defaultMessage: 'A community needs at least one relay.' },
+  confirmReplaceAll: {
+    id: 'communitySettingsView.relays.confirmReplaceAll',
+    defaultMessage:
+      'This replaces every current relay at once. Members offline during the switch may lose track of the community, and previously shared invite links will keep pointing at the old relays. Keeping at least one current relay through a transition is safer. Continue?',
+  },
+  replaceAll: { id: 'communitySettingsView.relays.replaceAll', defaultMessage: 'Replace every relay' },
+  gathering: {
+    id: 'communitySettingsView.relays.gathering',
+    defaultMessage: 'Gathering community history… {count} events',
+  },
+  copying: {
+    id: 'communitySettingsView.relays.copying',
+    defaultMessage: 'Copying history to {relay}… {done}/{total}',
+  },
+  publishing: {
+    id: 'communitySettingsView.relays.publishing',
+    defaultMessage: 'Publishing the new relay list…',
+  },
+  updated: { id: 'communitySettingsView.relays.updated', defaultMessage: 'Relays updated' },
+  failed: { id: 'communitySettingsView.relays.failed', defaultMessage: "Couldn't update relays." },
+});
+const MAX_RELAYS = 5;
+
+/** A move can take long, and goes on while its pane is closed. */
+const moveKey = (communityId: string) => ['tavrine', 'move', communityId] as const;
+
+/** Where a community lives, and the way to move it. */
+export function RelaysSection() {
+  const { formatMessage } = useAppIntl();
+  const { can, community, communityId, control, isDissolved } = useCommunityPage();
+  const queryClient = useQueryClient();
+  const { data: progress } = useQuery<MirrorProgress | null>({ queryKey: moveKey(communityId), queryFn: skipToken });
+  const { mutateAsync: move } = useCommunityChange(community, moveCommunity);
+  const [edited, setEdited] = useState<readonly string[]>();
+  const [error, setError] = useState<string>();
+  const [ask, question] = useQuestion();
+  const isMounted = useIsMounted();
+  const chosen = control?.metadata?.relays ?? [];
+  const shown: readonly string[] = chosen.length > 0 ? chosen : (community?.relays ?? []);
+  const isMoving = Boolean(progress);
+  const editButton = useFocusWhenBack(edited !== undefined || isMoving);
+  if (shown.length === 0 && !can.manageMetadata) return null;
+
+  const setProgress = (next: MirrorProgress | null) => queryClient.setQueryData(moveKey(communityId), next);
+  const save = async () => {
+    if (!edited || isMoving) return;
+    setError(undefined);
+    if (edited.length === 0) {
+      setError(formatMessage(MESSAGES.needOne));
+      return;
+    }
+    if (edited.join() === shown.join()) {
+      setEdited(undefined);
+      return;
+    }
+    const isReplaced = shown.length > 0 && !edited.some((url) => shown.includes(url));
+    const warning = {
+      title: formatMessage(MESSAGES.replaceAll),
+      description: formatMessage(MESSAGES.confirmReplaceAll),
+      confirmLabel: formatMessage(COMMON_MESSAGES.continue),
+    };
+    if (isReplaced && !(await ask(warning))) return;
+    setProgress({ phase: 'fetch', relay: '', done: 0, total: 0 });
+    try {
+      const refusals = await move({ relays: edited as readonly RelayUrl[], onProgress: setProgress });
+      toast({
+        title: formatMessage(MESSAGES.updated),
+        ...(refusals && { description: refusals, variant: 'destructive' }),
+      });
+      setEdited(undefined);
+    } catch (cause) {
+      const failed = formatMessage(MESSAGES.failed);
+      setError(reasonOr(cause, failed));
+      if (!isMounted()) toastFailure(failed, cause);
+    } finally {
+      setProgress(null);
+    }
+  };
+
+  return (
+    <section tabIndex={-1} aria-label={formatMessage(MESSAGES.title)} className="grid grid-cols-1 gap-3">
+      <div className="flex items-center justify-between">
+        <h2 className="font-semibold">{formatMessage(MESSAGES.title)}</h2>
+        {can.manageMetadata && !isDissolved && !edited && !isMoving && (
+          <IconButton
+            ref={editButton}
+            label={formatMessage(MESSAGES.edit)}
+            onClick={({ currentTarget }) => {
+              // The button goes.
+              currentTarget.closest('section')?.focus({ preventScroll: true });
+              setEdited(shown);
+            }}
+          >
+            <Pencil />
+          </IconButton>
+        )}
+      </div>
+      <div className="settings-panel">
+        <RelayListEditor
+          relays={edited ?? shown}
+          readOnly={!edited}
+          disabled={isMoving}
+          onChange={setEdited}
+          min={1}
+          max={MAX_RELAYS}
+          maxText={formatMessage(MESSAGES.max, { max: MAX_RELAYS })}
+        />
+      </div>
+      {error && <Alert variant="destructive">{error}</Alert>}
+      {progress && <MoveProgress {...progress} />}
+      {edited && (
+        <div className="flex justify-end gap-2">
+          <Button variant="ghost" disabled={isMoving} onClick={() => setEdited(undefined)}>
+            {formatMessage(COMMON_MESSAGES.cancel)}
+          </Button>
+          <Button variant="primary" busy={isMoving} disabled={edited.length === 0} onClick={() => void save()}>
+            {formatMessage(MESSAGES.save)}
+          </Button>
+        </div>
+      )}
+      {question}
+    </section>
+  );
+}
+
+function MoveProgress({ done, phase, relay, total }: MirrorProgress) {
+  const { formatMessage } = useAppIntl();
+  const label = {
+    fetch: () => formatMessage(MESSAGES.gathering, { count: done }),
+    publish: () => formatMessage(MESSAGES.copying, { relay: withoutScheme(relay), done, total }),
+    edition: () => formatMessage(MESSAGES.publishing),
+  }[phase]();
+  return <ProgressStatusBar label={label} {...(phase === 'publish' && { done, total })} />;
+}

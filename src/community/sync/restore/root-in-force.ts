@@ -1,0 +1,7 @@
+import type { Community, HeldRoot } from '#src/community/protocol/types.ts';
+
+/** The root under which something was written then, in unix seconds. */
+export const rootInForce = ({ heldRoots }: Pick<Community, 'heldRoots'>, secs: number): HeldRoot =>
+  heldRoots
+    .filter(({ retiredAt = Infinity }) => retiredAt >= secs)
+    .reduce((oldest, root) => (root.epoch < oldest.epoch ? root : oldest), heldRoots[0]!);

@@ -1,0 +1,80 @@
+// Lists that look at all channels of a community read them once. From then on a channel is read again when something in it
+// changes, and no other is.
+import { type QueryClient, type QueryKey, useQueryClient } from '@tanstack/react-query';
+import { useEffect } from 'react';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { channelScope } from '#src/core/names/wire-scopes.ts';
+import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
+import { type Throttle, throttled } from '#src/community/sync/history/throttle.ts';
+
+const REREAD_MS = 250;
+
+type ByChannel<Value> = ReadonlyMap<ChannelId, Value>;
+
+interface ChannelQuery<Value> {
+  /** Its data is a map by channel. The same array for as long as it holds the same. */
+  readonly queryKey: QueryKey;
+  readonly read: (channelIds: readonly ChannelId[]) => Promise<ByChannel<Value>>;
+  /** Keeps of the known value what has not changed, if only a row: the screening for spam looks at new ones only. */
+  readonly share: (known: Value | undefined, fresh: Value) => Value;
+}
+
+export function useRereadChannels<Value>(channelIds: readonly ChannelId[], query: ChannelQuery<Value>): void {
+  const { queryKey } = query;
+  const queryClient = useQueryClient();
+  useWireScopes((scopes) => {
+    const changed = channelIds.filter((id) => scopes.has(channelScope(id)));
+    if (changed.length > 0) rereadOf(queryClient, query).ring(changed);
+  });
+  // What comes while nobody listens is read at the next visit.
+  useEffect(
+    () => () => void queryClient.invalidateQueries({ queryKey, exact: true, refetchType: 'none' }),
+    [queryClient, queryKey],
+  );
+}
+
+interface Reread {
+  ring(channelIds: readonly ChannelId[]): void;
+}
+
+/** Several screens show the same list; it is read again once for all of them. */
+const rereads = new WeakMap<QueryClient, Map<string, Reread>>();
+
+function rereadOf<Value>(queryClient: QueryClient, query: ChannelQuery<Value>): Reread {
+  const ofClient = rereads.get(queryClient) ?? new Map<string, Reread>();
+  rereads.set(queryClient, ofClient);
+  const name = query.queryKey.join('|');
+  let reread = ofClient.get(name);
+  if (!reread) ofClient.set(name, (reread = createReread(queryClient, query)));
+  return reread;
+}
+
+function createReread<Value>(queryClient: QueryClient, { queryKey, read, share }: ChannelQuery<Value>): Reread {
+  const changed = new Set<ChannelId>();
+  const throttle: Throttle = throttled(REREAD_MS, () => {
+    const ids = [...changed];
+    changed.clear();
+    void read(ids)
+      .then((fresh) => {
+        // All channels are being read since before the change, and what that finds will take the place of this.
+        if (queryClient.isFetching({ queryKey, exact: true }) > 0) return ring(ids);
+        queryClient.setQueryData<ByChannel<Value>>(queryKey, (known) => known && withFresh(known, fresh, share));
+      })
+      .catch(() => {}); // The next change reads them.
+  });
+  const ring = (channelIds: readonly ChannelId[]) => {
+    for (const id of channelIds) changed.add(id);
+    throttle.ring();
+  };
+  return { ring };
+}
+
+function withFresh<Value>(
+  known: ByChannel<Value>,
+  fresh: ByChannel<Value>,
+  share: ChannelQuery<Value>['share'],
+): ByChannel<Value> {
+  const shared = Array.from(fresh, ([id, value]) => [id, share(known.get(id), value)] as const);
+  const changed = shared.filter(([id, value]) => value !== known.get(id));
+  return changed.length > 0 ? new Map([...known, ...changed]) : known;
+}
