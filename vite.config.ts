@@ -5,12 +5,12 @@ import { basename, join, relative, sep } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { build, defineConfig, type InlineConfig, minifySync, type Plugin } from 'vite';
+import { catalogFiles } from './scripts/catalog-files.ts';
 import { compileMessages } from './scripts/compile-messages.ts';
 import { nameStageFiles, STAGE_CHUNKS } from './scripts/stage-chunks.ts';
 import { MINI_APP_DOMAIN } from './src/core/config/deployment.ts';
 import packageJson from './package.json' with { type: 'json' };
-import type { Build } from './src/shell/boot/kept-build.ts';
-import { securityPolicy } from './src/shell/boot/security-policy.ts';
+import { FRAME_POLICY, securityPolicy } from './src/shell/boot/security-policy.ts';
 
 /** Tells this build from every other, also from one of the same commit. */
 const builtAt = new Date().toISOString();
@@ -67,12 +67,13 @@ const buildScript = (dir: string, entry: string, fileName: string, options: Pick
   });
 
 /** Everything that pages ask for, apart from the page itself. */
-function describeBuild(dir: string): Build {
+function describeBuild(dir: string): typeof __BUILD__ {
   const entries = readdirSync(dir, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   const paths = entries.map(({ parentPath, name }) => `/${relative(dir, join(parentPath, name)).replaceAll(sep, '/')}`);
   return {
     id: builtAt,
     parts: paths.filter((path) => /^\/assets\/.*\.(?:js|css|wasm)$/.test(path)),
+    texts: paths.filter((path) => /^\/assets\/texts-.*\.json$/.test(path)),
     files: paths.filter((path) => !path.startsWith('/assets/') && path !== '/index.html'),
   };
 }
@@ -82,8 +83,9 @@ function describeBuild(dir: string): Build {
  * this machine. The development server's own inline script would break under the policy, so it has none.
  */
 function pageHead(): Plugin {
-  const policy = securityPolicy({ miniAppDomain: MINI_APP_DOMAIN, allowLoopback: process.env.OSTREL_LOOPBACK === '1' });
+  const policy = securityPolicy({ allowLoopback: process.env.OSTREL_LOOPBACK === '1' });
   const head = `<meta http-equiv="Content-Security-Policy" content="${policy}" />
+    <meta name="frames" content="${FRAME_POLICY}" data-apps="${MINI_APP_DOMAIN}" />
     <meta name="build" content="${builtAt}" />`;
   return {
     name: 'page-head',
@@ -133,14 +135,36 @@ function unusedAlphabets(): Plugin {
   };
 }
 
+/**
+ * Payments with Bitcoin need more of the curve's package than keys do. They get a copy of it, or the first script would
+ * bring along what they need.
+ */
+function curvesForBitcoin(): Plugin {
+  const mark = '?bitcoin';
+  return {
+    name: 'curves-for-bitcoin',
+    apply: 'build',
+    enforce: 'pre',
+    async resolveId(source, importer = '', options) {
+      const isOfCopy = importer.endsWith(mark);
+      const isCopied = source.startsWith('@noble/curves/') && importer.includes('/@scure/btc-signer/');
+      if (!isCopied && !(isOfCopy && source.startsWith('.'))) return null;
+      const file = await this.resolve(source, importer.replace(mark, ''), { ...options, skipSelf: true });
+      return file && { ...file, id: file.id + mark };
+    },
+  };
+}
+
 export default defineConfig({
   plugins: [
     compileMessages(),
     unusedAlphabets(),
+    curvesForBitcoin(),
     react({ compiler: true }),
     tailwindcss(),
     pageHead(),
     nameStageFiles(),
+    catalogFiles(),
     serviceWorker(),
     bootScripts(),
   ],

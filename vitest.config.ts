@@ -11,11 +11,14 @@ const PATIENT = { testTimeout: 300_000, hookTimeout: 180_000, expect: { poll: { 
 /** Beside other load a test can lose a moment that it waits for; a fault shows twice. */
 const RETRY = { retry: 1 };
 
-/** Storms last some minutes on any machine, so nobody should wait for them at the end. */
-class StormsFirst extends BaseSequencer {
+/** These last some minutes on any machine, though their files are short, so nobody should wait for them at the end. */
+const SLOW =
+  /\/test\/(storm\/|e2e\/(accounts|keys-in-tabs|messages|notifications|other-relays|relays|requests|seen-by-everybody|tabs)\.)/;
+
+class SlowFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const isStorm = ({ moduleId }: TestSpecification) => moduleId.includes('/test/storm/');
-    return (await super.sort(files)).toSorted((a, b) => Number(isStorm(b)) - Number(isStorm(a)));
+    const isSlow = ({ moduleId }: TestSpecification) => SLOW.test(moduleId);
+    return (await super.sort(files)).toSorted((a, b) => Number(isSlow(b)) - Number(isSlow(a)));
   }
 }
 
@@ -24,7 +27,7 @@ export default mergeConfig(
   defineConfig({
     test: {
       reporters: ['default', new MissingPrograms()],
-      sequence: { sequencer: StormsFirst },
+      sequence: { sequencer: SlowFirst },
       // What has not changed since the last run is not translated again.
       experimental: { fsModuleCache: true },
       // The first page waits until all packages for the browser are bundled.
@@ -82,8 +85,8 @@ export default mergeConfig(
             environment: 'node',
             include: ['test/{e2e,storm}/**/*.e2e.ts'],
             globalSetup: ['test/e2e/network.ts'],
-            // Most files have two or three devices, which wait for each other a lot.
-            maxWorkers: '75%',
+            // Most files have two or three devices, each of which keeps more than one core busy.
+            maxWorkers: '50%',
             ...PATIENT,
             // Several browsers lose more moments than one; a fault shows each time.
             retry: 2,

@@ -71,6 +71,13 @@ function chunkOf(id: string, graph: ModuleGraph): string | null {
   return signIn.has(id) ? 'tools' : 'page';
 }
 
+/** The program's own files that a start needs, for signing in and for reading. */
+export function firstSources(graph: ModuleGraph): string[] {
+  const { following, reading, signIn, start } = stagesOf(graph);
+  const files = new Set([...start, ...signIn, ...reading, ...following]);
+  return [...files].filter((id) => id.startsWith(SOURCES) && /\.tsx?$/.test(id));
+}
+
 interface Stages {
   readonly start: ReadonlySet<string>;
   readonly signIn: ReadonlySet<string>;

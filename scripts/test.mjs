@@ -1,4 +1,5 @@
-// `npm test`: everything that must hold, on a new machine too. Steps that don't disturb each other run side by side.
+// `npm test`: everything that must hold, on a new machine too. Tests of one kind keep the whole machine busy, so the
+// kinds follow each other: side by side, each page would be slower than anybody's.
 import { spawn } from 'node:child_process';
 import { stripVTControlCharacters } from 'node:util';
 import { ensureChromium, ensurePackages } from './install.mjs';
@@ -12,8 +13,12 @@ const CHECKS = [
   ['lint', 'oxlint'],
   ['format', 'oxfmt --check'],
   ['unused files and packages', 'knip'],
-  ['messages', 'node scripts/messages.mjs > /dev/null'],
+  ['messages and their translations', 'node scripts/check-catalogs.mjs'],
+  ['classes', 'node scripts/check-classes.mjs'],
 ];
+
+/** More files than this don't fail by bad luck, and one after another they would take too long. */
+const MAX_AGAIN = 12;
 
 const startedMs = Date.now();
 /**
@@ -25,12 +30,11 @@ const notes = [];
 const outcomes = [];
 await Promise.all([
   ...CHECKS.map(([name, command]) => step(name, command)),
-  // They take the longest and wait a lot, so they use what the others leave. The program is built first, as people get it.
-  step('end-to-end tests', 'nice -n 5 vitest run --project e2e'),
-  step('unit and component tests', 'vitest run --project unit --project dom').then(() =>
-    step('browser tests', 'vitest run --project browser'),
-  ),
+  step('unit and component tests', 'vitest run --project unit --project dom'),
 ]);
+await step('browser tests', 'vitest run --project browser');
+// The program is built first, as people get it.
+await step('end-to-end tests', 'vitest run --project e2e');
 
 const failed = outcomes.filter((outcome) => !outcome).length;
 console.log(`\n${[...new Set(notes)].join('\n')}\n${outcomes.length - failed} passed, ${failed} failed`);
@@ -41,7 +45,25 @@ process.exitCode = failed > 0 ? 1 : 0;
  * @param {string} command
  * @returns {Promise<void>}
  */
-function step(name, command) {
+async function step(name, command) {
+  let { isPassed, text } = await run(command);
+  let failures = report(name, isPassed, text);
+  const files = new Set(failures.flatMap((line) => /^ FAIL .*?(\S+\.(?:test|e2e)\.tsx?)/.exec(line)?.[1] ?? []));
+  if (files.size > 0 && files.size <= MAX_AGAIN) {
+    // Beside others a page can be slower than its test allows. A fault shows in a run of its own as well.
+    notes.push(`AGAIN   ${name}`, ...failures.filter((line) => line.startsWith(' FAIL ')));
+    ({ isPassed, text } = await run(`${command} --maxWorkers=1 ${[...files].join(' ')}`));
+    failures = report(`${name}, those that failed once more`, isPassed, text);
+  }
+  if (!isPassed) notes.push(`FAILED  ${name}`, ...failures);
+  outcomes.push(isPassed);
+}
+
+/**
+ * @param {string} command
+ * @returns {Promise<{ isPassed: boolean, text: string }>}
+ */
+function run(command) {
   return new Promise((resolve) => {
     const path = `node_modules/.bin:${process.env.PATH}`;
     const child = spawn(command, {
@@ -53,20 +75,22 @@ function step(name, command) {
     const output = [];
     child.stdout.on('data', (data) => output.push(data));
     child.stderr.on('data', (data) => output.push(data));
-    child.on('close', (code) => {
-      const seconds = Math.round((Date.now() - startedMs) / 1000);
-      const text = Buffer.concat(output).toString();
-      const lines = stripVTControlCharacters(text).split('\n');
-      // Of what passed, the last lines tell how much ran.
-      if (code === 0)
-        console.log(`ok      ${name} (at ${seconds} s)\n${text.split('\n').slice(-8).join('\n').trimEnd()}`);
-      else {
-        console.log(`FAILED  ${name} (at ${seconds} s)\n${text}`);
-        notes.push(`FAILED  ${name}`, ...lines.filter((line) => /^ FAIL {2}|^\w*Error: |^Serialized Error/.test(line)));
-      }
-      notes.push(...lines.filter((line) => line.startsWith('SKIPPED ')));
-      outcomes.push(code === 0);
-      resolve();
-    });
+    child.on('close', (code) => resolve({ isPassed: code === 0, text: Buffer.concat(output).toString() }));
   });
+}
+
+/**
+ * @param {string} name
+ * @param {boolean} isPassed
+ * @param {string} text
+ * @returns {string[]} The lines that name faults.
+ */
+function report(name, isPassed, text) {
+  const seconds = Math.round((Date.now() - startedMs) / 1000);
+  // Of what passed, the last lines tell how much ran.
+  const shown = isPassed ? text.split('\n').slice(-8).join('\n').trimEnd() : text;
+  console.log(`${isPassed ? 'ok    ' : 'FAILED'}  ${name} (at ${seconds} s)\n${shown}`);
+  const lines = stripVTControlCharacters(text).split('\n');
+  notes.push(...lines.filter((line) => line.startsWith('SKIPPED ')));
+  return isPassed ? [] : lines.filter((line) => /^ FAIL {2}|^\w*Error: |^Serialized Error/.test(line));
 }

@@ -31,7 +31,7 @@ export function needs(...programs: readonly Program[]): TestOptions {
 /** What is the server's alone, from its first start to `close`. */
 export interface Place {
   readonly folder: string;
-  /** The next eleven are free as well. */
+  /** A free one has eleven free neighbours. */
   readonly port: number;
 }
 
@@ -49,6 +49,9 @@ export interface RealServer extends Place {
   stop(signal?: NodeJS.Signals): Promise<void>;
   /** After `stop`; it may be called in another way than before. */
   start(describe?: (place: Place) => Call | Promise<Call>): Promise<void>;
+  /** Its sockets stay open, and nothing comes through them. */
+  pause(): void;
+  resume(): void;
   close(): Promise<void>;
 }
 
@@ -56,18 +59,22 @@ export interface RealServer extends Place {
 const PATIENCE_MS = 60_000;
 const LOOK_AGAIN_MS = 50;
 
-/** Resolves when the program answers. */
+/** Resolves when the program answers. Without a port it takes a free one. */
 export async function startServer(
   program: Program,
   describe: (place: Place) => Call | Promise<Call>,
+  port?: number,
 ): Promise<RealServer> {
-  const place = { folder: await mkdtemp(join(tmpdir(), `${program}-`)), port: await freePortBase() };
+  const place = { folder: await mkdtemp(join(tmpdir(), `${program}-`)), port: port ?? (await freePortBase()) };
   let child: ChildProcess | undefined;
   let printed = '';
   const end = () => child?.kill('SIGKILL');
   process.on('exit', end);
 
   async function start(describeNow = describe): Promise<void> {
+    if (await answers(place.port)) {
+      throw Object.assign(new Error(`Somebody else listens on ${place.port}`), { code: 'EADDRINUSE' });
+    }
     const { args = [], env, ready } = await describeNow(place);
     const from = printed.length;
     const started = spawn(findOnPath(program) ?? program, args, {
@@ -105,7 +112,15 @@ export async function startServer(
   }
 
   await start();
-  return { ...place, output: () => printed, stop, start, close };
+  return {
+    ...place,
+    output: () => printed,
+    stop,
+    start,
+    pause: () => void child?.kill('SIGSTOP'),
+    resume: () => void child?.kill('SIGCONT'),
+    close,
+  };
 }
 
 /** One that could not be started has no process either. */

@@ -31,7 +31,8 @@ export async function found(args: readonly string[]): Promise<void> {
   }
   const secretKey = values.key ? readKey(values.key) : generateSecretKey();
   const { media, name, relays, site } = await ask(values);
-  const origin = new URL(site).origin;
+  const origin = webOrigin(site);
+  webOrigin(media);
   const places = { RELAYS: relays, BLOSSOM_SERVERS: media, DEFAULT_AVATAR_SERVER: media, PUBLIC_WEB_ORIGIN: origin };
   // The program reads its settings while it is loaded.
   Object.assign(globalThis, { ENV: places });
@@ -51,6 +52,13 @@ Serve this as /env.js of the site:
 
 globalThis.ENV = ${JSON.stringify(settings, undefined, 2)};
 `);
+}
+
+/** Without "https://" a host would be taken for something else, and every link that begins with it would lead nowhere. */
+function webOrigin(address: string): string {
+  const url = URL.canParse(address) ? new URL(address) : undefined;
+  if (!url || !/^https?:$/.test(url.protocol)) throw new Error(`"${address}" has to begin with https://.`);
+  return url.origin;
 }
 
 function readKey(text: string): Uint8Array {

@@ -11,7 +11,8 @@ import { watchDmInbox } from './inbox/watch-inbox.ts';
 import { useDmConversationIndexFeeder, useDmConversationIndexSync } from './index/use-dm-index.ts';
 import { watchLegacyOutbox } from './legacy/legacy-outbox.ts';
 import { watchLegacyMessages } from './legacy/watch-legacy-messages.ts';
-import { useUnreadDmCount } from './read-marks/use-has-unread-dms.ts';
+import { setUnreadDms } from './read-marks/unread-dms.ts';
+import { useUnreadConversations } from './read-marks/use-unread-conversations.ts';
 import { watchDmOutbox } from './send/send-letters.ts';
 import { useDmDelivery } from './send/use-dm-delivery.ts';
 import { DecryptConsentGate } from './side/decrypt-consent-gate.tsx';
@@ -37,17 +38,21 @@ export function DmServices() {
   useDm17HistoryTopic(context);
   useDmConversationIndexFeeder();
   useDmConversationIndexSync();
+  const isOff = useSetting('dmsDisabled');
   return (
     <>
       <DecryptConsentGate />
-      <UnreadInTitle />
+      {!isOff && <UnreadMessages />}
     </>
   );
 }
 
-function UnreadInTitle() {
-  const count = useUnreadDmCount();
-  return !useSetting('dmsDisabled') && <UnreadTitle kind="private messages" count={count} />;
+/** Tells the tab's title and all marks. */
+function UnreadMessages() {
+  const unread = useUnreadConversations();
+  useEffect(() => setUnreadDms(unread), [unread]);
+  useEffect(() => () => setUnreadDms([]), []);
+  return <UnreadTitle kind="private messages" count={unread.length} />;
 }
 
 /** Old-style messages are asked for by their author too: anybody could otherwise fill the device with them. */

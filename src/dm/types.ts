@@ -89,7 +89,12 @@ export interface Dm17Conversation {
   // These resolve when the message stands in the conversation, and is kept on the device until it has arrived. Those that
   // write a text reject with a text for the person when nothing can be sent.
   readonly send: (text: string, extraTags?: string[][]) => Promise<void>;
-  readonly sendWebxdc: (instanceTopic: string, content: string, info?: AppUpdateInfo) => Promise<void>;
+  /** `lastUpdateSecs`: the date of the last update that the app has seen. This one comes after it. */
+  readonly sendWebxdc: (
+    instanceTopic: string,
+    content: string,
+    info: AppUpdateInfo & { readonly lastUpdateSecs: number | undefined },
+  ) => Promise<void>;
   readonly editMessage: (id: string, text: string) => Promise<void>;
   /** `emojiUrl`: the image of a custom emoji, whose shortcode stands between colons. */
   readonly react: (targetId: string, targetKind: number, content: string, emojiUrl?: string) => Promise<void>;

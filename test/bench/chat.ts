@@ -18,7 +18,8 @@ async function startChat() {
   const portBase = await freePortBase();
   const network = await startNetwork({ portBase, app: 'built' });
   process.on('exit', () => rmSync(join('.local', String(portBase)), { recursive: true, force: true }));
-  return { network, browser: await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS }) };
+  const args = [...CHROMIUM_ARGS, '--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'];
+  return { network, browser: await chromium.launch({ executablePath: chromiumPath(), args }) };
 }
 
 /** Others may keep the machine busy. */

@@ -5,6 +5,7 @@ import { memo, useEffect, useState, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { TimelineHandle, TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { MessageTimeline } from '#src/chat/timeline/list/message-timeline.tsx';
+import { Listings, PlainListings } from './listings-scene.tsx';
 import { keepProfiles, Members, PlainMembers } from './members-scene.tsx';
 
 const MESSAGES = 10_000;
@@ -113,6 +114,13 @@ async function scroll(area: HTMLElement): Promise<number> {
   return stepThroughFrames(SCROLL_FRAMES, () => (area.scrollTop -= SCROLL_PX));
 }
 
+/** The other way, into cards that nobody has seen yet. */
+async function scrollDown(area: HTMLElement): Promise<number> {
+  area.scrollTop = 0;
+  for (let frame = 0; frame < 10; frame++) await nextFrame();
+  return stepThroughFrames(SCROLL_FRAMES, () => (area.scrollTop += SCROLL_PX));
+}
+
 /** A letter a frame, each of which has to stand in the field by the next one. */
 function type(): Promise<number> {
   const field = document.querySelector('input');
@@ -142,6 +150,8 @@ export type TimelineScene =
   | 'scroll-plain-page'
   | 'scroll-members'
   | 'scroll-plain-members'
+  | 'scroll-listings'
+  | 'scroll-plain-listings'
   | 'type-in-busy-room'
   | 'type-in-quiet-room';
 
@@ -151,12 +161,14 @@ const SCENES: Record<TimelineScene, (area: HTMLElement) => Promise<number>> = {
   'scroll-plain-page': scroll,
   'scroll-members': scroll,
   'scroll-plain-members': scroll,
+  'scroll-listings': scrollDown,
+  'scroll-plain-listings': scrollDown,
   'type-in-busy-room': typeInBusyRoom,
   'type-in-quiet-room': type,
 };
 
 const scene = location.hash.slice(1) as TimelineScene;
-const isOurs = scene === 'scroll-timeline' || scene === 'scroll-members' || scene === 'type-in-busy-room';
+const isOurs = ['scroll-timeline', 'scroll-members', 'type-in-busy-room'].includes(scene);
 let roughRuns = 0;
 
 async function playScene(): Promise<void> {
@@ -172,6 +184,8 @@ const PAGES: Partial<Record<TimelineScene, ReactNode>> = {
   'scroll-plain-page': <PlainPage />,
   'scroll-members': <Members />,
   'scroll-plain-members': <PlainMembers />,
+  'scroll-listings': <Listings />,
+  'scroll-plain-listings': <PlainListings />,
 };
 const page = PAGES[scene] ?? [<Timeline key="list" />, <Composer key="field" />];
 if (scene === 'scroll-members') await keepProfiles();

@@ -26,8 +26,11 @@ export interface WrittenMessage {
   readonly wrap: NostrEvent;
 }
 
-/** No two say the same, or they would be folded away as a flood, and each is newer than the one before. */
-export async function writeMessage(channelId: ChannelId, ms: number): Promise<WrittenMessage> {
+/**
+ * No two say the same, or they would be folded away as a flood, and each is newer than the one before. `to` are the
+ * channel's keys: those of the main chat, unless somebody says more.
+ */
+export async function writeMessage(channelId: ChannelId, ms: number, to = stream): Promise<WrittenMessage> {
   const index = written++;
   const { pubkey, secretKey } = MEMBERS[(index * 5) % MEMBERS.length]!;
   const text = Array.from({ length: 4 + (index % 12) }, randomWord).join(' ');
@@ -39,10 +42,10 @@ export async function writeMessage(channelId: ChannelId, ms: number): Promise<Wr
     ms,
   });
   const signEvent = async (template: EventTemplate) => sign(template, pubkey, secretKey);
-  const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, stream, { signEvent });
-  const content = encryptForStream(stream.convKey, JSON.stringify(seal));
+  const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, to, { signEvent });
+  const content = encryptForStream(to.convKey, JSON.stringify(seal));
   const template = { kind: STREAM_WRAP_KIND, tags: [], created_at: Math.floor(ms / 1000), content };
-  return { text, wrap: sign(template, stream.pk, stream.sk) };
+  return { text, wrap: sign(template, to.pk, to.sk) };
 }
 
 function sign(template: EventTemplate, pubkey: Pubkey, sk: Uint8Array | undefined): NostrEvent {

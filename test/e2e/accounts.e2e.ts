@@ -2,31 +2,21 @@
 // and on another.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { generateSecretKey } from 'nostr-tools/pure';
-import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import type { BrowserContext, Page } from 'playwright-core';
+import { afterEach, expect, test } from 'vitest';
 import { startRemoteSigner, type RemoteSigner, type SignerScript } from '../network/remote-signer.ts';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
 import { fixedBytes, memberNamed, type MemberName, settingsRootOf } from '../network/seed-members.ts';
 import { everythingStored } from './everything-stored.ts';
-import { startOwnRelays } from './own-relays.ts';
+import { openOwnRelays } from './own-relays.ts';
 import { installExtension, installSignerApp } from './page-signers.ts';
 import { publishSettings } from './published-settings.ts';
 import { chooseFromAccountMenu, enterKey, mainChat, member, openLogin, signIn } from './steps.ts';
 
-let browser: Browser;
-let network: Awaited<ReturnType<typeof startOwnRelays>>;
+const { browser, network } = await openOwnRelays();
 const devices: BrowserContext[] = [];
 const signers: RemoteSigner[] = [];
 
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-  network = await startOwnRelays();
-});
-afterAll(async () => {
-  await browser.close();
-  await network.close();
-});
 afterEach(async () => {
   await Promise.all(devices.splice(0).map((device) => device.close()));
   await Promise.all(signers.splice(0).map((signer) => signer.close()));
@@ -129,7 +119,7 @@ test.each<[string, SignerScript, string, MemberName, string]>([
     'yuki',
     'Yuki Mori',
   ],
-  ['signs other words', { rewrite: 'I resign' }, 'an event that is not the one requested', 'sven', 'Sven Aas'],
+  ['signs other words', { rewrite: 'I resign' }, 'Your signer signed something else', 'sven', 'Sven Aas'],
 ])(
   'when a signer %s, the message says why, and goes out once it is signed',
   async (_, script, reason, name, author) => {
@@ -247,8 +237,16 @@ test('what somebody mutes right before they log out is muted when they come back
   const openMenu = () => page.getByRole('link', { name: /^build-logs/ }).click({ button: 'right' });
   await openMenu();
   await page.getByRole('menuitem', { name: 'Mute channel' }).click();
-  await chooseFromAccountMenu(page, 'Bob Lindqvist', 'Log out');
-  await page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ }).click();
+  const entrance = page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ });
+  const warning = page.getByText('Those changes would be lost');
+  // Relays of a busy machine may take it so late that the program warns. Who wants to keep it tries again then.
+  for (let isOut = false; !isOut;) {
+    await chooseFromAccountMenu(page, 'Bob Lindqvist', 'Log out');
+    await entrance.or(warning).first().waitFor();
+    isOut = await entrance.isVisible();
+    if (!isOut) await page.getByRole('button', { name: 'Cancel' }).click();
+  }
+  await entrance.click();
   await enterKey(page, member('bob').nsec);
   await seesChat(page);
   await expect

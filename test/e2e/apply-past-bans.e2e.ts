@@ -5,7 +5,7 @@ import { inject, test } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
 import { buildApplyFormEvent } from '#src/community/admin/apply/apply-form.ts';
 import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts';
-import { APPLY_KEY } from '../network/seed-community.ts';
+import { applyKey } from '../network/seed-community.ts';
 import { memberNamed } from '../network/seed-members.ts';
 import { openMemberPages } from './member-pages.ts';
 import { publish } from './publish.ts';
@@ -39,7 +39,7 @@ test('whoever was approved before a ban comes in after it, whatever the banned o
 
   const { communityId } = inject('network');
   const elsewhere = { ...defaultApplyForm(communityId, [relayUrl()]), movedTo: memberNamed('farid').pubkey };
-  await publish(relayUrl(), await buildApplyFormEvent(elsewhere, APPLY_KEY, undefined, nowSeconds() + 30));
+  await publish(relayUrl(), await buildApplyFormEvent(elsewhere, applyKey(), undefined, nowSeconds() + 30));
   await newcomer.goto(inject('network').app);
   await newcomer.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
 });

@@ -25,7 +25,7 @@ test('a channel that is dragged into another category stands there for everybody
   await owner.mouse.move(to.x + 50, to.y + 2, { steps: 5 });
   await owner.mouse.up();
 
-  const order = ['build-logs', 'noticeboard', 'spare-parts', 'show-and-tell'];
+  const order = ['build-logs', 'noticeboard', 'spare-parts', 'show-and-tell', 'workbench'];
   await expect.poll(() => channelsIn(owner, 'Workshop')).toEqual(order);
   await expect.poll(() => channelsIn(lin, 'Workshop')).toEqual(order);
   expect(await owner.getByRole('heading', { name: 'noticeboard' }).count()).toBe(0);
@@ -59,4 +59,10 @@ test('a channel is closed to members and opened again in the settings', async ()
   await openAccess('Channel access');
   await press('Make public');
   await seen.waitFor();
+
+  // Whoever makes a channel follows it.
+  await owner.getByRole('button', { name: 'Add channel' }).last().click();
+  await owner.getByRole('textbox', { name: 'Channel name' }).fill('tides');
+  await owner.keyboard.press('Enter');
+  await owner.getByRole('link', { name: /^tides/ }).waitFor();
 });

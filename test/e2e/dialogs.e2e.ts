@@ -2,10 +2,16 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { dialogAnchorKey } from '#src/core/names/storage-keys.ts';
+import { EVENT_ID } from '#src/chat/timeline/dom-attributes.ts';
+import { APP_DATA } from '#src/community/protocol/app-data/app-data-streams.ts';
+import { drawPortrait } from '../network/portrait.ts';
+import { seededCommunity, writeAppData } from '../network/seed-community.ts';
+import { memberNamed } from '../network/seed-members.ts';
 import { openMemberPages, PHONE } from './member-pages.ts';
+import { publish } from './publish.ts';
 import { mainChat, pageFaults } from './steps.ts';
 
-const { arrive, scriptRelays } = openMemberPages({ inOwnCommunity: true });
+const { arrive, relayUrl, scriptRelays } = openMemberPages({ inOwnCommunity: true });
 
 const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
 const messageWith = (page: Page, text: string) => conversation(page).getByRole('article').filter({ hasText: text });
@@ -74,6 +80,66 @@ test('messages kept under a title go on as a conversation, whose beginning survi
   await greta.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await band.first().waitFor({ state: 'detached' });
   await messageWith(yuki, 'We also need a lamp').waitFor();
+});
+
+test('a message is found by hashtags, and nobody without the right changes what others have put in order', async () => {
+  const [greta, yuki] = await Promise.all([arrive('greta'), arrive('yuki')]);
+  const map = messageWith(yuki, 'The map has fourteen balconies');
+  await map.click({ button: 'right' });
+  await yuki.getByRole('menuitem', { name: 'Edit hashtags' }).click();
+  await yuki.getByRole('textbox', { name: 'Hashtags' }).fill('#Maps, sky');
+  await yuki.keyboard.press('Enter');
+  await yuki.getByRole('dialog').waitFor({ state: 'detached' });
+
+  await messageWith(greta, 'The map has fourteen balconies').click({ button: 'right' });
+  expect(await greta.getByRole('menuitem', { name: 'Edit hashtags' }).count()).toBe(0);
+  await greta.getByRole('menuitem', { name: 'Select messages' }).click();
+  await greta.getByRole('button', { name: 'Dialog', exact: true }).click();
+  const editor = greta.getByRole('dialog');
+  await editor.getByRole('textbox', { name: 'Title' }).fill('Balconies');
+  const picture = { name: 'map.png', mimeType: 'image/png', buffer: Buffer.from(drawPortrait('a1b2c3d4e5f6')) };
+  await editor.locator('input[type=file]').setInputFiles(picture);
+  await greta.getByRole('button', { name: 'Apply crop' }).click();
+  await editor.getByRole('button', { name: 'Create', exact: true }).click();
+  await greta.waitForURL(/\/dialogs\/[0-9a-f]{64}$/);
+  const band = yuki.getByRole('button', { name: /^Dialog: Balconies, 1 message/ });
+  await band.click({ button: 'right' });
+  const coloured = yuki.locator('[style*="--dialog-band"]');
+  expect(await coloured.count()).toBe(1);
+  await yuki.getByRole('menuitem', { name: "Don't highlight" }).click();
+  await coloured.waitFor({ state: 'detached' });
+
+  // By hand, and dated back to a time before there was anything to change.
+  const [lin, source] = [memberNamed('lin'), mainChat().split('/').at(-1)!];
+  const dialogId = greta.url().split('/').at(-1)!;
+  const id = (await map.getAttribute(EVENT_ID)) ?? (await map.locator(`[${EVENT_ID}]`).getAttribute(EVENT_ID));
+  const hourAgoMs = Date.now() - 3_600_000;
+  const forge = async (content: Readonly<Record<string, unknown>>, ms?: number) =>
+    publish(relayUrl(), await writeAppData(seededCommunity([relayUrl()]), lin, APP_DATA.dialogs, content, ms));
+  for (const author of [lin, memberNamed('greta')]) {
+    await forge({ type: 'delete-dialog', dialogId, dialogAuthor: author.pubkey }, hourAgoMs);
+    await forge({ type: 'delete-dialog', dialogId, dialogAuthor: author.pubkey });
+  }
+  const taken = { id: dialogId, title: 'Mine now', messages: [], topicIds: [], tags: [] };
+  await forge({ type: 'dialog', dialog: taken }, hourAgoMs);
+  for (const author of [lin, memberNamed('yuki')]) {
+    await forge({ type: 'message-tags', source, id, messageAuthor: author.pubkey, tags: ['spam'] });
+  }
+
+  // An honest change arrives after all that.
+  await greta.getByRole('button', { name: 'Edit dialog' }).click();
+  await editor.getByRole('textbox', { name: 'Title' }).fill('All balconies');
+  await editor.getByRole('button', { name: 'Save' }).click();
+  await yuki.getByRole('link', { name: 'Dialogs' }).click();
+  const card = yuki.getByRole('article', { name: 'All balconies' });
+  await card.locator('img[src^="blob:"]').first().waitFor();
+  const search = yuki.getByRole('searchbox', { name: 'Search dialogs, topics and hashtags' });
+  const tagged = yuki.getByRole('region', { name: 'Messages with this hashtag' });
+  await search.fill('#spam');
+  await tagged.getByText('No matching messages in loaded history.').waitFor();
+  await search.fill('#maps');
+  await tagged.getByRole('button', { name: /fourteen balconies/ }).waitFor();
+  await card.waitFor();
 });
 
 test('who reads a word that its writer has defined is told what it means, and all find what members share', async () => {

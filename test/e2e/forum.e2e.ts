@@ -3,7 +3,7 @@ import { type Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openMemberPages, PHONE } from './member-pages.ts';
 
-const { arrive } = openMemberPages({ inOwnCommunity: true });
+const { arrive, scriptRelays } = openMemberPages({ inOwnCommunity: true });
 
 const card = (page: Page, title: string) => page.getByRole('article', { name: title });
 const titles = (page: Page) =>
@@ -29,8 +29,14 @@ test('a post finds its readers, who answer it and each other', async () => {
   await ines.getByRole('button', { name: 'All posts' }).click();
   await ines.getByRole('button', { name: 'New post' }).click();
   await expect.poll(() => text.inputValue()).toBe('Warm water first.');
+  // A post that no relay takes says so, where others stand too.
+  scriptRelays({ refuseEvents: 'blocked: full' });
   await ines.getByRole('button', { name: 'Post', exact: true }).click();
-  await card(ines, 'Descaling the kettle').waitFor();
+  const failure = card(ines, 'Descaling the kettle').getByText('Failed to send.');
+  await failure.waitFor();
+  scriptRelays();
+  await card(ines, 'Descaling the kettle').getByRole('button', { name: 'Retry' }).click();
+  await failure.waitFor({ state: 'detached' });
 
   await lin.getByRole('button', { name: 'Back to channels' }).tap();
   await lin.getByRole('link', { name: /^how-to/ }).tap();

@@ -2,23 +2,13 @@
 import { crc32, deflateSync } from 'node:zlib';
 import { decode } from 'nostr-tools/nip19';
 import { finalizeEvent } from 'nostr-tools/pure';
-import { chromium, type Browser, type Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
-import { startOwnRelays } from './own-relays.ts';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { openOwnRelays } from './own-relays.ts';
 import { member, signIn } from './steps.ts';
 import { writeMessages } from './written-messages.ts';
 
-let browser: Browser;
-let network: Awaited<ReturnType<typeof startOwnRelays>>;
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-  network = await startOwnRelays();
-});
-afterAll(async () => {
-  await browser.close();
-  await network.close();
-});
+const { browser, network } = await openOwnRelays();
 
 const bob = member('bob');
 const put = (bytes: Uint8Array, type: string) => network.media.put(new Uint8Array(bytes), type, bob.pubkey);

@@ -29,9 +29,9 @@ async function openDevice(): Promise<Page> {
 
 const newKey = () => nsecEncode(generateSecretKey());
 const acceptInvite = () => page.getByRole('button', { name: 'Accept invite' }).click();
-/** Where the page is, once it shows a message that only members can read. */
+/** Where the page is, once it shows messages, which only members can read. Other tests write there too. */
 async function placeOfConversation(device: Page): Promise<string> {
-  await device.getByText('Ours only reaches the stairs.').first().waitFor();
+  await device.getByRole('region', { name: 'Messages' }).getByRole('article').first().waitFor();
   return device.url();
 }
 

@@ -1,35 +1,18 @@
 // What people do in a chat: by keyboard alone at a desk, by a finger alone on a phone.
-import {
-  chromium,
-  type Browser,
-  type BrowserContext,
-  type BrowserContextOptions,
-  type Locator,
-  type Page,
-} from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
+import type { BrowserContext, BrowserContextOptions, Locator, Page } from 'playwright-core';
+import { afterEach, expect, inject, test } from 'vitest';
 import { APP_CONFIG_STORAGE_KEY } from '#src/core/names/storage-keys.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
-import { startOwnRelays } from './own-relays.ts';
+import { openOwnRelays } from './own-relays.ts';
 import { mainChat, member, signIn } from './steps.ts';
 
 const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true };
 /** What a keyboard on the screen leaves of it. */
 const ABOVE_KEYBOARD = { width: 390, height: 500 };
 
-let browser: Browser;
-let network: Awaited<ReturnType<typeof startOwnRelays>>;
+const { browser, network } = await openOwnRelays();
 const devices: BrowserContext[] = [];
 
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-  network = await startOwnRelays();
-});
-afterAll(async () => {
-  await browser.close();
-  await network.close();
-});
 afterEach(async () => {
   await Promise.all(devices.splice(0).map((device) => device.close()));
   network.reset();
@@ -267,7 +250,7 @@ test('by a finger alone somebody comes in, answers, edits, reacts and changes th
   await antennas.tap();
   await composer(page, 'antennas').waitFor();
 
-  await page.getByRole('button', { name: 'Topics' }).tap();
+  await page.getByRole('button', { name: 'Topics', exact: true }).tap();
   await page.getByRole('button', { name: 'Back to channels' }).tap();
   await page.getByRole('link', { name: 'Direct messages' }).first().tap();
   await page.getByRole('button', { name: 'New message' }).tap();

@@ -82,9 +82,12 @@ test(
     const names = ['farid', 'mateo'];
     const more = await Promise.all([openTab(), openTab()]);
     await Promise.all(more.map((tab, at) => ban(tab, keyOf(names[at]!))));
-    expect(await bannedNow()).toEqual(expect.arrayContaining(names.map(keyOf)));
+    await expect.poll(bannedNow).toEqual(expect.arrayContaining(names.map(keyOf)));
     // Where both were banned before the first change of keys, that one locks out both.
     await expect.poll(rootEpoch).toBeGreaterThan(epoch);
+    const holders = () =>
+      on(tabs[0], ({ holdersAmong }, pubkeys) => holdersAmong(pubkeys), [...names, 'alice'].map(keyOf));
+    await expect.poll(holders).toEqual([keyOf('alice')]);
     await Promise.all(more.map((tab) => tab.close()));
   },
   WHOLE_MS,

@@ -3,7 +3,7 @@ import { chromium, type Browser, type Page, type WebSocketRoute } from 'playwrig
 import { afterAll, beforeAll, expect, inject, test } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
-import { mainChat, member, signIn } from './steps.ts';
+import { composerMenu, mainChat, member, signIn } from './steps.ts';
 
 let browser: Browser;
 
@@ -86,6 +86,21 @@ test('"Enter OSTREL" says that it needs a network, and works with the next one',
   await page.unrouteAll();
   await enter.click();
   await page.getByLabel('Secret key or bunker URI').waitFor();
+});
+
+test('the account menu says that it needs a network when that went right after signing in, and opens with the next one', async () => {
+  const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  await page.route(/\/assets\/.*account-menu.*\.js$/, (route) => route.abort('internetdisconnected'));
+  await signIn(page, member('alice').nsec);
+  await composerMenu(page).waitFor();
+  await page.context().setOffline(true);
+  const account = page.getByRole('button', { name: 'Alice', exact: true }).and(page.locator('[aria-haspopup=menu]'));
+  await account.click();
+  await page.getByText('Check your connection').waitFor();
+  await page.context().setOffline(false);
+  await page.unrouteAll();
+  await account.click();
+  await page.getByRole('menuitem', { name: 'Log out' }).waitFor();
 });
 
 /** In the long list of messages one stands for all. */

@@ -2,7 +2,7 @@
 import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, inject } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
-import type { RelayScript } from '../network/relay.ts';
+import type { RelayScript, TestRelay } from '../network/relay.ts';
 import { type OwnRelaysOptions, startOwnRelays } from './own-relays.ts';
 import { member, signIn } from './steps.ts';
 
@@ -51,5 +51,7 @@ export function openMemberPages({ inOwnCommunity = false, ...places }: MemberPag
   const relayUrl = (): string => own?.relays[0].url ?? inject('network').relays[0]!;
   /** Those of an own community misbehave until the test is over, or until they are told to stop. */
   const scriptRelays = (script?: RelayScript): void => own?.relays.forEach((relay) => relay.script(script));
-  return { arrive, openPage, relayUrl, scriptRelays };
+  /** Of an own community. */
+  const ownRelays = (): readonly TestRelay[] => own?.relays ?? [];
+  return { arrive, openPage, ownRelays, relayUrl, scriptRelays };
 }

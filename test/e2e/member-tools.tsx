@@ -11,9 +11,12 @@ import { useRoles } from '#src/community/admin/roles/use-roles.ts';
 import { useModeration } from '#src/community/moderation/actions/use-moderation.ts';
 import { buildControlEditionRumor } from '#src/community/protocol/editions/build-control-edition.ts';
 import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Community, ControlState, Hex64 } from '#src/community/protocol/types.ts';
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { isServed } from '#src/community/sync/rekey/adopt-root.ts';
+import { findPresentRotation } from '#src/community/sync/rekey/refound-community.ts';
 import { useCommunity, useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
@@ -44,6 +47,11 @@ function useTools(communityId: string) {
     /** The names of the communities in the account's published list. */
     listed: useSavedCommunityEntries().map(({ current }) => current.name),
     members: useGuestbookMembers(community, NO_POSTS).members,
+    /** Those of them who were sent the present root; nothing while its announcement can't be read. */
+    holdersAmong: async (pubkeys: readonly Pubkey[]) => {
+      const rotation = community && (await findPresentRotation(pool, community));
+      return rotation && pubkeys.filter((pubkey) => isServed(rotation, pubkey));
+    },
     /** Signs and sends whatever it is told to, as no screen would. */
     forge: async (vsk: string, entity: Hex64, content: string) => {
       if (!community || !state || !user) throw new Error('Not ready.');

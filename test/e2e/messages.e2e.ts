@@ -1,7 +1,7 @@
 // What becomes of messages between people, devices and relays that don't do as they should.
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
-import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
+import type { BrowserContext, Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, inject, test } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowSeconds, resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -15,29 +15,19 @@ import { ENCRYPTED_SEAL_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/k
 import type { ChannelSendInput } from '#src/community/protocol/types.ts';
 import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-rumor.ts';
 import { buildChannelRumor } from '#src/community/sync/send/build-channel-rumor.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import type { ClientFrame } from '../network/relay-frames.ts';
 import type { RelayScript } from '../network/relay.ts';
 import { startRemoteSigner } from '../network/remote-signer.ts';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
 import { fixedBytes, memberNamed } from '../network/seed-members.ts';
-import { startOwnRelays } from './own-relays.ts';
+import { openOwnRelays } from './own-relays.ts';
 import { member, signIn } from './steps.ts';
 
 const DAY_MS = 86_400_000;
 
-let browser: Browser;
-let network: Awaited<ReturnType<typeof startOwnRelays>>;
+const { browser, network } = await openOwnRelays();
 let devices: BrowserContext[];
 
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-  network = await startOwnRelays();
-});
-afterAll(async () => {
-  await browser.close();
-  await network.close();
-});
 beforeEach(() => {
   devices = [];
 });

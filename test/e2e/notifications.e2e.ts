@@ -7,6 +7,7 @@ import { Person } from '#src/dm/person.fixture.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { memberNamed, type MemberName } from '../network/seed-members.ts';
 import { publish } from './publish.ts';
+import { shownOn, takeTurns } from './shown-notifications.ts';
 import { member, pageFaults, signIn } from './steps.ts';
 import { writeMessages } from './written-messages.ts';
 
@@ -24,18 +25,6 @@ afterEach(async () => {
   await Promise.all(browser.contexts().map((context) => context.close()));
 });
 
-/** Chromium loses a notification that is shown while somebody asks which ones there are. So each waits for the other. */
-function takeTurns(): void {
-  const methods = ServiceWorkerRegistration.prototype;
-  for (const name of ['getNotifications', 'showNotification'] as const) {
-    const work = methods[name] as (...input: unknown[]) => Promise<unknown>;
-    const inTurn = function (this: ServiceWorkerRegistration, ...input: unknown[]) {
-      return navigator.locks.request('notifications', () => work.apply(this, input));
-    };
-    Object.assign(methods, { [name]: inTurn });
-  }
-}
-
 /** In the main chat, with a program that notifies. */
 async function arrive(name: MemberName): Promise<Page> {
   const page = await (await browser.newContext({ permissions: ['notifications'], reducedMotion: 'reduce' })).newPage();
@@ -49,19 +38,6 @@ async function arrive(name: MemberName): Promise<Page> {
   return page;
 }
 
-interface Shown {
-  readonly title: string;
-  readonly body: string;
-  readonly path: string;
-}
-
-/** The notifications that the system shows now. */
-const shownOn = (page: Page): Promise<Shown[]> =>
-  page.evaluate(async () => {
-    const registration = await navigator.serviceWorker.getRegistration();
-    const notifications = (await registration?.getNotifications()) ?? [];
-    return notifications.map(({ body, data, title }) => ({ title, body, path: (data as { url: string }).url }));
-  });
 const tellingOf = async (page: Page) =>
   (await shownOn(page)).filter(({ title }) => !title.includes(KNOCKING)).map(({ body, title }) => `${title}: ${body}`);
 

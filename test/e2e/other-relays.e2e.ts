@@ -6,6 +6,7 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vit
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { needs } from '../real-servers.ts';
 import { type RelayPlan, startRealNetwork } from './real-network.ts';
+import { showSignerCode, startRealSigner } from './real-signer.ts';
 import { enterKey, mainChat } from './steps.ts';
 import { arrive, ban, messageOf, say, walkRoad } from './walk-road.ts';
 
@@ -36,6 +37,19 @@ describe('on relays that other people wrote', needs('nostr-rs-relay', 'rnostr', 
     ['nobody reads without a login', ['rnostr', { logins: 'wanted' }]],
   ])('somebody walks from the invite to the day after where %s', async (_, ...plans) => {
     await walkRoad(browser, await start(...plans), (page) => enterKey(page, nsecEncode(generateSecretKey())));
+  });
+
+  test.each([
+    ['its address', false],
+    ['the code on the screen', true],
+  ])('the same way with a signer elsewhere, by %s', needs('remote-signer'), async (_, hasCode) => {
+    const network = await start(['rnostr', {}]);
+    await walkRoad(browser, network, async (page) => {
+      const account = nsecEncode(generateSecretKey());
+      const code = hasCode ? await showSignerCode(page) : undefined;
+      const { address } = await startRealSigner(account, network.relays[0]!, code);
+      if (!hasCode) await enterKey(page, address);
+    });
   });
 
   test('whoever comes back reads and writes at once, although the relay counts what it is asked', async () => {

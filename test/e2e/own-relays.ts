@@ -1,7 +1,9 @@
 // Relays of a test's own, which it can make misbehave while others run on the shared ones. They hold the same community.
-import type { Browser, BrowserContext, BrowserContextOptions } from 'playwright-core';
-import { inject } from 'vitest';
+import { chromium, type Browser, type BrowserContext, type BrowserContextOptions } from 'playwright-core';
+import { afterAll, inject } from 'vitest';
+import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { startMediaServer } from '../network/media-server.ts';
+import type { NetworkInfo } from '../network/network.ts';
 import { startTestRelay, type TestRelay } from '../network/relay.ts';
 import { seedAvatars } from '../network/seed-avatars.ts';
 import { seedNetwork } from '../network/seed.ts';
@@ -11,10 +13,14 @@ export interface OwnRelaysOptions {
   readonly isClosed?: boolean;
   /** The settings name the application form. */
   readonly hasForm?: boolean;
+  /** Where calls take place. Without it, where the shared network has them. */
+  readonly voice?: VoicePlaces;
 }
 
+type VoicePlaces = NonNullable<NetworkInfo['voice']>;
+
 /** The first relay is open, the second shows a stream only to those who have logged in with its key. */
-export async function startOwnRelays({ hasForm = false, isClosed = false }: OwnRelaysOptions = {}) {
+export async function startOwnRelays({ hasForm = false, isClosed = false, voice }: OwnRelaysOptions = {}) {
   const { app } = inject('network');
   const relays = await Promise.all([startTestRelay(), startTestRelay({ login: 'streams' })]);
   const media = await startMediaServer();
@@ -33,7 +39,7 @@ export async function startOwnRelays({ hasForm = false, isClosed = false }: OwnR
     ): Promise<BrowserContext> {
       const door = isClosed ? '' : inviteUrl;
       const places = { relays: relays.map(({ url }) => url), media: [media.url], inviteUrl: door } as const;
-      const form = hasForm ? { applicationForm } : {};
+      const form = { ...(hasForm && { applicationForm }), ...(voice && { voice }) };
       return openDeviceOn(browser, { ...places, ...form, asked: asked.map(({ url }) => url) }, options);
     },
     /** As at the start, for the next test and for another try of the last one. */
@@ -48,6 +54,17 @@ export async function startOwnRelays({ hasForm = false, isClosed = false }: OwnR
   };
 }
 
+/** With a browser, for the tests of one file, which waits for both at its head. */
+export async function openOwnRelays() {
+  const browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  const network = await startOwnRelays();
+  afterAll(async () => {
+    await browser.close();
+    await network.close();
+  });
+  return { browser, network };
+}
+
 export interface DevicePlaces {
   readonly relays: readonly string[];
   /** Those that the program asks by itself; without it, all. */
@@ -57,12 +74,20 @@ export interface DevicePlaces {
   readonly inviteUrl: string;
   /** People apply by it. */
   readonly applicationForm?: string;
+  readonly voice?: VoicePlaces;
 }
 
 /** A device whose program finds other relays and media servers in its settings than the shared ones. */
 export async function openDeviceOn(
   browser: Browser,
-  { applicationForm = '', inviteUrl, media, relays, asked = relays }: DevicePlaces,
+  {
+    applicationForm = '',
+    inviteUrl,
+    media,
+    relays,
+    asked = relays,
+    voice = inject('network').voice ?? { brokers: [], media: '' },
+  }: DevicePlaces,
   options: BrowserContextOptions = {},
 ): Promise<BrowserContext> {
   const shared = await (await fetch(`${inject('network').app}/env.js`)).text();
@@ -77,8 +102,18 @@ export async function openDeviceOn(
     RELAYS: asked.join(),
     BLOSSOM_SERVERS: media[0],
     DEFAULT_AVATAR_SERVER: media.at(-1),
-    LOCAL_HOSTS: [...relays, ...media, BITCOIN_EXPLORERS, GIFVERSE_ORIGIN, LINK_PREVIEW_ENDPOINT]
-      .map((url) => new URL(url).host)
+    TAVRINE_AV_SERVERS: voice.brokers.join(),
+    LOCAL_HOSTS: [
+      ...relays,
+      ...media,
+      ...voice.brokers,
+      voice.media,
+      ...Object.values(inject('network').git),
+      BITCOIN_EXPLORERS,
+      GIFVERSE_ORIGIN,
+      LINK_PREVIEW_ENDPOINT,
+    ]
+      .flatMap((url) => (url ? new URL(url).host : []))
       .join(),
     OSTREL_INVITE_URL: inviteUrl,
     OSTREL_APPLY: applicationForm,

@@ -115,4 +115,9 @@ test('an emoji pack is made, used, shared and added', async () => {
   await composer(guest).press('Enter');
   const message = page.getByRole('article').filter({ hasText: 'Look, a' });
   await message.getByRole('img', { name: ':tin_gull:' }).waitFor();
+
+  await card.getByRole('link', { name: 'Harbour folk' }).click();
+  await guest.getByRole('heading', { name: 'Harbour folk' }).waitFor();
+  await card.getByRole('button', { name: 'Inês Duarte' }).click();
+  await guest.getByRole('dialog', { name: 'Profile' }).waitFor();
 });

@@ -1,25 +1,15 @@
 // What people put beside their text: a photo that they turn first, a GIF that they find again on their next device.
 import { createRequire } from 'node:module';
-import { chromium, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
-import { startOwnRelays } from './own-relays.ts';
+import type { BrowserContextOptions, Page } from 'playwright-core';
+import { afterEach, expect, test } from 'vitest';
+import { openOwnRelays } from './own-relays.ts';
 import { publishSettings } from './published-settings.ts';
 import { pickFiles, member, signIn } from './steps.ts';
 
 // Node finds no names in this package when it is imported.
 const { GIFEncoder } = createRequire(import.meta.url)('gifenc') as typeof import('gifenc');
 
-let browser: Browser;
-let network: Awaited<ReturnType<typeof startOwnRelays>>;
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-  network = await startOwnRelays();
-});
-afterAll(async () => {
-  await browser.close();
-  await network.close();
-});
+const { browser, network } = await openOwnRelays();
 afterEach(async () => {
   await Promise.all(browser.contexts().map((context) => context.close()));
   network.reset();

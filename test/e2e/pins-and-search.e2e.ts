@@ -60,7 +60,7 @@ test('the keyboard alone finds a message by all that is known of it, leads there
   await page.keyboard.press('Enter');
   await chip('Farid').waitFor();
   await page.keyboard.type('in:cha');
-  await option('chat').waitFor();
+  await option('Chat').waitFor();
   await page.keyboard.press('Enter');
   await page.keyboard.type('after:2020-01-01 before:2099-01-01 cable');
   await chip('date').waitFor();

@@ -7,7 +7,7 @@ import { drawPortrait } from '../network/portrait.ts';
 import { memberNamed, type MemberName } from '../network/seed-members.ts';
 import { openMemberPages } from './member-pages.ts';
 import { publish } from './publish.ts';
-import { member, signIn, typeUntilSeen } from './steps.ts';
+import { member, pickFiles, signIn, typeUntilSeen } from './steps.ts';
 
 const { openPage, relayUrl } = openMemberPages({ inOwnCommunity: true });
 
@@ -72,7 +72,7 @@ test('two members find each other, talk, and have it all after a reload', async 
   await messageOf(bob, 'Since this morning').getByRole('button', { name: /❤️/ }).first().waitFor();
 
   await typeUntilSeen(composer(alice), bob);
-  await alice.getByRole('button', { name: 'More options' }).click();
+  await alice.getByRole('button', { name: 'More options' }).first().click();
   await alice.getByRole('menuitem', { name: 'Disappearing messages' }).hover();
   await alice.getByRole('menuitemradio', { name: '1 day' }).click();
   await bob.getByText('Alice set disappearing messages to 1 day.').waitFor();
@@ -91,11 +91,11 @@ test('four people talk in a group, and each sees who it is with', async () => {
     await rowOf(page, /Inês Duarte.*Film night at mine/).click();
     await messageOf(page, 'Film night at mine').waitFor();
   }
-  const [chooser] = await Promise.all([
-    tomas.waitForEvent('filechooser'),
-    tomas.getByRole('button', { name: 'Attach', exact: true }).click(),
-  ]);
-  await chooser.setFiles({ name: 'poster.png', mimeType: 'image/png', buffer: Buffer.from(drawPortrait('tomas')) });
+  await pickFiles(tomas, {
+    name: 'poster.png',
+    mimeType: 'image/png',
+    buffer: Buffer.from(drawPortrait('tomas')),
+  });
   await composer(tomas).fill('This one?');
   await tomas.getByRole('button', { name: 'Send message' }).click();
   // Faces are smaller.
@@ -181,7 +181,7 @@ test('a stranger waits apart and loads nothing, until the first answer', async (
   await say(greta, 'Who are you?');
   await list(greta).getByRole('heading', { name: 'Messages' }).waitFor();
   await rowOf(greta, /^Mallory Who are you/).waitFor();
-  await greta.getByRole('button', { name: 'More options' }).click();
+  await greta.getByRole('button', { name: 'More options' }).first().click();
   await greta.getByRole('menuitem', { name: 'Moderation' }).click();
   await greta.getByRole('menuitem', { name: 'Block person' }).click();
   await greta.getByRole('alertdialog').getByRole('button', { name: 'Block' }).click();

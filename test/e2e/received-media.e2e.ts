@@ -1,21 +1,17 @@
 // What a member gets to see, hear and keep of the files that another one has sent.
 import { readFile } from 'node:fs/promises';
-import { chromium, type Browser, type BrowserContextOptions, type Locator, type Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { BrowserContextOptions, Locator, Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
 import { encryptAttachmentFile } from '#src/core/media/attachment-crypto.ts';
 import { buildImetaTag } from '#src/core/profiles/imeta.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { drawPortrait } from '../network/portrait.ts';
-import { startOwnRelays } from './own-relays.ts';
+import { openOwnRelays } from './own-relays.ts';
 import { member, signIn } from './steps.ts';
 import { writeMessages } from './written-messages.ts';
 
-let browser: Browser;
-let network: Awaited<ReturnType<typeof startOwnRelays>>;
+const { browser, network } = await openOwnRelays();
 let sentFilm: Bytes;
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-  network = await startOwnRelays();
   sentFilm = await recordFilm();
   const forgery = new TextEncoder().encode('something else');
   const voice = { waveform: Array.from({ length: 60 }, (_, at) => 10 + ((at * 37) % 80)).join(' '), duration: '1' };
@@ -31,10 +27,6 @@ beforeAll(async () => {
     { text: 'The false pass', name: 'false.webm', type: 'video/webm', bytes: sentFilm, forgery },
     { text: 'My face', name: 'bob.png', type: 'image/png', bytes: PICTURE, about: { alt: 'Two hills' } },
   ]);
-});
-afterAll(async () => {
-  await browser.close();
-  await network.close();
 });
 
 type Bytes = Uint8Array<ArrayBuffer>;

@@ -1,15 +1,14 @@
 // What people notice of relays that fail: nothing, or as little as can be.
 import { nsecEncode } from 'nostr-tools/nip19';
 import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
-import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import type { BrowserContext, Page } from 'playwright-core';
+import { afterEach, expect, test } from 'vitest';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import { RELAY_COOLDOWNS_KEY } from '#src/core/names/storage-keys.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import type { RelayScript, TestRelay } from '../network/relay.ts';
-import { startOwnRelays } from './own-relays.ts';
+import { openOwnRelays } from './own-relays.ts';
 import { chooseFromAccountMenu, enterKey, mainChat, member, openLogin, signIn } from './steps.ts';
 import { storedEvents } from './stored-events.ts';
 import { channelStream, controlStream, writeMessages } from './written-messages.ts';
@@ -18,18 +17,9 @@ import { channelStream, controlStream, writeMessages } from './written-messages.
 const NEWS = Array.from({ length: 500 }, (_, at) => `News ${String(at).padStart(3, '0')}`);
 const LAST_VISIT_MS = 9 * 60_000;
 
-let browser: Browser;
-let network: Awaited<ReturnType<typeof startOwnRelays>>;
+const { browser, network } = await openOwnRelays();
 const devices: BrowserContext[] = [];
 
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-  network = await startOwnRelays();
-});
-afterAll(async () => {
-  await browser.close();
-  await network.close();
-});
 afterEach(async () => {
   await Promise.all(devices.splice(0).map((device) => device.close()));
   network.reset();

@@ -2,39 +2,27 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { nsecEncode } from 'nostr-tools/nip19';
-import { generateSecretKey } from 'nostr-tools/pure';
 import type { Page } from 'playwright-core';
-import { describe, expect, onTestFinished, test } from 'vitest';
-import { needs, startServer } from '../real-servers.ts';
+import { describe, expect, test } from 'vitest';
+import { needs } from '../real-servers.ts';
 import { openMemberPages } from './member-pages.ts';
+import { showSignerCode, startRealSigner } from './real-signer.ts';
 import { mainChat, member, openLogin, signIn } from './steps.ts';
 
 const { arrive, openPage, relayUrl } = openMemberPages({ inOwnCommunity: true });
 
 /** What it signs most: the layer around everything that is written in a community. */
 const SEAL_KIND = 20_013;
-const ADDRESS = /bunker:\/\/\S+/;
 
-/** `code`: what the page shows for signers to read. */
 async function startSigner(name: string, code?: string) {
-  const signerKey = nsecEncode(generateSecretKey());
-  const call =
-    (account: string, ...more: readonly string[]) =>
-    () => ({
-      args: [member(account).nsec, signerKey, relayUrl(), ...more],
-      ready: ADDRESS,
-    });
-  const signer = await startServer('remote-signer', call(name, ...(code ? [code] : [])));
-  onTestFinished(() => signer.close());
+  const { address, comeBack, server } = await startRealSigner(member(name).nsec, relayUrl(), code);
   return {
-    address: ADDRESS.exec(signer.output())![0],
-    leave: () => signer.stop(),
-    /** Its owner may have chosen another account meanwhile. */
-    comeBack: (account = name) => signer.start(call(account)),
+    address,
+    leave: () => server.stop(),
+    comeBack: (account = name) => comeBack(member(account).nsec),
     /** Without a kind it signs everything again. */
-    refuse: (kind?: number) => writeFile(join(signer.folder, 'rules'), `0 ${kind ?? ''}`),
-    countSeals: () => signer.output().split(`sign_event Some(${SEAL_KIND})`).length - 1,
+    refuse: (kind?: number) => writeFile(join(server.folder, 'rules'), `0 ${kind ?? ''}`),
+    countSeals: () => server.output().split(`sign_event Some(${SEAL_KIND})`).length - 1,
   };
 }
 
@@ -83,9 +71,7 @@ describe('a member with a signer elsewhere', needs('remote-signer'), () => {
   test('signs in by the code on the screen; what waits for the signer leaves once it is back, and nothing else asks it', async () => {
     const sven = await openPage();
     await openLogin(sven);
-    await sven.getByRole('button', { name: 'More login options' }).click();
-    await sven.getByRole('menuitem', { name: 'Connect remote signer' }).click();
-    const signer = await startSigner('sven', await sven.getByLabel('Signer connect link').inputValue());
+    const signer = await startSigner('sven', await showSignerCode(sven));
     await sven.waitForURL(mainChat());
     const bob = await arrive('bob');
     await say(sven, 'Off for a minute');

@@ -1,10 +1,9 @@
 // What the program asks of relays. Many of them count, and one that has been asked too often reads nothing more for a
 // while, not even what people send.
-import { chromium, type Browser, type Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
 import type { NostrFilter } from '#src/core/contracts/events.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
-import { startOwnRelays } from './own-relays.ts';
+import { openOwnRelays } from './own-relays.ts';
 import { mainChat, member, signIn } from './steps.ts';
 import { writeMessages } from './written-messages.ts';
 
@@ -15,17 +14,7 @@ const LAST_VISIT_MS = 9 * 60_000;
 /** A first visit is over when nothing has been asked for so long. */
 const QUIET_MS = 15_000;
 
-let browser: Browser;
-let network: Awaited<ReturnType<typeof startOwnRelays>>;
-
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-  network = await startOwnRelays();
-});
-afterAll(async () => {
-  await browser.close();
-  await network.close();
-});
+const { browser, network } = await openOwnRelays();
 
 const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
 

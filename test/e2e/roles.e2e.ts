@@ -49,12 +49,18 @@ test('a role is made, ranked by keyboard and given, and with it goes what it all
   await channel(owner, 'key-holders').click({ button: 'right' });
   await owner.getByRole('menuitem', { name: 'Permissions' }).click();
   const permissions = owner.getByRole('dialog', { name: 'Permissions' });
+  // What was chosen for others is saved with it.
+  const files = permissions.getByRole('radiogroup', { name: 'Attach files' });
+  await files.getByRole('radio', { name: 'Deny' }).click();
   await permissions.getByRole('combobox', { name: 'Add a role or member' }).click();
   await owner.getByRole('option', { name: stewards }).click();
   const view = permissions.getByRole('radiogroup', { name: 'View channels' });
   await view.getByRole('radio', { name: 'Allow' }).click();
   await permissions.getByRole('button', { name: 'Save' }).click();
   await owner.getByText('Permissions saved').waitFor();
+  await permissions.getByRole('radio', { name: '@everyone' }).click();
+  await files.getByRole('radio', { name: 'Deny', checked: true }).waitFor();
+  await permissions.getByRole('button', { name: 'Remove rule' }).waitFor();
   await permissions.getByRole('button', { name: 'Close' }).first().click();
 
   await channel(owner, 'key-holders').click();

@@ -1,23 +1,13 @@
 // Somebody new: from an invite link to a person with a name who has said something, and to a key that is kept.
 import { readFile } from 'node:fs/promises';
-import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
-import { startOwnRelays } from './own-relays.ts';
+import type { BrowserContext, Page } from 'playwright-core';
+import { afterEach, expect, test } from 'vitest';
+import { openOwnRelays } from './own-relays.ts';
 import { chooseFromAccountMenu, enterKey, mainChat, member, openLogin, signIn } from './steps.ts';
 
-let browser: Browser;
-let network: Awaited<ReturnType<typeof startOwnRelays>>;
+const { browser, network } = await openOwnRelays();
 const devices: BrowserContext[] = [];
 
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-  network = await startOwnRelays();
-});
-afterAll(async () => {
-  await browser.close();
-  await network.close();
-});
 afterEach(async () => {
   await Promise.all(devices.splice(0).map((device) => device.close()));
   network.reset();

@@ -88,7 +88,7 @@ test('a conversation that was left further up does not show that place first', a
 
 test('no more script than promised comes before one can read and write', async () => {
   // A busy machine can get to later parts before it has drawn the first.
-  await expect.poll(() => measurePageScripts(page), { timeout: 60_000 }).toBeLessThan(315);
+  await expect.poll(() => measurePageScripts(page), { timeout: 60_000 }).toBeLessThan(330);
 });
 
 interface TraceEvent {

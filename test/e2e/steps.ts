@@ -54,6 +54,15 @@ export async function followTopic(page: Page, name: string): Promise<void> {
 /** Beside the text box. The page has a menu of this name too. */
 export const composerMenu = (page: Page) => page.locator('.composer-box').getByRole('button', { name: 'More options' });
 
+/** Asks the open conversation to choose from two answers. */
+export async function askPoll(page: Page, question: string, answers: readonly [string, string]): Promise<void> {
+  await composerMenu(page).click();
+  await page.getByRole('menuitem', { name: 'Poll' }).click();
+  await page.getByRole('textbox', { name: 'Ask a question…' }).fill(question);
+  for (const [at, answer] of answers.entries()) await page.getByLabel(`Option ${at + 1}`).fill(answer);
+  await page.getByRole('button', { name: 'Publish poll' }).click();
+}
+
 /** For a message, by the menu beside its text box. */
 export async function pickFiles(page: Page, files: Parameters<FileChooser['setFiles']>[0]): Promise<void> {
   await composerMenu(page).click();

@@ -1,29 +1,17 @@
 // One account in two tabs of one browser: what one writes, hides or leaves undone, the other knows.
 import type { Page } from 'playwright-core';
-import { chromium, type Browser } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { afterEach, expect, test } from 'vitest';
 import { memberNamed } from '../network/seed-members.ts';
-import { startOwnRelays } from './own-relays.ts';
+import { openOwnRelays } from './own-relays.ts';
 import { chooseFromAccountMenu, enterKey, mainChat, member, signIn } from './steps.ts';
-import { channelStream } from './written-messages.ts';
+import { chatTextsOn } from './written-messages.ts';
 
 /** From the moment in which the network is back. */
 const LEAVES_WITHIN = { timeout: 10_000 };
 
-let browser: Browser;
-let network: Awaited<ReturnType<typeof startOwnRelays>>;
+const { browser, network } = await openOwnRelays();
 const tabs: Page[] = [];
 
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-  network = await startOwnRelays();
-});
-afterAll(async () => {
-  await browser.close();
-  await network.close();
-});
 afterEach(async () => {
   await Promise.all(tabs.splice(0).map((tab) => tab.context().close()));
   network.reset();
@@ -59,18 +47,6 @@ async function setOffline(tab: Page, isOffline: boolean): Promise<void> {
   await tab.context().setOffline(isOffline);
 }
 
-/** What a member reads of the main chat on a relay. */
-function textsOnRelay(): string[] {
-  const group = channelStream('chat');
-  return network.relays[0].events.flatMap((event) => {
-    try {
-      return event.pubkey === group.pk ? openStreamRumor(event, group).content : [];
-    } catch {
-      return [];
-    }
-  });
-}
-
 test('what was written without a network leaves by the other tab, once', async () => {
   const [first, second] = await openTabs('ines');
   await setOffline(first, true);
@@ -78,7 +54,7 @@ test('what was written without a network leaves by the other tab, once', async (
   await message(second, 'Written in the lift').waitFor();
   await first.close();
   await setOffline(second, false);
-  await expect.poll(textsOnRelay, LEAVES_WITHIN).toContain('Written in the lift');
+  await expect.poll(() => chatTextsOn(network.relays[0]), LEAVES_WITHIN).toContain('Written in the lift');
   await second.waitForTimeout(1_000);
   expect(await message(second, 'Written in the lift').count()).toBe(1);
 });
@@ -99,6 +75,8 @@ test('a private message does as well', async () => {
   const before = toBob();
   await setOffline(first, true);
   await write(first, 'Between two floors');
+  // Nobody closes a tab faster.
+  await first.waitForTimeout(300);
   await first.close();
   await setOffline(second, false);
   await expect.poll(toBob, LEAVES_WITHIN).toBeGreaterThan(before);

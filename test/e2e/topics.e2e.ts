@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { EVENT_ID } from '#src/chat/timeline/dom-attributes.ts';
 import { drawPortrait } from '../network/portrait.ts';
-import { seededCommunity, writeMove } from '../network/seed-community.ts';
+import { seededCommunity, writeMove, writeTopic } from '../network/seed-community.ts';
 import { memberNamed } from '../network/seed-members.ts';
 import { openMemberPages, PHONE } from './member-pages.ts';
 import { publish } from './publish.ts';
@@ -28,8 +28,11 @@ test('messages that staff move stand elsewhere in their old order, and lead to w
   const dialog = alice.getByRole('dialog', { name: 'Move messages' });
   await dialog.getByPlaceholder('Search topics and paths…').fill('notice');
   await dialog.getByRole('checkbox', { name: 'noticeboard' }).click();
+  await dialog.getByPlaceholder('Search topics and paths…').fill('');
+  await dialog.getByRole('checkbox', { name: 'build-logs', exact: true }).click();
   await dialog.getByRole('button', { name: 'Move messages' }).click();
   await alice.getByRole('button', { name: /noticeboard \(2\)/ }).waitFor();
+  await alice.getByRole('button', { name: /build-logs \(2\)/ }).waitFor();
   await messageOf(alice, 'Measured the new one').waitFor({ state: 'detached' });
 
   await lin.getByRole('button', { name: 'Back to channels' }).tap();
@@ -46,10 +49,13 @@ test('messages that staff move stand elsewhere in their old order, and lead to w
   await openChannel(alice, 'noticeboard');
   await messageOf(alice, 'Film night').click({ button: 'right' });
   await alice.getByRole('menuitem', { name: 'Move to topic…' }).click();
-  await dialog.getByRole('checkbox', { name: 'build-logs', exact: true }).click();
+  await dialog.getByRole('checkbox', { name: 'how-to', exact: true }).click();
   await dialog.getByRole('button', { name: 'Move messages' }).click();
   await messageOf(lin, 'Film night').waitFor({ state: 'detached' });
   expect(await beginnings(lin, order)).toEqual(order.slice(0, -1));
+  // Among posts it goes by its first words.
+  await openChannel(alice, 'how-to');
+  await alice.getByRole('article', { name: /^Film night on Sunday/ }).waitFor();
 
   await messageOf(lin, 'Measured the new one').getByRole('button', { name: 'from antennas' }).tap();
   await lin.getByRole('textbox', { name: 'Message #antennas' }).waitFor();
@@ -82,6 +88,51 @@ test('by keyboard a topic is made below another, and who makes it follows it', a
   expect(await lin.getByRole('link', { name: /^Masts/ }).count()).toBe(0);
   await card(lin, 'Masts').getByRole('button', { name: 'Follow topic' }).click();
   await lin.getByRole('link', { name: /^Masts/ }).waitFor();
+});
+
+test('by touch staff put the tree in order, where two topics stand below each other too, and readers find their own names', async () => {
+  // As when two people have moved them at once.
+  const community = seededCommunity([relayUrl()]);
+  for (const [name, below] of [['ebb', 'flow'] as const, ['flow', 'ebb'] as const]) {
+    await publish(relayUrl(), await writeTopic(community, name, below));
+  }
+  const [alice, lin] = await Promise.all([arrive('alice', PHONE), arrive('lin')]);
+  const card = (page: Page, name: string) => page.getByRole('article', { name, exact: true });
+  await alice.getByRole('button', { name: 'Back to channels' }).tap();
+  await alice.getByRole('link', { name: 'Topics' }).last().tap();
+  await lin.getByRole('link', { name: 'Topics' }).click();
+  await card(lin, 'flow').waitFor();
+  await card(lin, 'ebb').getByRole('button', { name: '1 subtopic' }).press('Enter');
+  await lin.getByRole('heading', { name: 'ebb' }).and(lin.locator(':focus')).waitFor();
+  await lin.getByRole('button', { name: 'All topics' }).press('Enter');
+
+  const dialog = alice.getByRole('dialog', { name: 'Edit topic' });
+  const parents = async (name: string) => {
+    await card(alice, name).getByRole('button', { name: 'Edit topic' }).tap();
+    await dialog.getByRole('combobox', { name: 'Parent topic (optional)' }).tap();
+    return alice.getByRole('option').allInnerTexts();
+  };
+  const places = await parents('weather-pictures');
+  expect(places).toContain('antennas');
+  expect(places.filter((path) => path.startsWith('weather-pictures'))).toEqual([]);
+  await alice.keyboard.press('Escape');
+  await dialog.getByRole('button', { name: 'Cancel' }).tap();
+
+  await parents('ebb');
+  await alice.getByRole('option', { name: 'No parent' }).tap();
+  await dialog.getByRole('textbox', { name: 'Name', exact: true }).fill('Low water');
+  for (const [language, field, name] of [
+    ['Deutsch', 'Name (DE)', 'Niedrigwasser'],
+    ['English', 'Name (EN)', 'Low tide'],
+  ] as const) {
+    await dialog.getByRole('button', { name: 'Add language' }).tap();
+    await alice.getByRole('menuitem', { name: language }).tap();
+    await dialog.getByRole('textbox', { name: field }).fill(name);
+  }
+  await dialog.getByRole('button', { name: 'Save' }).tap();
+  await card(alice, 'Low tide').waitFor();
+  await card(lin, 'Low tide').getByRole('button', { name: '1 subtopic' }).click();
+  await card(lin, 'flow').getByRole('button', { name: '0 subtopics' }).waitFor();
 });
 
 test('several messages are deleted at once, for everybody', async () => {

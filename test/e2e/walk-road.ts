@@ -90,7 +90,13 @@ async function sendLetter(from: Page, owner: Page): Promise<void> {
   await letter.or(requests).first().waitFor();
   if (!(await letter.isVisible())) await requests.click();
   await letter.click();
-  await say('Behind the door.', owner, from);
+  await say('Behind the door.', owner, owner);
+  const answer = messageOf(from, 'Behind the door.').first();
+  // Where the key lies elsewhere, the person is asked first.
+  const consent = from.getByRole('button', { name: 'Decrypt my messages' });
+  await answer.or(consent).first().waitFor();
+  if (!(await answer.isVisible())) await consent.click();
+  await answer.waitFor();
   await owner.goto(mainChat());
 }
 

@@ -1,20 +1,9 @@
 // What the program says to relays while people use it.
-import { type Browser, chromium } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
-import { startOwnRelays } from './own-relays.ts';
+import { expect, test } from 'vitest';
+import { openOwnRelays } from './own-relays.ts';
 import { arrive, messageOf, say } from './walk-road.ts';
 
-let browser: Browser;
-let network: Awaited<ReturnType<typeof startOwnRelays>>;
-beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
-  network = await startOwnRelays();
-});
-afterAll(async () => {
-  await browser.close();
-  await network.close();
-});
+const { browser, network } = await openOwnRelays();
 
 test('relays learn neither what is written nor how channels are called', async () => {
   const road = { ...network, openDevice: () => network.openDevice(browser) };

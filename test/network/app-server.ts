@@ -6,8 +6,8 @@ import { extname, join, resolve, sep } from 'node:path';
 import { promisify } from 'node:util';
 import { brotliCompress, type BrotliOptions, constants, gzip } from 'node:zlib';
 import { build, createServer as createDevServer } from 'vite';
-import { MINI_APP_DOMAIN } from '#src/core/config/deployment.ts';
 import { securityHeader } from '#src/shell/boot/security-policy.ts';
+import { inBrowsers, MAX_HEADER_BYTES, SITE_NAME } from './site-name.ts';
 
 export type AppKind = 'built' | 'dev';
 
@@ -83,7 +83,7 @@ async function serveSources({ port, socketPort }: AppServerOptions, settings: st
       {
         name: 'network-settings',
         configureServer: ({ middlewares }) => {
-          middlewares.use('/env.js', (_, response) => send(response, settings, '.js'));
+          middlewares.use('/env.js', (request, response) => sendSettings(request, response, settings, port));
         },
       },
     ],
@@ -123,17 +123,17 @@ async function serveBuilt({ port, folder, builtIn, second, settings }: AppServer
 
 /** As any web server would: with a page for every address that is no file. */
 export async function serveFolder(root: string, port: number, settings: string): Promise<{ close(): Promise<void> }> {
-  const policy = securityHeader({ miniAppDomain: MINI_APP_DOMAIN, allowLoopback: true });
+  const policy = securityHeader({ allowLoopback: true });
   const compressed = new Map<string, Promise<Buffer>>();
 
-  const server = createServer((request, response) => {
+  const server = createServer({ maxHeaderSize: MAX_HEADER_BYTES }, (request, response) => {
     answer(request, response).catch(() => response.writeHead(500).end());
   });
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const path = decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname);
     response.setHeader('Content-Security-Policy', policy);
     response.setHeader('X-Content-Type-Options', 'nosniff');
-    if (path === '/env.js') return send(response, settings, '.js');
+    if (path === '/env.js') return sendSettings(request, response, settings, port);
     const file = join(root, path);
     const isFile = file.startsWith(root + sep) && (await isRegularFile(file));
     // Every other address is a page of the program, but a missing part of it is an error and no page.
@@ -160,10 +160,13 @@ export async function serveFolder(root: string, port: number, settings: string):
   };
 }
 
-function send(response: ServerResponse, text: string, extension: string): void {
-  response.setHeader('Content-Type', TYPES[extension] ?? 'text/plain');
+/** A page that was opened by its name in browsers has that in its links too: at the other one nobody is signed in. */
+function sendSettings({ headers }: IncomingMessage, response: ServerResponse, settings: string, port: number): void {
+  const isNamed = headers.host === `${SITE_NAME}:${port}`;
+  const site = new RegExp(`//localhost:${port}(?!\\d)`, 'g');
+  response.setHeader('Content-Type', TYPES['.js']!);
   response.setHeader('Cache-Control', 'no-cache');
-  response.end(text);
+  response.end(isNamed ? settings.replace(site, inBrowsers) : settings);
 }
 
 const isRegularFile = (path: string): Promise<boolean> =>

@@ -1,7 +1,9 @@
 // Lightning on this machine, without a network of coins behind it: a service that issues invoices for each member (LNURL),
 // with receipts for public zaps, and one that holds their wallets (Nostr Wallet Connect). What is paid is in one book.
+// Beside them, below /api, stands the explorer of a bitcoin chain.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { text as readText } from 'node:stream/consumers';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import * as nip04 from 'nostr-tools/nip04';
 import * as nip44 from 'nostr-tools/nip44';
@@ -10,6 +12,7 @@ import { WebSocket } from 'ws';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { RelayConnection } from '#src/core/relay/relay-connection.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { type BitcoinChain, type ExplorerScript, startExplorer } from './explorer.ts';
 import { type Invoice, makeInvoice } from './invoices.ts';
 import { fixedBytes } from './seed-members.ts';
 
@@ -30,6 +33,7 @@ export interface LightningScript {
 
 export interface Lightning {
   readonly url: string;
+  readonly chain: BitcoinChain;
   /** Payment hashes in the order in which they were paid; one that was paid twice stands there twice. */
   readonly paid: readonly string[];
   /** Kept once the wallets can be reached. */
@@ -53,7 +57,7 @@ const INFO_KIND = 13_194;
 const REQUEST_KIND = 23_194;
 const ANSWER_KIND = 23_195;
 const RECEIPT_KIND = 9_735;
-const USD_A_BTC = 50_000;
+const EXPLORER = '/api';
 
 const serviceKey = fixedBytes('wallet service');
 const servicePubkey = getPublicKey(serviceKey);
@@ -68,21 +72,35 @@ export async function startLightning({ port = 0, relay }: LightningOptions): Pro
   const paid: string[] = [];
   const connection = new RelayConnection(relay, { openSocket });
   let script: LightningScript = {};
+  let explorerScript: ExplorerScript = {};
+  const explorer = startExplorer(() => explorerScript);
 
   const server = createServer((request, response) => {
     const { pathname, searchParams } = new URL(request.url ?? '/', url);
     response.setHeader('Access-Control-Allow-Origin', '*');
     const send = (body: object) => response.setHeader('Content-Type', 'application/json').end(JSON.stringify(body));
-    if (request.method === 'POST') {
+    const isPost = request.method === 'POST';
+    if (pathname.startsWith(EXPLORER)) {
+      const explore = async () => {
+        const answer = await explorer.answer(
+          pathname.slice(EXPLORER.length),
+          isPost ? await readText(request) : undefined,
+        );
+        if (!answer) response.destroy();
+        else if (typeof answer.body === 'string') response.writeHead(answer.status).end(answer.body);
+        else send(answer.body as object);
+      };
+      void explore();
+    } else if (isPost) {
       // For tests that run in another process than the network.
-      let text = '';
-      request.on('data', (part: Buffer) => (text += part.toString()));
-      request.on('end', () => {
-        script = JSON.parse(text || '{}') as LightningScript;
+      void readText(request).then((words) => {
+        const change: unknown = JSON.parse(words || '{}');
+        if (pathname === '/explorer') explorerScript = change as ExplorerScript;
+        else script = change as LightningScript;
         send({});
       });
     } else if (pathname === '/paid') send(paid);
-    else if (pathname.endsWith('/v1/prices')) send({ USD: USD_A_BTC });
+    else if (pathname === '/transactions') send(explorer.chain.transactions);
     else if (/^\/pay\/\w+$/.test(pathname)) {
       send({
         tag: 'payRequest',
@@ -167,12 +185,14 @@ export async function startLightning({ port = 0, relay }: LightningOptions): Pro
 
   return {
     url,
+    chain: explorer.chain,
     paid,
     ready: Promise.all([info, new Promise<void>((resolve) => void listen(resolve))]),
     script(change = {}) {
       script = change;
     },
     async close() {
+      explorer.close();
       server.closeAllConnections();
       await Promise.all([connection.close(), new Promise((resolve) => server.close(resolve))]);
     },

@@ -57,6 +57,7 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
   'video/mp4': '.mp4',
   'video/webm': '.webm',
   'audio/mpeg': '.mp3',
+  'application/vnd.webxdc+zip': '.xdc',
 };
 
 /** Starts a media server on this machine. Without a port it takes a free one. */
@@ -199,7 +200,7 @@ const nowSecs = (): number => Math.floor(Date.now() / 1000);
 
 const sha256 = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex');
 
-function parseAuthorization(header = ''): NostrEvent | undefined {
+export function parseAuthorization(header = ''): NostrEvent | undefined {
   const [, encoded = ''] = /^Nostr (.+)$/.exec(header) ?? [];
   try {
     const event: unknown = JSON.parse(Buffer.from(encoded, 'base64').toString());

@@ -1,22 +1,34 @@
 // The whole network on this machine, in one process: two relays, a media server, a search for GIFs, a
-// service for link previews, one for push, a community that lives on them, and the web app with its settings.
+// service for link previews, one for push, servers for calls, a community that lives on them, and the web app with its
+// settings.
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { bitcoinAddressForPubkey } from '#src/wallet/bitcoin/taproot.ts';
 import { startAppServer, type AppKind } from './app-server.ts';
+import { publishGames } from './apps/games.ts';
+import { startSandboxServer } from './apps/sandbox-server.ts';
+import { startVideoService } from './apps/video-service.ts';
+import { type GitPlacesInfo, startGitPlaces } from './git-places.ts';
 import { startGifServer } from './gif-server.ts';
+import { type GroupServersInfo, startGroupServers } from './groups/group-servers.ts';
 import { startLightning } from './lightning.ts';
 import { startMediaServer } from './media-server.ts';
 import { startPreviewServer } from './preview-server.ts';
 import { startPushService } from './push-service.ts';
 import { startTestRelay } from './relay.ts';
+import { startReleases } from './releases.ts';
 import { seedAvatars } from './seed-avatars.ts';
 import { seedNetwork, type SeededMember } from './seed.ts';
+import { inBrowsers } from './site-name.ts';
+import { startVoice } from './voice.ts';
 
 export type { AppKind };
 
 /** Written as network.json when everything answers. */
 export interface NetworkInfo {
   readonly app: string;
+  /** The same under its name in browsers, where mini-apps work. */
+  readonly page: string;
   /** The same app and community, where people join by application. Only of the built app. */
   readonly appWithForm?: string;
   readonly relays: readonly string[];
@@ -27,6 +39,12 @@ export interface NetworkInfo {
   readonly members: readonly SeededMember[];
   /** Issues invoices and keeps the wallets of the members. */
   readonly lightning: string;
+  /** Where repositories are announced and worked in. */
+  readonly git: GitPlacesInfo;
+  /** Where relays keep groups. */
+  readonly groups: GroupServersInfo;
+  /** Where calls take place; only on a machine with a media server. */
+  readonly voice?: { readonly brokers: readonly string[]; readonly media: string };
 }
 
 export interface NetworkOptions {
@@ -37,16 +55,22 @@ export interface NetworkOptions {
   readonly builtIn?: string;
 }
 
+/** At most twelve, so that whoever starts several networks knows how far apart. What needs more takes any free ones. */
 const PORTS = {
   app: 0,
   openRelay: 1,
   guardedRelay: 2,
   media: 3,
-  devSocket: 4,
+  voiceStreams: 4,
   gifs: 5,
   previews: 6,
+  // Only the sources have the one, and only the built app has the other.
+  devSocket: 7,
   appWithForm: 7,
   lightning: 8,
+  voiceBroker: 9,
+  secondVoiceBroker: 10,
+  voice: 11,
 };
 
 /** Describes the network that started last. */
@@ -64,16 +88,42 @@ export async function startNetwork({ portBase, app, builtIn }: NetworkOptions) {
   const gifs = await startGifServer({ port: portBase + PORTS.gifs });
   const previews = await startPreviewServer({ port: portBase + PORTS.previews });
   const lightning = await startLightning({ port: portBase + PORTS.lightning, relay: relays[0].url });
+  const sandbox = await startSandboxServer();
+  const videos = await startVideoService();
+  const releases = await startReleases();
   const push = startPushService(relays.map(({ url }) => url));
+  const git = await startGitPlaces();
+  const voice = await startVoice({
+    brokers: [portBase + PORTS.voiceBroker, portBase + PORTS.secondVoiceBroker],
+    media: portBase + PORTS.voice,
+    mediaStreams: portBase + PORTS.voiceStreams,
+  });
+  const groups = await startGroupServers({ media, voice });
+  const voicePlaces = voice && { brokers: voice.brokers.map(({ url }) => url), media: voice.media.url };
   // Only now: another network on these ports would still need its files.
   await rm(folder, { recursive: true, force: true });
   await withdraw(site);
   await mkdir(folder, { recursive: true });
   await seedAvatars(media);
-  const { applicationForm, ...seeded } = await seedNetwork({ relays, media, site, lightning });
-  const hosts = [...relays.map(({ url }) => url), media.url, gifs.url, previews.url, lightning.url].map(
-    (url) => new URL(url).host,
-  );
+  const { addBoosts, addPulseRecords, applicationForm, curator, ...seeded } = await seedNetwork({
+    relays,
+    media,
+    site,
+    lightning,
+  });
+  for (const relay of relays) relay.add(...groups.accountLists, ...releases.events);
+  for (const { pubkey } of seeded.members) lightning.chain.fund(bitcoinAddressForPubkey(pubkey), 400_000, 600_000);
+  const hosts = [
+    ...relays.map(({ url }) => url),
+    media.url,
+    gifs.url,
+    previews.url,
+    lightning.url,
+    releases.url,
+    ...Object.values(git.info),
+    groups.info.workspace,
+    ...(voicePlaces ? [...voicePlaces.brokers, voicePlaces.media] : []),
+  ].map((url) => new URL(url).host);
   const server = await startAppServer({
     kind: app,
     port: portBase + PORTS.app,
@@ -86,12 +136,21 @@ export async function startNetwork({ portBase, app, builtIn }: NetworkOptions) {
     },
     settings: {
       RELAYS: relays.map(({ url }) => url).join(','),
+      GIT_INDEX_RELAY: git.info.index,
       BLOSSOM_SERVERS: media.url,
       DEFAULT_AVATAR_SERVER: media.url,
       LOCAL_HOSTS: hosts.join(','),
       GIFVERSE_ORIGIN: gifs.url,
       BITCOIN_EXPLORERS: `${lightning.url}/api`,
+      // Nobody's.
+      DONATION_BITCOIN: 'bc1qw508d6qejxtdg4y5r3zarvary0c5xw7kv8f3t4',
+      DONATION_MONERO: `4${'8'.repeat(94)}`,
       PUBLIC_WEB_ORIGIN: site,
+      RELEASE_AUTHORS: releases.author,
+      SANDBOX_DOMAIN: sandbox.domain,
+      YOUTUBE_PLAYER: videos.origin,
+      GAMES: JSON.stringify(await publishGames(media)),
+      RELAY_GROUPS: 'true',
       OSTREL_COMMUNITY_ID: seeded.communityId,
       MAIN_CHANNEL_ID: seeded.mainChannelId,
       OSTREL_INVITE_URL: seeded.inviteUrl,
@@ -99,19 +158,25 @@ export async function startNetwork({ portBase, app, builtIn }: NetworkOptions) {
       LINK_PREVIEW_ENDPOINT: `${previews.url}/preview?url={url}`,
       NOSTR_PUSH2_PUBKEY: push.pubkey,
       NOSTR_PUSH2_RELAYS: relays.map(({ url }) => url).join(','),
+      TAVRINE_AV_SERVERS: voicePlaces?.brokers.join(',') ?? '',
+      DISCOVER_CURATION: curator,
       // What would call hosts that are not there.
       BLOCKLIST_AUTHORS: '',
-      TAVRINE_AV_SERVERS: '',
     },
   });
   const info: NetworkInfo = {
     app: site,
+    page: inBrowsers(site),
     ...(app === 'built' && { appWithForm: siteWithForm }),
     relays: relays.map(({ url }) => url),
     media: [media.url],
     lightning: lightning.url,
+    git: git.info,
+    groups: groups.info,
+    ...(voicePlaces && { voice: voicePlaces }),
     ...seeded,
   };
+  void addBoosts().then(addPulseRecords);
   const text = `${JSON.stringify(info, null, 2)}\n`;
   for (const file of [join(folder, 'network.json'), NEWEST]) await publish(file, text, portBase);
   return {
@@ -119,9 +184,26 @@ export async function startNetwork({ portBase, app, builtIn }: NetworkOptions) {
     relays,
     media,
     gifs,
+    git,
+    groups,
     push,
+    voice,
     async close() {
-      const servers = [lightning, push, server, media, gifs, previews, ...relays];
+      const servers = [
+        ...(voice ? [voice] : []),
+        git,
+        groups,
+        lightning,
+        push,
+        server,
+        media,
+        gifs,
+        previews,
+        sandbox,
+        releases,
+        videos,
+        ...relays,
+      ];
       await Promise.allSettled(servers.map((each) => each.close()));
       await rm(folder, { recursive: true, force: true });
       await withdraw(site);

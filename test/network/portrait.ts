@@ -5,7 +5,8 @@ const SIZE = 128;
 
 type Colour = readonly [red: number, green: number, blue: number];
 
-export function drawPortrait(pubkey: string): Uint8Array {
+/** Wider than high it is a banner. */
+export function drawPortrait(pubkey: string, width = SIZE, height = SIZE): Uint8Array {
   const traits = Buffer.from(pubkey, 'hex');
   const trait = (index: number) => (traits[index] ?? 0) / 255;
   const hue = trait(0) * 360;
@@ -16,23 +17,25 @@ export function drawPortrait(pubkey: string): Uint8Array {
   const sunX = 0.25 + trait(1) * 0.5;
   const sunY = 0.25 + trait(2) * 0.25;
   const sunRadius = 0.12 + trait(3) * 0.12;
-  return encodePng((x, y) => {
+  const colourAt = (x: number, y: number) => {
     const far = 0.62 + 0.08 * Math.sin(x * 5 + trait(4) * 6);
     const near = 0.78 + 0.1 * Math.sin(x * 4 + trait(5) * 6);
     if (y > near) return hills[1];
     if (y > far) return hills[0];
-    return Math.hypot(x - sunX, y - sunY) < sunRadius ? sun : mix(sky, dusk, y / far);
-  });
+    return Math.hypot(((x - sunX) * width) / height, y - sunY) < sunRadius ? sun : mix(sky, dusk, y / far);
+  };
+  return encodePng(colourAt, width, height);
 }
 
-function encodePng(colourAt: (x: number, y: number) => Colour): Uint8Array {
-  const rows = Buffer.alloc(SIZE * (1 + SIZE * 3));
-  for (let y = 0; y < SIZE; y++) {
-    for (let x = 0; x < SIZE; x++) rows.set(colourAt(x / SIZE, y / SIZE), y * (1 + SIZE * 3) + 1 + x * 3);
+function encodePng(colourAt: (x: number, y: number) => Colour, width: number, height: number): Uint8Array {
+  const row = 1 + width * 3;
+  const rows = Buffer.alloc(height * row);
+  for (let y = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) rows.set(colourAt(x / width, y / height), y * row + 1 + x * 3);
   }
   const header = Buffer.alloc(13);
-  header.writeUInt32BE(SIZE, 0);
-  header.writeUInt32BE(SIZE, 4);
+  header.writeUInt32BE(width, 0);
+  header.writeUInt32BE(height, 4);
   header.set([8, 2], 8); // eight bits a channel, three channels
   const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
   return Buffer.concat([signature, pngChunk('IHDR', header), pngChunk('IDAT', deflateSync(rows)), pngChunk('IEND')]);

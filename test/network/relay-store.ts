@@ -18,7 +18,7 @@ export class RelayStore {
   add(event: NostrEvent, nowSecs: number): string | undefined {
     if (this.#table.get(event.id)) return 'duplicate: already here';
     if (isExpired(event, nowSecs)) return 'invalid: expired';
-    if (this.#isDeleted(event)) return 'blocked: deleted by its author';
+    if (this.#isDeleted(event)) return 'blocked: deleted';
     if (isEphemeral(event.kind)) return undefined;
     const address = addressOf(event);
     const current = address === undefined ? undefined : this.#editions.get(address);
@@ -44,6 +44,16 @@ export class RelayStore {
     return filters.length === 1 ? found : [...new Set(found)].toSorted(compareEvents);
   }
 
+  get(id: string): NostrEvent | undefined {
+    return this.#table.get(id);
+  }
+
+  /** It is never taken again. */
+  remove(event: NostrEvent): void {
+    this.#deletions.set(`${event.pubkey} ${event.id}`, Infinity);
+    this.#drop(event);
+  }
+
   clear(): void {
     this.#table.clear();
     this.#editions.clear();
@@ -57,11 +67,14 @@ export class RelayStore {
       const untilSecs = name === 'e' ? Infinity : deletion.created_at;
       this.#deletions.set(key, Math.max(untilSecs, this.#deletions.get(key) ?? 0));
       const target = name === 'e' ? this.#table.get(value) : this.#editions.get(value);
-      if (!target || !this.#isDeleted(target)) continue;
-      this.#table.remove(target);
-      const address = addressOf(target);
-      if (address !== undefined) this.#editions.delete(address);
+      if (target && this.#isDeleted(target)) this.#drop(target);
     }
+  }
+
+  #drop(event: NostrEvent): void {
+    this.#table.remove(event);
+    const address = addressOf(event);
+    if (address !== undefined && this.#editions.get(address) === event) this.#editions.delete(address);
   }
 
   #isDeleted(event: NostrEvent): boolean {

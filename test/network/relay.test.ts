@@ -1,8 +1,8 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { finalizeEvent, getPublicKey } from 'nostr-tools/pure';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
-import { WebSocket } from 'ws';
 import type { EventTemplate, NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import { closeClients, openClient } from './plain-client.ts';
 import { scriptRelay, startTestRelay, type RelayScript, type TestRelay } from './relay.ts';
 
 const ALICE = hexToBytes('a'.repeat(64));
@@ -16,71 +16,16 @@ const sign = (secret: Uint8Array, event: Partial<EventTemplate>): NostrEvent =>
   finalizeEvent({ kind: 1, content: '', tags: [], created_at: NOW, ...event }, secret);
 
 let relay: TestRelay;
-const sockets: WebSocket[] = [];
 
 beforeEach(async () => {
   relay = await startTestRelay();
 });
 afterEach(async () => {
-  for (const socket of sockets.splice(0)) socket.terminate();
+  closeClients();
   await relay.close();
 });
 
-/** A plain client: it sends frames and waits for the first answer that fits. */
-async function connect(url: string = relay.url) {
-  const socket = new WebSocket(url);
-  sockets.push(socket);
-  const frames: unknown[][] = [];
-  const texts: string[] = [];
-  let changed = () => {};
-  socket.on('message', (data: Buffer) => {
-    texts.push(data.toString());
-    try {
-      frames.push(JSON.parse(data.toString()) as unknown[]);
-    } catch {
-      // Texts that are no frames are looked at in `texts`.
-    }
-    changed();
-  });
-  const closed = new Promise<void>((resolve) => socket.on('close', () => resolve()));
-  await new Promise<void>((resolve, reject) => socket.on('open', resolve).on('error', reject));
-
-  async function next(...start: unknown[]): Promise<unknown[]> {
-    for (;;) {
-      const index = frames.findIndex((frame) => start.every((part, i) => frame[i] === part));
-      if (index !== -1) return frames.splice(index, 1)[0]!;
-      await new Promise<void>((resolve) => (changed = resolve));
-    }
-  }
-  const send = (...frame: unknown[]) => socket.send(JSON.stringify(frame));
-  return {
-    texts,
-    closed,
-    next,
-    send,
-    async publish(event: NostrEvent) {
-      send('EVENT', event);
-      const [, , taken, message] = await next('OK', event.id);
-      return taken ? 'taken' : message;
-    },
-    async query(...filters: NostrFilter[]) {
-      send('REQ', 'q', ...filters);
-      await next('EOSE', 'q');
-      send('CLOSE', 'q');
-      return frames.splice(0).flatMap((frame) => (frame[0] === 'EVENT' ? [frame[2] as NostrEvent] : []));
-    },
-    async logIn(secret: Uint8Array, challenge: unknown) {
-      const tags = [
-        ['relay', `${url}/`],
-        ['challenge', String(challenge)],
-      ];
-      const login = sign(secret, { kind: 22_242, tags });
-      send('AUTH', login);
-      const [, , taken, message] = await next('OK', login.id);
-      return taken ? 'taken' : message;
-    },
-  };
-}
+const connect = (url: string = relay.url) => openClient(url);
 
 describe('reading', () => {
   const note = sign(ALICE, {

@@ -3,11 +3,13 @@
 import { randomUUID } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { Duplex } from 'node:stream';
 import { json } from 'node:stream/consumers';
 import { WebSocketServer, type WebSocket } from 'ws';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { compileFilter } from './event-table.ts';
+import type { EventShelf, HouseRules } from './house-rules.ts';
 import { type ClientFrame, hasValidSignature, isEvent, isFilter, parseFrame } from './relay-frames.ts';
 import { recipientsOf, RelayStore, WRAP_KINDS } from './relay-store.ts';
 
@@ -80,10 +82,15 @@ export async function startTestRelay(options: { readonly port?: number } & Relay
 }
 
 /** The same as `relay.script(change)`, for a relay that runs in another process. */
-export async function scriptRelay(url: string, change?: RelayScript): Promise<void> {
-  const address = new URL('/script', url.replace(/^ws/, 'http'));
-  const response = await fetch(address, { method: 'PUT', body: JSON.stringify(change ?? null) });
-  if (!response.ok) throw new Error(`${address.href} answered ${response.status}`);
+export const scriptRelay = (url: string, change?: RelayScript): Promise<void> => put(url, '/script', change ?? null);
+
+/** The same as `relay.add(...events)`, for a relay that runs in another process. */
+export const addToRelay = (url: string, ...events: readonly NostrEvent[]): Promise<void> => put(url, '/events', events);
+
+async function put(url: string, path: string, content: unknown): Promise<void> {
+  const address = url.replace(/^ws/, 'http').replace(/\/$/, '') + path;
+  const response = await fetch(address, { method: 'PUT', body: JSON.stringify(content) });
+  if (!response.ok) throw new Error(`${address} answered ${response.status}`);
 }
 
 interface Client {
@@ -101,39 +108,55 @@ const MAX_FRAMES_KEPT = 10_000;
 const LOGIN_KIND = 22_242;
 const LOGIN_AGE_SECS = 600;
 
-class MemoryRelay implements TestRelay {
+export class MemoryRelay implements TestRelay, EventShelf {
   readonly received: ClientFrame[] = [];
   readonly #store = new RelayStore();
   readonly #clients = new Set<Client>();
-  readonly #http = createServer((request, response) => this.#answerHttp(request, response));
+  readonly #http = createServer((request, response) => this.answerHttp(request, response));
   readonly #sockets = new WebSocketServer({ noServer: true });
   readonly #firstScript: RelayScript;
   #script: RelayScript;
   #span = { endsMs: 0, taken: 0 };
-  #host = '';
+  /** What tests in other processes can do, by its path. */
+  readonly #changes: Readonly<Record<string, (content: unknown) => void>> = {
+    '/script': (change) => this.script((change as RelayScript | null) ?? undefined),
+    '/events': (events) => this.add(...(events as NostrEvent[])),
+  };
+  /** Without its scheme. */
+  #address: string;
 
-  constructor(script: RelayScript) {
+  /** Set before anybody comes. */
+  rules: HouseRules | undefined;
+
+  /** A relay that shares a port with others is told its address, and gets what comes there. */
+  constructor(script: RelayScript, address = '') {
     this.#firstScript = script;
     this.#script = script;
+    this.#address = address;
   }
 
   async listen(port: number): Promise<void> {
-    this.#http.on('upgrade', (request, socket, head) => {
-      if (this.#script.down) socket.destroy();
-      else this.#sockets.handleUpgrade(request, socket, head, (client) => this.#welcome(client));
-    });
+    this.#http.on('upgrade', (request, socket, head) => this.answerUpgrade(request, socket, head));
     await new Promise<void>((resolve, reject) => {
       this.#http.once('error', reject).listen(port, '127.0.0.1', resolve);
     });
-    this.#host = `localhost:${(this.#http.address() as AddressInfo).port}`;
+    this.#address = `//localhost:${(this.#http.address() as AddressInfo).port}`;
   }
 
   get url(): RelayUrl {
-    return `ws://${this.#host}` as RelayUrl;
+    return `ws:${this.#address}` as RelayUrl;
   }
 
   get events(): NostrEvent[] {
     return this.#store.query([{}], Infinity, nowSecs(), () => true);
+  }
+
+  find(id: string): NostrEvent | undefined {
+    return this.#store.get(id);
+  }
+
+  remove(event: NostrEvent): void {
+    this.#store.remove(event);
   }
 
   get socketCount(): number {
@@ -168,12 +191,18 @@ class MemoryRelay implements TestRelay {
     await new Promise((resolve) => this.#http.close(resolve));
   }
 
-  #answerHttp(request: IncomingMessage, response: ServerResponse): void {
+  answerUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+    if (this.#script.down) socket.destroy();
+    else this.#sockets.handleUpgrade(request, socket, head, (client) => this.#welcome(client));
+  }
+
+  answerHttp(request: IncomingMessage, response: ServerResponse): void {
     // No page may do this from a browser: the answers below allow other sites only to read.
-    if (request.method === 'PUT' && request.url === '/script') {
+    const change = request.method === 'PUT' ? this.#changes[request.url ?? ''] : undefined;
+    if (change) {
       json(request).then(
-        (change) => {
-          this.script((change as RelayScript | null) ?? undefined);
+        (content) => {
+          change(content);
           response.writeHead(204).end();
         },
         () => response.writeHead(400).end(),
@@ -186,11 +215,17 @@ class MemoryRelay implements TestRelay {
     }
     response.setHeader('Date', new Date(Date.now() + (this.#script.clockAheadMs ?? 0)).toUTCString());
     response.setHeader('Access-Control-Allow-Origin', '*');
-    response.setHeader('Access-Control-Allow-Headers', '*');
+    // A star would leave the first one out.
+    response.setHeader('Access-Control-Allow-Headers', 'Authorization, *');
     response.setHeader('Access-Control-Expose-Headers', 'Date');
+    if (request.method === 'OPTIONS') {
+      response.writeHead(204).end();
+      return;
+    }
+    if (this.rules?.answerHttp?.(request, response)) return;
     response.setHeader('Content-Type', 'application/nostr+json');
     const information = {
-      name: `Local relay ${this.#host}`,
+      name: `Local relay ${this.#address.slice(2)}`,
       description: 'Keeps everything in memory and forgets it when it ends.',
       supported_nips: [1, 9, 11, 40, 42, 50],
       limitation: {
@@ -198,6 +233,7 @@ class MemoryRelay implements TestRelay {
         max_message_length: this.#script.maxChars,
         auth_required: this.#script.login === 'everyone',
       },
+      ...this.rules?.information,
     };
     response.end(JSON.stringify(information));
   }
@@ -215,7 +251,7 @@ class MemoryRelay implements TestRelay {
     socket.on('close', () => this.#clients.delete(client));
     socket.on('error', () => socket.terminate());
     socket.on('message', (data) => this.#receive(client, (data as Buffer).toString()));
-    if ((this.#script.login ?? 'none') !== 'none') this.#askForLogin(client);
+    if (this.rules || (this.#script.login ?? 'none') !== 'none') this.#askForLogin(client);
   }
 
   #receive(client: Client, text: string): void {
@@ -248,7 +284,7 @@ class MemoryRelay implements TestRelay {
     if (refusal) return refusal;
     if (login.kind !== LOGIN_KIND) return 'invalid: not a login';
     if (valueOf('challenge') !== client.challenge) return 'invalid: not the challenge of this socket';
-    if (!valueOf('relay').includes(`//${this.#host}`)) return 'invalid: a login for another relay';
+    if (!valueOf('relay').includes(this.#address)) return 'invalid: a login for another relay';
     if (Math.abs(login.created_at - nowSecs()) > LOGIN_AGE_SECS) return 'invalid: made too long ago or ahead of time';
     if (!hasValidSignature(login)) return 'invalid: wrong id or signature';
     client.logins.add(login.pubkey);
@@ -259,7 +295,11 @@ class MemoryRelay implements TestRelay {
     const refusal = reasonFor(this.#script.refuseEvents, event) ?? this.#loginMissing(client) ?? this.#refuseHaste();
     if (refusal) return refusal;
     if (!hasValidSignature(event)) return 'invalid: wrong id or signature';
-    return this.#script.forget ? undefined : this.#take(event);
+    const offence = this.#store.get(event.id) ? undefined : this.rules?.refuseEvent(event, client.logins);
+    if (offence || this.#script.forget) return offence;
+    const fault = this.#take(event);
+    if (fault === undefined) this.rules?.follow(event);
+    return fault;
   }
 
   #refuseHaste(): string | undefined {
@@ -290,14 +330,18 @@ class MemoryRelay implements TestRelay {
     }
     const held = this.#script.holdRequests?.(filters);
     if (held) await held;
-    const refusal = reasonFor(this.#script.closeRequests, filters) ?? this.#loginMissing(client);
+    const refusal =
+      reasonFor(this.#script.closeRequests, filters) ??
+      this.#loginMissing(client) ??
+      this.rules?.refuseRequest(filters, client.logins);
     if (refusal) {
       this.#send(client, ['CLOSED', id, refusal]);
       return;
     }
     for (const text of this.#script.junk ?? []) this.#sendText(client, text.replaceAll('$ID', id));
     const found = this.#store.query(filters, this.#maxEvents, nowSecs(), (event) => this.#mayRead(client, event));
-    for (const event of found) this.#send(client, ['EVENT', id, event]);
+    const passing = this.rules?.passingEvents?.(filters, client.logins) ?? [];
+    for (const event of [...found, ...passing]) this.#send(client, ['EVENT', id, event]);
     this.#send(client, ['EOSE', id]);
     client.requests.set(id, filters.map(compileFilter));
   }
@@ -315,6 +359,7 @@ class MemoryRelay implements TestRelay {
   }
 
   #mayRead({ logins }: Client, event: NostrEvent): boolean {
+    if (this.rules && !this.rules.mayRead(event, logins)) return false;
     if (this.#script.login !== 'streams' || !WRAP_KINDS.has(event.kind)) return true;
     return logins.has(event.pubkey) || recipientsOf(event).some((recipient) => logins.has(recipient));
   }

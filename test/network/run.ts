@@ -1,5 +1,7 @@
 // What a person sees of the local network: it starts, tells where, and ends with Ctrl+C.
 import { type AppKind, type NetworkInfo, startNetwork } from './network.ts';
+import { inBrowsers } from './site-name.ts';
+import { HOW_TO_CALL } from './voice.ts';
 
 const DEFAULT_PORT_BASE = 5_170;
 
@@ -29,18 +31,20 @@ export async function runNetwork(app: AppKind): Promise<void> {
   console.log(describe(network.info));
 }
 
-function describe({ app, appWithForm, relays, media, inviteUrl, members }: NetworkInfo): string {
+function describe({ page, appWithForm, relays, media, groups, inviteUrl, members, voice }: NetworkInfo): string {
   const width = Math.max(...members.map(({ name }) => name.length));
   return [
     '',
-    `OSTREL runs at ${app}`,
+    `OSTREL runs at ${page}`,
     '',
     'Sign in with one of these keys:',
     ...members.map(({ name, nsec }) => `  ${name.padEnd(width)}  ${nsec}`),
     '',
-    ...(appWithForm ? [`Apply with a new key at ${appWithForm}`] : []),
-    ...(inviteUrl ? [`Join with a new key by ${inviteUrl}`] : []),
+    ...(appWithForm ? [`Apply with a new key at ${inBrowsers(appWithForm)}`] : []),
+    ...(inviteUrl ? [`Join with a new key by ${inBrowsers(inviteUrl)}`] : []),
     `Relays ${relays.join(', ')}; media ${media.join(', ')}`,
+    `Groups ${groups.relay}; workspace ${groups.workspace}, invite ${groups.workspaceInvite}`,
+    ...(voice ? [] : [HOW_TO_CALL]),
     'Ctrl+C ends everything.',
     '',
   ].join('\n');

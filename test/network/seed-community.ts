@@ -11,7 +11,12 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { applyFormNaddr, buildApplyFormEvent, deriveApplyFormKey } from '#src/community/admin/apply/apply-form.ts';
 import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts';
-import { APP_DATA, appDataLabel, currentAppDataStreamKey } from '#src/community/protocol/app-data/app-data-streams.ts';
+import {
+  APP_DATA,
+  type AppDataId,
+  appDataLabel,
+  currentAppDataStreamKey,
+} from '#src/community/protocol/app-data/app-data-streams.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
@@ -56,6 +61,7 @@ import type {
   PermissionOverwrite,
   StreamKey,
 } from '#src/community/protocol/types.ts';
+import { type GitAttachment, setChannelGitRepositories } from '#src/community/protocol/rules/channel-git.ts';
 import { applyTopicDetails, type TopicDetails } from '#src/community/protocol/rules/topic-metadata.ts';
 import { communityOver } from '#src/community/sync/channels/fresh-community.ts';
 import { joinMaterialFromCommunity } from '#src/community/sync/list/join-material.ts';
@@ -94,7 +100,7 @@ const FOUNDED_DAYS_AGO = 30;
 const OWNER = memberNamed('owner');
 const CONTROL_ROOT = fixedBytes('control root');
 /** All who have ever been among the staff can sign with it. */
-export const APPLY_KEY = deriveApplyFormKey(CONTROL_ROOT);
+export const applyKey = () => deriveApplyFormKey(CONTROL_ROOT);
 const INVITE = { signerSecret: fixedBytes('invite link'), token: fixedBytes('invite').slice(0, INVITE_TOKEN_BYTES) };
 
 const signerOf = (member: Member) => new SecretKeySigner(member.secretKey);
@@ -126,7 +132,7 @@ export async function seedCommunity({ emojis, media, relays, site, nowMs }: Seed
       communityId: community.idHex,
       mainChannelId,
       inviteUrl,
-      applicationForm: applyFormNaddr(APPLY_KEY.pk, relays),
+      applicationForm: applyFormNaddr(applyKey().pk, relays),
       events,
     };
   } finally {
@@ -135,7 +141,7 @@ export async function seedCommunity({ emojis, media, relays, site, nowMs }: Seed
 }
 
 /** Wraps are dated now; here "now" is the moment that the seed tells of. */
-async function at<Result>(ms: number, action: () => Promise<Result>): Promise<Result> {
+export async function at<Result>(ms: number, action: () => Promise<Result>): Promise<Result> {
   setClockOffset(ms - deviceMs());
   return action();
 }
@@ -301,7 +307,7 @@ const writeApplicationForm = (community: Community): Promise<NostrEvent> =>
       ],
       rules: { en: '# On the roof\n1. Nobody climbs the mast **alone**.\n2. Whoever empties the kettle fills it.' },
     },
-    APPLY_KEY,
+    applyKey(),
   );
 
 /** Each member's own encrypted list of communities. Only organisers hold the key of the private channel. */
@@ -322,11 +328,11 @@ async function writeLists(community: Community, foundedMs: number): Promise<Nost
   return fragments.flat();
 }
 
-/** Everybody follows all channels, also the one that they may get to see later. */
+/** Everybody follows all channels with messages, also the one that they may get to see later. */
 async function writeSettings(community: Community): Promise<NostrEvent[]> {
-  const topicSubscriptions = [...CHANNELS, PRIVATE_CHANNEL].map(
-    (channel) => `${community.idHex}:${bytesToHex(channelIdOf(channel))}`,
-  );
+  const topicSubscriptions = [...CHANNELS, PRIVATE_CHANNEL]
+    .filter(({ view }) => view !== 'voice')
+    .map((channel) => `${community.idHex}:${bytesToHex(channelIdOf(channel))}`);
   const events = MEMBERS.map(async (member) => {
     const root = settingsRootOf(member.name);
     const rootEvent = member.sign({
@@ -446,19 +452,51 @@ export interface SeedMove {
 /** Counts when somebody has written it who may move messages. */
 export function writeMove(community: Community, { by = OWNER, from, messageId, under }: SeedMove): Promise<NostrEvent> {
   const idHexOf = (name: string) => bytesToHex(channelIdOf({ name }));
-  const [source, destinations, app] = [idHexOf(from), under.map(idHexOf), APP_DATA.topicMoves];
+  const move = { source: idHexOf(from), destinations: under.map(idHexOf), op: 'set', ids: [messageId] };
+  return writeAppData(community, by, APP_DATA.topicMoves, move);
+}
+
+/** Among what members keep together. */
+export function writeAppData(
+  community: Community,
+  by: Member,
+  app: AppDataId,
+  content: Readonly<Record<string, unknown>>,
+  ms = nowMs(),
+): Promise<NostrEvent> {
   const rumor = buildStreamRumor({
     kind: APP_DATA_KIND,
-    content: JSON.stringify({ app, community: community.idHex, source, destinations, op: 'set', ids: [messageId] }),
+    content: JSON.stringify({ app, community: community.idHex, ...content }),
     tags: [['d', appDataLabel(app, community.idHex)]],
     pubkey: by.pubkey,
-    ms: nowMs(),
+    ms,
   });
   return wrapGuestbookRumor(rumor, currentAppDataStreamKey(community, app), signerOf(by));
 }
 
+/** A new topic, as from another program of the owner. */
+export function writeTopic(
+  community: Community,
+  name: string,
+  below: string,
+  repositories: readonly GitAttachment[] = [],
+): Promise<NostrEvent> {
+  const parentId = bytesToHex(channelIdOf({ name: below })) as ChannelId;
+  const metadata = applyTopicDetails({ name, private: false }, { parentId });
+  const rumor = buildControlEditionRumor({
+    vsk: EDITION.channel,
+    entityId: channelIdOf({ name }),
+    content: JSON.stringify(repositories.length > 0 ? setChannelGitRepositories(metadata, repositories) : metadata),
+    version: 1,
+    binding: editionBindingKey(community.id),
+    actorPubkey: OWNER.pubkey,
+    createdAtSecs: nowSeconds(),
+  });
+  return wrapControlEdition(rumor, controlWriteKey(community), signerOf(OWNER));
+}
+
 /** What was said "today" before the clock has come that far was said during the last hour. */
-function timeOf({ at: [daysAgo, time], by }: Line, nowMs: number): number {
+export function timeOf({ at: [daysAgo, time], by }: Pick<Line, 'at' | 'by'>, nowMs: number): number {
   const [hours = 0, minutes = 0] = time.split(':').map(Number);
   const day = new Date(nowMs);
   // Not every day has 24 hours.

@@ -39,7 +39,7 @@ export interface SeedChannel {
   readonly name: string;
   readonly topic?: string;
   readonly category?: 'Rooftop' | 'Workshop';
-  readonly view?: 'forum';
+  readonly view?: 'forum' | 'voice';
   /** The channel above it in the tree of topics. */
   readonly below?: string;
   /** What speakers of other languages call it. */
@@ -429,6 +429,8 @@ export const CHANNELS: readonly SeedChannel[] = [
   },
   // `seedCards` has its lines.
   { name: 'show-and-tell', category: 'Workshop', topic: 'Things worth a closer look', lines: [] },
+  { name: 'on-air', category: 'Rooftop', topic: 'Talk while you climb', view: 'voice', lines: [] },
+  { name: 'workbench', category: 'Workshop', topic: 'Hands full, ears free', view: 'voice', lines: [] },
 ];
 
 /** Only for those who organise. */

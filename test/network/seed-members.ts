@@ -2,9 +2,10 @@
 import { createHash } from 'node:crypto';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nsecEncode } from 'nostr-tools/nip19';
-import { finalizeEvent, getPublicKey } from 'nostr-tools/pure';
+import { getPublicKey } from 'nostr-tools/pure';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { signFast } from '../compiled-engine.ts';
 import { lnurlOf } from './invoices.ts';
 import type { MediaServer } from './media-server.ts';
 import { drawPortrait } from './portrait.ts';
@@ -74,12 +75,8 @@ export const settingsRootOf = (name: MemberName): string => bytesToHex(fixedByte
 
 function makeMember(name: MemberName): Member {
   const secretKey = fixedBytes(name);
-  return {
-    name,
-    secretKey,
-    pubkey: getPublicKey(secretKey) as Pubkey,
-    sign: (template) => finalizeEvent(template, secretKey),
-  };
+  const pubkey = getPublicKey(secretKey) as Pubkey;
+  return { name, secretKey, pubkey, sign: (template) => signFast(template, secretKey, pubkey) };
 }
 
 interface AccountPlaces {

@@ -1,10 +1,14 @@
 // Fills the empty relays and the media server, so that the program opens into a living place.
 import { bytesToHex } from '@noble/hashes/utils.js';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { loadCompiledEngine } from '../compiled-engine.ts';
 import { type Lightning, walletLink } from './lightning.ts';
 import type { MediaServer } from './media-server.ts';
 import { drawPortrait } from './portrait.ts';
 import type { TestRelay } from './relay.ts';
-import { seedCommunity } from './seed-community.ts';
+import { seedCommunity, seededCommunity } from './seed-community.ts';
+import { curatorPubkey, seedDirectory } from './seed-directory.ts';
+import { makePulseRecords } from './seed-pulse.ts';
 import { accountEvents, fixedBytes, memberNamed, MEMBERS, nsecOf, type MemberName } from './seed-members.ts';
 
 /** Of Alice's pack. */
@@ -31,6 +35,7 @@ export interface SeedPlaces {
 export async function seedNetwork({ relays, media, site, lightning }: SeedPlaces) {
   const urls = relays.map(({ url }) => url);
   const nowMs = Date.now();
+  await loadCompiledEngine();
   const accounts = MEMBERS.flatMap((member) =>
     accountEvents(member, { media, lightning }, urls, Math.floor(nowMs / 1000)),
   );
@@ -47,8 +52,19 @@ export async function seedNetwork({ relays, media, site, lightning }: SeedPlaces
     }),
   );
   const community = await seedCommunity({ emojis, media, relays: urls, site, nowMs });
-  for (const relay of relays) relay.add(...accounts, ...community.events);
+  const directory = await seedDirectory({ media, relays: urls, site, nowMs });
+  const add = (...events: readonly NostrEvent[]) => relays.forEach((relay) => relay.add(...events));
+  add(...accounts, ...community.events, ...directory.events);
   return {
+    curator: curatorPubkey(),
+    /** Resolves when the relays have them. */
+    addBoosts: async () => {
+      for await (const boost of directory.makeBoosts()) add(boost);
+    },
+    /** Of who was there in the last months. */
+    addPulseRecords: async () => {
+      for await (const record of makePulseRecords(seededCommunity(urls), Math.floor(nowMs / 1000))) add(record);
+    },
     communityId: community.communityId,
     mainChannelId: community.mainChannelId,
     inviteUrl: community.inviteUrl,

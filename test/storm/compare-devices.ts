@@ -1,6 +1,5 @@
 import { expect } from 'vitest';
-import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
-import { channelStream } from '../e2e/written-messages.ts';
+import { chatTextsOn } from '../e2e/written-messages.ts';
 import type { TestRelay } from '../network/relay.ts';
 import type { StormDevice, StormMessage, WrittenMessage } from './storm-device.ts';
 
@@ -23,7 +22,7 @@ export async function expectOneConversation(
   const read = async () =>
     new Map(await Promise.all(devices.map(async (device) => [device.name, await device.stored()] as const)));
   const faults = async () => {
-    const found = findFaults(written, await read(), await Promise.all(relays.map(textsOn)));
+    const found = findFaults(written, await read(), relays.map(chatTextsOn));
     log(`${found.length} faults`, found);
     return found;
   };
@@ -64,19 +63,6 @@ function findFaults(
     }
   }
   return faults;
-}
-
-/** What a member can read there. */
-async function textsOn({ events }: TestRelay): Promise<string[]> {
-  const group = channelStream('chat');
-  return events.flatMap((event) => {
-    if (event.pubkey !== group.pk) return [];
-    try {
-      return openStreamRumor(event, group).content;
-    } catch {
-      return [];
-    }
-  });
 }
 
 export const log = (...words: unknown[]) => {

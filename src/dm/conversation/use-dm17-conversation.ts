@@ -176,8 +176,8 @@ export function useDm17Conversation(key: DmConversationKey | undefined, focusMes
       const content = text.trim();
       if (content) writeMessage(able, content, extraTags);
     },
-    async sendWebxdc(instanceTopic, content, info) {
-      writeAppUpdate(await requireWriter(), instanceTopic, content, info);
+    async sendWebxdc(instanceTopic, content, { lastUpdateSecs, ...info }) {
+      writeAppUpdate({ ...(await requireWriter()), lastUpdateSecs }, instanceTopic, content, info);
     },
     async editMessage(id, text) {
       const able = await requireWriter();

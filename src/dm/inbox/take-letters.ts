@@ -2,9 +2,8 @@
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import type { Release } from '#src/core/contracts/release.ts';
-import { Listeners } from '#src/core/listeners.ts';
 import { isSyncStopped } from '#src/core/sync/sync-scheduler.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { dispatchNotifyCandidates, markWrapsRouted } from '#src/core/wire/notify-candidates.ts';
 import { gateBulkDecrypt, getDecryptConsent, needsDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import { APP_PEER_KIND, DM17_KINDS } from '../protocol/kinds.ts';
@@ -15,6 +14,8 @@ import type { Dm17Context, Dm17RumorRow } from '../types.ts';
 import { dm17NotifyCandidates } from './dm-candidates.ts';
 import { filterUnopenedWraps, markWrapsOpened } from './opened-wraps.ts';
 import { openLetters } from './opening/open-letters.ts';
+
+const loadAppPeers = lazyModule('elsewhere', () => import('./app-peers.ts'));
 
 export interface TakeOptions {
   /** Somebody is looking: the person may be asked whether many messages may be decrypted. */
@@ -35,14 +36,10 @@ const NOTHING: TakenLetters = { isDone: true, opened: 0, unopened: 0 };
 
 /** When wraps were seen coming, in unix seconds, also while they can't be opened. */
 const seenComing = new BoundedMap<string, number>(4_096);
-const appPeers = new Listeners<[row: Dm17RumorRow]>();
 
 export const noteArrivalOf = (wraps: readonly NostrEvent[], atSecs: number): void => {
   for (const { id } of wraps) seenComing.recall(id, () => atSecs);
 };
-
-/** Hears where the mini-apps of others can be reached. Nothing of it is stored. @later mini-apps */
-export const onAppPeerRow = (listener: (row: Dm17RumorRow) => void): Release => appPeers.subscribe(listener);
 
 /** Whether the account's signer may be asked without anybody looking. */
 export const mayDecryptQuietly = ({ method }: Pick<Dm17Context, 'method'>): boolean =>
@@ -71,11 +68,17 @@ export async function takeLetters(
   const isStored = await storeDm17Rows(self, kept);
   if (!isHistory) dispatchNotifyCandidates(dm17NotifyCandidates(kept, self));
   markWrapsRouted(rows.flatMap(({ wrapId }) => wrapId ?? []));
-  for (const row of rows) if (row.kind === APP_PEER_KIND) appPeers.notify(row);
+  void takeAppPeers(rows.filter(({ kind }) => kind === APP_PEER_KIND));
   const settled = fresh.filter((_, at) => isSettled(results[at], isStored)).map(({ id }) => id);
   markWrapsOpened(self, settled, isHistory);
   const isAnswered = results.every((result) => result && !('unavailable' in result));
   return { isDone: isAnswered && isStored, opened: rows.length, unopened: fresh.length - rows.length };
+}
+
+async function takeAppPeers(rows: readonly Dm17RumorRow[]): Promise<void> {
+  if (rows.length === 0) return;
+  const peers = await loadAppPeers.ahead().catch(() => undefined); // They tell it again.
+  for (const row of rows) peers?.takeAppPeer(row);
 }
 
 /** Nothing for what was not seen coming, unless it is dated ahead: nothing has come later than now. */

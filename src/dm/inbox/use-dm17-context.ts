@@ -23,7 +23,7 @@ export function useDmAccount(): Dm17Context | undefined {
   const { nostr } = useNostr();
   const { user } = useCurrentUser();
   const [login] = useSyncExternalStore(subscribeLogins, getLogins);
-  const settings = useSettings(...RELAY_SETTINGS, 'dmsDisabled');
+  const settings = useSettings([...RELAY_SETTINGS, 'dmsDisabled']);
   const { relays: listed } = useDmRelayList();
   return useMemo(() => {
     if (!user) return undefined;

@@ -65,7 +65,7 @@ export function useDmConversationIndexSync(): void {
   const { user } = useCurrentUser();
   const eventStore = useEventStore();
   const queryClient = useQueryClient();
-  const relaySettings = useSettings(...RELAY_SETTINGS);
+  const relaySettings = useSettings(RELAY_SETTINGS);
   const { keys } = useSettingsKeys();
   const relays = selfStateRelays(relaySettings, user?.pubkey).toSorted();
   const isOn = useIsSettingsSyncOn() && keys.keyring !== undefined && relays.length > 0;

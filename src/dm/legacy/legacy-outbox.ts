@@ -72,7 +72,11 @@ export function retryLegacyLetter(delivery: DmDelivery, store: Promise<EventStor
   void withTabLock(deliveryLock(id), () => deliver(delivery, store, id));
 }
 
-export const discardLegacyLetter = (id: string): void => letters.delete(id);
+/** Gone at once. Resolves when the device has forgotten it. */
+export async function discardLegacyLetter(id: string): Promise<void> {
+  letters.delete(id);
+  await letters.latest(id);
+}
 
 /** Sends what earlier pages have left, and what no relay has taken yet, whenever there is hope. */
 export const watchLegacyOutbox = (delivery: DmDelivery, store: Promise<EventStore>): Release =>

@@ -3,9 +3,9 @@ import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { dateAfter } from '#src/chat/conversation/date-after.ts';
 import { useDmAccount } from '../inbox/use-dm17-context.ts';
 import { useDmDelivery } from '../send/use-dm-delivery.ts';
-import { dateAfter } from '../send/write-in-conversation.ts';
 import { chatSnapshotKey, readChatSnapshot, usePersistChatSnapshot } from '../snapshots/chat-snapshots.ts';
 import { dmPeerOf } from './legacy-messages.ts';
 import {
@@ -76,7 +76,7 @@ export function useNip04Thread(peer: Pubkey | undefined): Nip04Thread {
     },
     discard(id) {
       const letter = own.find((row) => row.event?.id === id || row.id === id);
-      if (letter?.state === 'failed') discardLegacyLetter(letter.id);
+      if (letter?.state === 'failed') void discardLegacyLetter(letter.id);
     },
     loadOlder: stored.loadOlder,
     hasMore: stored.hasMore,

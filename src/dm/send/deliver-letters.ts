@@ -4,8 +4,7 @@ import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { recordOwnEventId } from '#src/core/store/own-events.ts';
 import { markWrapsOpened } from '../inbox/opened-wraps.ts';
 import { giftWrapSeal, sealRumor } from '../protocol/gift-wrap.ts';
-import { dm17RowOf } from '../protocol/rumor.ts';
-import { storeDm17Rows } from '../store/store-rows.ts';
+import { storeOwnRumors } from '../store/store-rows.ts';
 import { deliverToInbox } from './deliver-to-inbox.ts';
 import { getDmOutboxEntry, patchDmOutboxEntry, removeDmOutboxEntry } from './dm-outbox.ts';
 import type { DmDelivery, DmOutboxEntry } from './types.ts';
@@ -20,9 +19,12 @@ export async function deliverLetters(delivery: DmDelivery, { id, peers, rumors }
   const { self } = delivery;
   const others = peers.filter((peer) => peer !== self);
   try {
-    for (const rumor of rumors) await deliverDm17Rumor(others, rumor, id, delivery);
-    if (others.length > 0) await keepAsSent(self, id, rumors);
-    for (const rumor of rumors) await deliverDm17Rumor([self], rumor, id, delivery);
+    const reached = await deliverInOrder(others, rumors, id, delivery);
+    const isMissed = reached.length < others.length;
+    if (others.length > 0 && !isMissed) await keepAsSent(self, id, rumors);
+    // What some people of a group have read is no secret from the account's own devices.
+    const isKept = (!isMissed || reached.length > 0) && (await deliverInOrder([self], rumors, id, delivery)).length > 0;
+    if (isMissed || !isKept) throw new Error('Somebody has not got the message');
     if (others.length === 0) await keepAsSent(self, id, rumors);
     removeDmOutboxEntry(id);
   } catch {
@@ -35,24 +37,41 @@ export async function deliverLetters(delivery: DmDelivery, { id, peers, rumors }
 async function keepAsSent(self: Pubkey, id: EventId, rumors: readonly Rumor[]): Promise<void> {
   if (!getDmOutboxEntry(id)) throw new Error('The message was taken back');
   patchDmOutboxEntry(id, () => ({ state: 'arrived' }));
-  const rows = rumors.flatMap((rumor) => dm17RowOf(rumor, self) ?? []);
-  if (!(await storeDm17Rows(self, rows))) throw new Error('The device could not keep the message');
+  if (!(await storeOwnRumors(self, rumors))) throw new Error('The device could not keep the message');
 }
 
-/** Fails when somebody does not get it. */
+/**
+ * Resolves to who has all of them. Who has not got a changed message keeps the one before it, and the others must not have
+ * both for as long as one of them can't be reached.
+ */
+async function deliverInOrder(
+  readers: readonly Pubkey[],
+  rumors: readonly Rumor[],
+  id: EventId,
+  delivery: DmDelivery,
+): Promise<readonly Pubkey[]> {
+  let reached = readers;
+  for (const rumor of rumors) reached = await deliverDm17Rumor(reached, rumor, id, delivery);
+  return reached;
+}
+
+/** Resolves to who has it. Fails when the signer does. */
 async function deliverDm17Rumor(
   readers: readonly Pubkey[],
   rumor: Rumor,
   id: EventId,
   delivery: DmDelivery,
-): Promise<void> {
-  const sending: Promise<void>[] = [];
+): Promise<readonly Pubkey[]> {
+  const sending: Promise<boolean>[] = [];
   try {
     for (const reader of readers) {
       const entry = getDmOutboxEntry(id);
       if (!entry) throw new Error('The message was taken back');
       const name = letterName(rumor, reader);
-      if (entry.taken.includes(name)) continue;
+      if (entry.taken.includes(name)) {
+        sending.push(Promise.resolve(true));
+        continue;
+      }
       // One seal after the other: a signer may ask a person for each. Meanwhile those before are on their way.
       let seal = entry.seals[name];
       if (!seal) {
@@ -61,13 +80,18 @@ async function deliverDm17Rumor(
       }
       const noteTaken = () => patchDmOutboxEntry(id, ({ taken }) => ({ taken: [...new Set([...taken, name])] }));
       const letter = sendSeal(delivery, seal, reader, entry.firstContact, noteTaken);
-      letter.catch(() => {}); // It is heard below, when the last seal is signed.
-      sending.push(letter);
+      sending.push(
+        letter.then(
+          () => true,
+          () => false,
+        ),
+      );
     }
   } finally {
-    await Promise.allSettled(sending);
+    await Promise.all(sending);
   }
-  await Promise.all(sending);
+  const outcomes = await Promise.all(sending);
+  return readers.filter((_, at) => outcomes[at]);
 }
 
 async function sendSeal(

@@ -12,6 +12,7 @@ import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { isMessageKind } from '../protocol/kinds.ts';
 import { buildDmRumor } from '../protocol/rumor.ts';
 import { dm17DeletionTags } from '../protocol/rumor-tags.ts';
+import { storeOwnRumors } from '../store/store-rows.ts';
 import { deliverLetters } from './deliver-letters.ts';
 import {
   dmDeliveries,
@@ -69,26 +70,31 @@ export function retryLetters(delivery: DmDelivery, id: EventId): void {
   start(delivery, { ...entry, state: entry.state === 'arrived' ? 'arrived' : 'sending', firstContact: false });
 }
 
-/** Takes back what was not sent. Those who have it already, or may just be getting it, are told to delete it. */
-export function discardLetters(delivery: DmDelivery, id: EventId): void {
+/**
+ * Takes back what was not sent. Those who have it already, or may just be getting it, are told to delete it. What a change
+ * was to replace comes back, unless it `isDeleted` too. Gives what deletes them.
+ */
+export function discardLetters(delivery: DmDelivery, id: EventId, isDeleted = false): readonly Rumor[] {
   const entry = getDmOutboxEntry(id);
-  if (!entry) return;
+  if (!entry) return [];
   const isSending = dmDeliveries.has(id);
-  removeDmOutboxEntry(id);
   const { peers, rumors, taken } = entry;
   const hasLeft = (rumor: Rumor) => isSending || taken.some((name) => name.startsWith(rumor.id));
-  const deletions = rumors
-    .filter((rumor) => !isDeletion(rumor) && hasLeft(rumor))
-    .map((rumor) =>
-      buildDmRumor({
-        kind: DELETION_KIND,
-        content: '',
-        tags: dm17DeletionTags(peers, rumor.id, rumor.kind),
-        pubkey: delivery.self,
-      }),
-    );
+  if (!isDeleted && rumors.some((rumor) => isDeletion(rumor) && hasLeft(rumor))) {
+    // Somebody no longer has the message as it was. So the change stays, and nobody else is sent it.
+    void storeOwnRumors(entry.viewer, rumors).then((isStored) => isStored && removeDmOutboxEntry(id));
+    return [];
+  }
+  removeDmOutboxEntry(id);
+  const deletions = rumors.flatMap((rumor) => {
+    if (isDeletion(rumor)) return isDeleted ? rumor : [];
+    if (!hasLeft(rumor)) return [];
+    const tags = dm17DeletionTags(peers, rumor.id, rumor.kind);
+    return buildDmRumor({ kind: DELETION_KIND, content: '', tags, pubkey: delivery.self });
+  });
   const [first, ...others] = deletions;
   if (first) sendLetters(delivery, { peers, rumors: [first, ...others] });
+  return deletions;
 }
 
 /**
@@ -146,6 +152,8 @@ async function resume(delivery: DmDelivery, id: EventId, mayAsk = false): Promis
 }
 
 function start(delivery: DmDelivery, entry: DmOutboxEntry): void {
+  // First, or this tab would take the entry for one that another tab is sending.
+  dmDeliveries.begin(entry.id);
   putDmOutboxEntry(entry);
   void deliver(delivery, entry).then(() => getDmOutboxEntry(entry.id) || sendAlong(delivery));
 }

@@ -227,6 +227,44 @@ test('messages are edited and deleted for everybody', async () => {
 });
 
 test.each([
+  ['sent again', retryLetters, 'better'],
+  ['given up', discardLetters, 'first'],
+])('a group has a changed message once while somebody can’t be reached, and when it is %s', async (_, act, last) => {
+  const writer = writerTo([ana, bo]);
+  writeMessage(writer, 'first');
+  await expect.poll(() => unsentTo(ana, bo)).toEqual([]);
+  away.script({ refuseEvents: 'blocked: not today' });
+  const [row] = await queryDm17Conversation(me.pubkey, peersOf(ana, bo), {});
+  writeEdit(writer, row!, 'better');
+  await expect.poll(() => statusTo(ana, bo)).toEqual(['failed']);
+  expect(await readBy(bo, ana, me)).toEqual(['better']);
+  expect(addressedTo(home, me)).toHaveLength(3);
+
+  away.script();
+  act(writer.delivery, unsentTo(ana, bo)[0]!.entry.id);
+  await expect.poll(() => unsentTo(ana, bo)).toEqual([]);
+  expect(await readBy(ana, bo, me)).toEqual([last]);
+  expect(await readBy(me, ana, bo)).toEqual(['better']);
+  expect(addressedTo(home, me)).toHaveLength(3);
+});
+
+test('what is deleted while its change is unsent does not come back as it was', async () => {
+  const writer = writerTo([ana]);
+  writeMessage(writer, 'first');
+  await expect.poll(() => unsentTo(ana)).toEqual([]);
+  away.script({ refuseEvents: 'blocked: not today' });
+  const [row] = await queryDm17Conversation(me.pubkey, [ana.pubkey], {});
+  writeEdit(writer, row!, 'better');
+  await expect.poll(() => statusTo(ana)).toEqual(['failed']);
+  away.script();
+  await writeDeletion(writer, unsentTo(ana)[0]!.entry.id, 14);
+  expect(await loadDmRows(me.pubkey)).toEqual([]);
+  await expect.poll(() => unsentTo(ana)).toEqual([]);
+  expect(await readBy(ana, me)).toEqual([]);
+  expect(await readBy(me, ana)).toEqual([]);
+});
+
+test.each([
   ['changed again', 'best'],
   ['deleted', undefined],
 ])('an edit that the own devices lack leaves no older text there when it is %s', async (_, last) => {

@@ -13,8 +13,10 @@ export async function countUnsentLetters(viewer: Pubkey): Promise<number> {
 export async function discardUnsentLetters(viewer: Pubkey): Promise<void> {
   const { letters, oldLetters } = await unsentLetters(viewer);
   for (const { id } of letters) removeDmOutboxEntry(id);
-  for (const { id } of oldLetters) discardLegacyLetter(id);
-  await Promise.all(letters.map(({ id }) => latestDmOutboxEntry(id)));
+  await Promise.all([
+    ...letters.map(({ id }) => latestDmOutboxEntry(id)),
+    ...oldLetters.map(({ id }) => discardLegacyLetter(id)),
+  ]);
 }
 
 async function unsentLetters(viewer: Pubkey) {

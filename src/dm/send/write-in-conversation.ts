@@ -6,11 +6,12 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { DELETION_KIND, REACTION_KIND, TIMER_NOTICE_KIND } from '#src/core/nostr/kinds.ts';
 import type { CustomEmoji } from '#src/personal/emoji/custom-emojis.ts';
+import { dateAfter, MAX_AHEAD_SECS } from '#src/chat/conversation/date-after.ts';
 import { expiresAtFor } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import { editDm17Message } from '../protocol/edit-message.ts';
 import { APP_UPDATE_KIND, PRIVATE_MESSAGE_KIND } from '../protocol/kinds.ts';
-import { arrivalTimeOf, buildDmRumor, dm17RowOf, placeInSecond } from '../protocol/rumor.ts';
+import { arrivalTimeOf, buildDmRumor, placeInSecond } from '../protocol/rumor.ts';
 import {
   dm17DeletionTags,
   dm17ExternalContentTags,
@@ -18,7 +19,7 @@ import {
   dm17ReactionTags,
   dm17TimerTags,
 } from '../protocol/rumor-tags.ts';
-import { storeDm17Rows } from '../store/store-rows.ts';
+import { storeOwnRumors } from '../store/store-rows.ts';
 import type { AppUpdateInfo, Dm17RumorRow, DmConversationKey } from '../types.ts';
 import { getDmOutboxEntry, unsentLettersOf } from './dm-outbox.ts';
 import { discardLetters, sendLetters } from './send-letters.ts';
@@ -31,10 +32,10 @@ export interface DmWriter {
   readonly lifetimeSecs: number;
   /** The last message that the person sees. */
   readonly latest?: Dm17RumorRow | undefined;
+  /** The date of the last thing that was done in the same mini-app. */
+  readonly lastUpdateSecs?: number | undefined;
 }
 
-/** Within this, the order of messages is worth more than their date. */
-const MAX_AHEAD_SECS = 5;
 const written = new BoundedSet<string>(100);
 /** The last message of each conversation: it may have arrived already, and not stand on the screen yet. */
 const lastWritten = new BoundedMap<DmConversationKey, Rumor>(100);
@@ -65,8 +66,9 @@ export function writeReaction(
 export async function writeDeletion(writer: DmWriter, id: string, kind: number): Promise<void> {
   const unsent = getDmOutboxEntry(id as EventId);
   // What the others have is deleted like any other message; the own devices get both.
-  if (unsent && unsent.state !== 'arrived') discardLetters(writer.delivery, id as EventId);
-  else await writeAtOnce(writer, DELETION_KIND, dm17DeletionTags(writer.peers, id, kind));
+  if (!unsent || unsent.state === 'arrived')
+    return writeAtOnce(writer, DELETION_KIND, dm17DeletionTags(writer.peers, id, kind));
+  await storeOwnRumors(writer.delivery.self, discardLetters(writer.delivery, id as EventId, true));
 }
 
 /** The latest change holds. `lastSecs` is the date of the one before, which somebody may have dated ahead. */
@@ -84,7 +86,7 @@ export function writeEdit(
 }
 
 function write(
-  { delivery, latest, lifetimeSecs, peers }: DmWriter,
+  { delivery, lastUpdateSecs = 0, latest, lifetimeSecs, peers }: DmWriter,
   kind: number,
   content: string,
   tagsFor: (peers: readonly Pubkey[], expiresAt: number | undefined) => string[][],
@@ -94,7 +96,8 @@ function write(
   // What leaves in the same moment as another message has not seen that one.
   const unsent = unsentLettersOf(delivery.self, key).map(({ entry }) => entry.rumors[0]!);
   const own = last?.pubkey === delivery.self ? [...unsent, last] : unsent;
-  const createdAt = dateAfter(Math.max(latest ? arrivalTimeOf(latest) : 0, ...own.map(({ created_at: at }) => at)));
+  const seenSecs = Math.max(latest ? arrivalTimeOf(latest) : 0, lastUpdateSecs);
+  const createdAt = dateAfter(Math.max(seenSecs, ...own.map(({ created_at: at }) => at)));
   const tags = [
     ...tagsFor(peers, expiresAtFor(kind, createdAt * 1000, lifetimeSecs)),
     ...(createdAt >= nowSeconds() + MAX_AHEAD_SECS ? [['ms', `${placeAfter(own, createdAt)}`]] : []),
@@ -117,12 +120,6 @@ function newRumor(input: Parameters<typeof buildDmRumor>[0]): Rumor {
   return rumor;
 }
 
-/** Messages are dated in whole seconds. An answer within the same one would stand before or after by chance. */
-export function dateAfter(latestSecs: number | undefined): number {
-  const now = nowSeconds();
-  return latestSecs === undefined ? now : Math.max(now, Math.min(latestSecs + 1, now + MAX_AHEAD_SECS));
-}
-
 async function writeAtOnce(
   { delivery, peers }: DmWriter,
   kind: number,
@@ -131,6 +128,5 @@ async function writeAtOnce(
 ): Promise<void> {
   const rumor = newRumor({ kind, content: '', tags, createdAt, pubkey: delivery.self });
   sendLetters(delivery, { peers, rumors: [rumor] });
-  const row = dm17RowOf(rumor, delivery.self);
-  if (row) await storeDm17Rows(delivery.self, [row]);
+  await storeOwnRumors(delivery.self, [rumor]);
 }

@@ -12,7 +12,8 @@ export const chatSnapshotKey = {
   /** Old-style messages with somebody. */
   dm: (pubkey: string, peer: string): string => `dm:${pubkey}|${peer}`,
   dm17: (pubkey: string, conversation: string): string => `dm17:${pubkey}|${conversation}`,
-  nip29: (relay: string, groupId: string): string => `nip29:${relay}|${groupId}`,
+  nip29: (pubkey: string | undefined, relay: string, groupId: string): string =>
+    `nip29:${pubkey ?? ''}|${relay}|${groupId}`,
 };
 
 /** The caller says which rows it has written under the key. */

@@ -115,7 +115,7 @@ export async function readDm17Timer(
   return newest && disappearTimerOf(newest);
 }
 
-/** What a mini-app's copies have told each other, oldest first. @later mini-apps */
+/** What a mini-app's copies have told each other, oldest first. */
 export async function queryDm17AppUpdates(
   pubkey: Pubkey,
   peers: Peers,

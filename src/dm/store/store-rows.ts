@@ -11,7 +11,7 @@ import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import { isMessageKind } from '../protocol/kinds.ts';
-import { dm17RumorOf } from '../protocol/rumor.ts';
+import { dm17RowOf, dm17RumorOf } from '../protocol/rumor.ts';
 import type { Dm17RumorRow } from '../types.ts';
 import { persistArrivalTimes } from './arrival-times.ts';
 import { dm17Store } from './dm-store.ts';
@@ -42,6 +42,13 @@ export async function storeDm17Rows(pubkey: Pubkey, rows: readonly Dm17RumorRow[
   announceDmRows(kept);
   return outcomes.every(({ status }) => status === 'fulfilled');
 }
+
+/** The same for what the account has written itself. */
+export const storeOwnRumors = (pubkey: Pubkey, rumors: readonly Rumor[]): Promise<boolean> =>
+  storeDm17Rows(
+    pubkey,
+    rumors.flatMap((rumor) => dm17RowOf(rumor, pubkey) ?? []),
+  );
 
 export function announceDmRows(rows: readonly Dm17RumorRow[]): void {
   if (rows.length > 0) announceWireScopes([DM_SCOPE, ...rows.map(({ peers }) => dmThreadScope(joinPeerKey(peers)))]);

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { mergeProtocols } from './merge-protocols.ts';
 
 const message = (id: string, created_at: number) => ({ id, created_at, pubkey: '', kind: 14, tags: [], content: '' });
@@ -18,4 +19,11 @@ test.each([
     focusId,
   );
   expect(merged.map(({ id }) => id).join('')).toBe(order);
+});
+
+test('a message that was written offline long ago shows when it comes', () => {
+  const late = { messages: private17, hasMore: false };
+  const shownAt = ({ created_at, id }: TimelineMessage) => (id === 'x' ? 50 : created_at);
+  const merged = mergeProtocols({ messages: old, hasMore: true }, late, shownAt);
+  expect(merged.map(({ id }) => id).join('')).toBe('abyczx');
 });

@@ -19,14 +19,14 @@ export function mergeProtocols(
 ): readonly TimelineMessage[] {
   if (dm17.messages.length === 0) return legacy.messages;
   if (legacy.messages.length === 0) return dm17.messages;
+  // One that was written long ago may have come just now, and stands with those of today.
+  const readAt = (message: TimelineMessage) => Math.max(message.created_at, shownAt(message));
+  const readDownTo = ({ hasMore, messages }: MergeSide) => (hasMore ? Math.min(...messages.map(readAt)) : -Infinity);
   const floor = Math.max(readDownTo(legacy), readDownTo(dm17));
   return (
     [...legacy.messages, ...dm17.messages]
-      .filter(({ created_at, id }) => created_at >= floor || id === focusId)
+      .filter((message) => readAt(message) >= floor || message.id === focusId)
       // The sort is stable, and each side stands in its own order already.
       .toSorted((a, b) => shownAt(a) - shownAt(b) || a.created_at - b.created_at)
   );
 }
-
-const readDownTo = ({ hasMore, messages }: MergeSide): number =>
-  hasMore ? Math.min(...messages.map(({ created_at }) => created_at)) : -Infinity;

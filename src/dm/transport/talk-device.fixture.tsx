@@ -6,9 +6,10 @@ import { joinPeerKey } from '../conversation-key.ts';
 import { useNip04Conversations } from '../legacy/use-nip04-conversations.ts';
 import type { Person } from '../person.fixture.ts';
 import { useDmCallPeerLikelihood } from '../side/use-call-likelihood.ts';
+import { useClosedDms } from '../side/use-closed-dms.ts';
 import { useDmSearch } from '../side/use-dm-search.ts';
 import { useDm17ReplyParents } from '../side/use-reply-parents.ts';
-import { useHasUnreadDms } from '../read-marks/use-has-unread-dms.ts';
+import { useHasUnreadDms } from '../read-marks/unread-dms.ts';
 import { useDmTyping } from '../typing/use-typing.ts';
 import { useDmProtocolPref } from './use-dm-protocol-pref.ts';
 import { useDmTransport } from './use-dm-transport.ts';
@@ -23,6 +24,7 @@ function useTalk(peer: Pubkey) {
     ...useDmProtocolPref(peer),
     old,
     hasUnread: useHasUnreadDms(),
+    closeConversation: useClosedDms().close,
     likelihood: useDmCallPeerLikelihood(
       peer,
       controls.transport.messages.some(({ pubkey }) => pubkey === peer),

@@ -4,6 +4,7 @@ import { nowSeconds } from '#src/core/clock.ts';
 import { loadPageParts, startAs } from '#src/core/names/start-as.fixture.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import type { TestRelay } from '../../../test/network/relay.ts';
+import { joinPeerKey } from '../conversation-key.ts';
 import { Person } from '../person.fixture.ts';
 import type { TalkDevice } from './talk-device.fixture.tsx';
 
@@ -116,7 +117,7 @@ test('nothing goes out the old way before the person has agreed', async () => {
   await vi.waitFor(() => expect(textsOf(hers)).toEqual(texts), SOON);
 });
 
-test('only people whom the account knows make it unread', async () => {
+test('only people whom the account knows make it unread, and no closed conversation', async () => {
   const hers = await startDevice('ana', ana, bo);
   expect(hers.screen.likelihood).toBe('unknown');
   relay.add(await bo.letter(ana, bo.rumor([ana], { content: 'hi, stranger' })));
@@ -126,4 +127,6 @@ test('only people whom the account knows make it unread', async () => {
   await hers.screen.send('hi', []);
   relay.add(await bo.letter(ana, bo.rumor([ana], { content: 'friends?', createdAt: nowSeconds() + 2 })));
   await vi.waitFor(() => expect(hers.screen.hasUnread).toBe(true), SOON);
+  hers.screen.closeConversation(joinPeerKey([bo.pubkey]), hers.screen.transport.messages.at(-1));
+  await vi.waitFor(() => expect(hers.screen.hasUnread).toBe(false), SOON);
 });

@@ -24,7 +24,7 @@ export function useDmTyping(
   messages: readonly SentMessage[],
 ): DmTyping {
   const context = useDm17Context();
-  const { dmsDisabled, dmTypingIndicators } = useSettings('dmsDisabled', 'dmTypingIndicators');
+  const { dmsDisabled, dmTypingIndicators } = useSettings(['dmsDisabled', 'dmTypingIndicators']);
   const others = context ? recipientsOf(conversation, context.self) : [];
   const active = enabled && dmTypingIndicators && !dmsDisabled && others.length > 0 ? context : undefined;
 

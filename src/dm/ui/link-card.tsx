@@ -2,8 +2,7 @@ import { skipToken, useQuery } from '@tanstack/react-query';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import type { RouteCardProps } from '#src/chat/render/cards/place-cards.ts';
-import { RouteCard } from '#src/community/page/cards/route-card.tsx';
+import { type LinkedPlaceProps, RouteCard } from '#src/community/page/cards/route-card.tsx';
 import { dm17RumorOf } from '../protocol/rumor.ts';
 import { findDm17Message } from '../store/conversation-rows.ts';
 import { StrangersMedia } from './people/strangers-media.tsx';
@@ -14,7 +13,7 @@ const linkedMessageKey = (pubkey = '', id = '') => ['dm17', 'linked-message', pu
 const STALE_MS = 30_000;
 
 /** The card of a link inside the program. Only who takes part in a private conversation sees its message. */
-export function LinkCard(props: RouteCardProps) {
+export function LinkCard(props: Omit<LinkedPlaceProps, 'privateMessage'>) {
   const { route } = props;
   const self = useCurrentUser().user?.pubkey;
   const id = route.kind === 'dm' ? route.messageId : undefined;

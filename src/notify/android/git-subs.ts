@@ -2,7 +2,9 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { isGitIndexRelay } from '#src/core/config/relays.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
-import type { GitAttachment, RepositoryAddress } from '#src/community/protocol/rules/channel-git.ts';
+import { parseGitWorkItem } from '#src/core/nostr/git-tickets.ts';
+import type { RepositoryAddress } from '#src/core/nostr/repository-address.ts';
+import type { GitAttachment } from '#src/community/protocol/rules/channel-git.ts';
 import type { LeveledCommunitySub } from '../config/types.ts';
 import type { NativeGitSub } from './types.ts';
 
@@ -24,17 +26,14 @@ export function attachedRepositories(subs: readonly LeveledCommunitySub[]): Atta
   });
 }
 
-export const nativeGitSub = (
-  { address, attachments }: AttachedRepository,
-  announcements: readonly Rumor[],
-): NativeGitSub => ({
+export const nativeGitSub = ({ address, attachments }: AttachedRepository, events: readonly Rumor[]): NativeGitSub => ({
   address: address.coordinate,
   relays: [...new Set(attachments.flatMap(({ relayHints }) => relayHints))]
     .filter((relay) => !isGitIndexRelay(relay))
     .toSorted(),
   owner: address.owner,
   maintainers: maintainersOf(
-    announcements.find(({ pubkey, tags }) => pubkey === address.owner && tagValue(tags, 'd') === address.identifier),
+    events.find(({ pubkey, tags }) => pubkey === address.owner && tagValue(tags, 'd') === address.identifier),
   ),
   attachments: attachments.map(({ attachedAt, channelId, communityId, detachedAt }) => ({
     communityId,
@@ -42,8 +41,11 @@ export const nativeGitSub = (
     attachedAt,
     ...(detachedAt !== undefined && { detachedAt }),
   })),
-  // Tickets come with the feature that reads them.
-  ticketRoots: [],
+  ticketRoots: events.flatMap((event) => {
+    const ticket = parseGitWorkItem(event);
+    const isOwn = ticket?.repositoryAddresses[0]?.coordinate === address.coordinate;
+    return isOwn ? { id: ticket.id, author: ticket.author, kind: ticket.kind } : [];
+  }),
 });
 
 const maintainersOf = (announcement: Rumor | undefined): string[] =>

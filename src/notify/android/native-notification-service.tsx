@@ -17,7 +17,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { selfDocDescriptors } from '#src/accounts/settings/keys/settings-keyring.ts';
 import { useSettingsKeys } from '#src/accounts/settings/keys/use-settings-keys.ts';
 import { selfStateDTags } from '#src/accounts/settings/live/self-state.ts';
-import { GIT_REPOSITORY_KIND } from '#src/community/protocol/rules/channel-git.ts';
+import { GIT_REPOSITORY_KIND, GIT_ROOT_KINDS } from '#src/core/nostr/git-kinds.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { StartedConversationsProvider } from '#src/dm/index/started-conversations-provider.tsx';
 import { useNotificationConfig } from '../config/use-notification-config.ts';
@@ -34,12 +34,14 @@ import {
   stoppedConfig,
 } from './send-native-config.ts';
 
-/** The announcements of the repositories that are attached to channels. */
+/** The announcements and the newest tickets of the repositories that are attached to channels. */
 const gitAnnouncementsKey = (addresses: readonly string[]) =>
   ['native-notifications', 'git-announcements', addresses.join('|')] as const;
 
 const ANNOUNCEMENTS_STALE_MS = 30_000;
 const MAX_ANNOUNCEMENTS = 1_000;
+/** The newest: the service asks relays for what is said about each. */
+const MAX_TICKETS = 500;
 const NONE: readonly Rumor[] = [];
 
 /** Keeps the Android app's own service in step with the account. Elsewhere there is none. */
@@ -57,7 +59,7 @@ export function NativeNotificationService() {
 
 function ServiceSync({ user }: { readonly user: SignedInUser }) {
   const { pubkey: self, signer: accountSigner } = user;
-  const settings = useSettings(...RELAY_SETTINGS, ...NOTIFICATION_CONFIG_KEYS);
+  const settings = useSettings([...RELAY_SETTINGS, ...NOTIFICATION_CONFIG_KEYS]);
   const config = useNotificationConfig(settings.pushPrefs);
   const { data: groupList } = useUserGroupList();
   const { keys } = useSettingsKeys();
@@ -127,8 +129,11 @@ function useAnnouncements(repositories: readonly AttachedRepository[]): readonly
     queryKey: gitAnnouncementsKey(repositories.map(({ address }) => address.coordinate)),
     queryFn: async () => {
       const identifiers = [...new Set(repositories.map(({ address }) => address.identifier))];
-      const filter = { kinds: [GIT_REPOSITORY_KIND], '#d': identifiers, limit: MAX_ANNOUNCEMENTS };
-      return (await eventStore).query([filter]);
+      const coordinates = repositories.map(({ address }) => address.coordinate);
+      return (await eventStore).query([
+        { kinds: [GIT_REPOSITORY_KIND], '#d': identifiers, limit: MAX_ANNOUNCEMENTS },
+        { kinds: GIT_ROOT_KINDS, '#a': coordinates, limit: MAX_TICKETS },
+      ]);
     },
     enabled: repositories.length > 0,
     staleTime: ANNOUNCEMENTS_STALE_MS,

@@ -1,6 +1,8 @@
+import { useMemo } from 'react';
 import { compareTexts } from '#src/core/compare-texts.ts';
 import { dmRelaysOf, RELAY_SETTINGS } from '#src/core/config/account-relays.ts';
 import type { PushPrefs } from '#src/core/config/app-config.ts';
+import { HAS_GROUP_PAGES } from '#src/core/config/build-config.ts';
 import { normalizeRelayList, normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
 import { COMMUNITY_ROOM_PREFIX, groupReadKey } from '#src/core/names/room-keys.ts';
@@ -24,7 +26,7 @@ import { useCommunityNotificationSubs } from './use-community-subs.ts';
 /** Brings together what all ways to notify a closed program need to know. */
 export function useNotificationConfig(prefs: PushPrefs): NotificationConfig {
   const self = useCurrentUser().user?.pubkey;
-  const settings = useSettings(...RELAY_SETTINGS, 'dmsDisabled', 'notifLevels', 'automaticSettingsSync');
+  const settings = useSettings([...RELAY_SETTINGS, 'dmsDisabled', 'notifLevels', 'automaticSettingsSync']);
   const levels = useNotificationLevels();
   const groupList = useUserGroupList().data;
   const dmRelayList = useDmRelayList();
@@ -46,9 +48,14 @@ export function useNotificationConfig(prefs: PushPrefs): NotificationConfig {
     };
   });
 
+  const { fellows, knownPeers } = peers;
+  // They can be thousands, and this is drawn again with each change of a community.
+  const dmKnownPeers = useMemo(() => [...new Set([...knownPeers, ...fellows])].toSorted(), [fellows, knownPeers]);
+
   const dmConfigReady = peers.configurationReady;
   const tavrineConfigReady = communities.configReady;
-  const groups = leveledGroups(groupList?.groups ?? [], levels.channelLevel);
+  // Nobody hears of what they can't open.
+  const groups = leveledGroups((HAS_GROUP_PAGES && groupList?.groups) || [], levels.channelLevel);
   const planes = {
     groups: isSettled && groupList?.wireReady === true && !groupList.decryptFailed,
     dm: isSettled && dmConfigReady && dmRelayList.isReady,
@@ -78,7 +85,7 @@ export function useNotificationConfig(prefs: PushPrefs): NotificationConfig {
     dmRelays,
     dmRelaysReady: dmRelayList.isReady,
     dmFollows: peers.knownPeers,
-    dmKnownPeers: [...new Set([...peers.knownPeers, ...peers.fellows])].toSorted(),
+    dmKnownPeers,
     dmKnownConversationKeys: peers.knownConversationKeys,
     dmMutedPeers: peers.mutedPeers,
     dmLevels,

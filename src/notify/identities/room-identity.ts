@@ -4,13 +4,13 @@ import { steadyMs } from '#src/core/clock.ts';
 import { parseCommunityId, type ChannelId } from '#src/core/contracts/ids.ts';
 import { policyMediaUrl, type MediaPolicy } from '#src/core/media/media-policy.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
+import { GROUP_METADATA_KIND } from '#src/core/nostr/kinds.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { encryptedImageThumbnail } from '#src/media/encrypted/image-thumbnail.ts';
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
 import { loadFoldedControlState } from '#src/community/sync/control/fold-control.ts';
 import { NOTIFICATION_MESSAGES } from '../text/notification-messages.ts';
 
-const GROUP_METADATA_KIND = 39_000;
 const KEPT_MS = 60_000;
 /** A notification is worth more soon than with its picture. */
 const PICTURE_TIMEOUT_MS = 4_000;

@@ -28,7 +28,7 @@ import { startPresenter, type PresenterHost } from './start-presenter.ts';
 export function NotificationPresenter() {
   const self = useCurrentUser().user?.pubkey;
   const isReady = useNotificationSettingsReady(self);
-  const { automaticSettingsSync } = useSettings('automaticSettingsSync');
+  const { automaticSettingsSync } = useSettings(['automaticSettingsSync']);
   if (!self || isNativePlatform()) return null;
   return (
     <StartedConversationsProvider>
@@ -54,7 +54,7 @@ function Presenter({ isSettled, self }: PresenterProps) {
 }
 
 function usePresenterHost(self: Pubkey): PresenterHost {
-  const { mutedWords, pushPrefs: prefs } = useSettings('mutedWords', 'pushPrefs');
+  const { mutedWords, pushPrefs: prefs } = useSettings(['mutedWords', 'pushPrefs']);
   const { getLastRead } = useReadState();
   const { channelLevel, dmLevel, tavrineChannelLevel } = useNotificationLevels();
   const { isKnown, knownConversationKeys } = useKnownPeers();

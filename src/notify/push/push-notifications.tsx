@@ -62,7 +62,7 @@ function Push({ session, self }: { readonly session: PushSession; readonly self:
   const mutedWords = useSetting('mutedWords');
   const config = useNotificationConfig(prefs);
   const mediaPolicy = useMediaPolicy();
-  const profileRelays = allAccountRelays(useSettings(...RELAY_SETTINGS), self);
+  const profileRelays = allAccountRelays(useSettings(RELAY_SETTINGS), self);
   const { locale } = useAppIntl();
   useEffect(() => session.start(), [session]);
   useEffect(

@@ -117,6 +117,19 @@ test('an answer that comes at once is heard, also on a relay that is slow to beg
   expect(service.calls).toEqual(['create']);
 });
 
+test('a relay that is gone keeps nobody waiting', async () => {
+  const gone = { req: async function* () {}, event: () => new Promise(() => {}) };
+  const nowhere = 'wss://gone.example' as RelayUrl;
+  const hopeful = new PushServiceClient({
+    servicePubkey: service.pubkey,
+    relays: [nowhere, relay.url as RelayUrl],
+    secretKey: identity.secretKey,
+    pool: { relay: (url) => (url === nowhere ? (gone as never) : connection) },
+  });
+  await hopeful.create({ method: 'apn', token: 't', topic: 'p', environment: 'production' });
+  expect(service.calls).toEqual(['create']);
+});
+
 test('registers once, and again when the service has forgotten the device', async () => {
   const sync = newSync();
   expect(await syncPushWatches(sync, isCurrent)).toEqual({ completed: true, activated: true, dropped: 0 });

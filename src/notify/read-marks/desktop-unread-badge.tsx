@@ -1,13 +1,19 @@
-import { useEffect, useState } from 'react';
+import { useContext, useEffect, useState } from 'react';
+import { useCachedGroups } from '#src/accounts/lists/groups/group-list-copy.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
 import { setDesktopBadge } from '#src/core/desktop/desktop-window.ts';
 import { COMMUNITY_ROOM_PREFIX, tavrineChannelReadKey } from '#src/core/names/room-keys.ts';
+import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useMutes } from '#src/community/admin/use-mutes.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useCommunity, useCommunityEntries } from '#src/community/sync/list/use-communities.ts';
 import { useTavrineUnread } from '#src/community/view/read-marks/use-tavrine-unread.ts';
+import type { JoinedServer } from '#src/groups/following/joined-servers.ts';
+import { useGroupUnread } from '#src/groups/following/use-group-unread.ts';
+import { useJoinedServers } from '#src/groups/following/use-joined-servers.ts';
+import { groupsOnRelay } from '#src/groups/model/relay-group.ts';
 
 /** The number on the icon of the desktop program: in how many rooms there is something new. */
 export function DesktopUnreadBadge() {
@@ -17,7 +23,14 @@ export function DesktopUnreadBadge() {
   // Without communities nobody counts, and the icon may still have the number of the last account.
   useEffect(() => (isShown ? badge.tellSoon() : undefined), [badge, isShown]);
   if (!isShown) return null;
-  return entries.map(({ community_id: id }) => <CommunityCounter key={id} id={id as CommunityId} badge={badge} />);
+  return (
+    <>
+      {entries.map(({ community_id: id }) => (
+        <CommunityCounter key={id} id={id as CommunityId} badge={badge} />
+      ))}
+      <ServerCounters badge={badge} />
+    </>
+  );
 }
 
 /** A muted channel counts only while somebody in it means this person. */
@@ -29,6 +42,24 @@ function CommunityCounter({ badge, id }: { readonly badge: BadgeTotal; readonly 
     ([channelId, { mention }]) => mention || !isTavrineChannelMuted(COMMUNITY_ROOM_PREFIX, id, channelId),
   ).length;
   useEffect(() => badge.report(tavrineChannelReadKey(id), count), [badge, id, count]);
+  return null;
+}
+
+const ServerCounters = ({ badge }: { readonly badge: BadgeTotal }) =>
+  useJoinedServers().map((server) => <ServerCounter key={server.relay} server={server} badge={badge} />);
+
+/** Of a relay the groups count that the account has joined, of a workspace all channels. */
+function ServerCounter({ badge, server }: { readonly badge: BadgeTotal; readonly server: JoinedServer }) {
+  const { groups, isVelk, relay } = server;
+  const listed = useCachedGroups(useContext(CurrentUserContext).user?.pubkey);
+  const joined = isVelk ? groups : groupsOnRelay(listed, relay);
+  const { byGroup } = useGroupUnread(
+    relay,
+    joined.map(({ id }) => id),
+  );
+  const { isChannelMuted } = useMutes();
+  const count = [...byGroup].filter(([id, { mention }]) => mention || !isChannelMuted(relay, id)).length;
+  useEffect(() => badge.report(relay, count), [badge, relay, count]);
   return null;
 }
 

@@ -1,9 +1,20 @@
 'use no memo';
 
-import { IdCard, KeyRound, LogOut, MessageCircleHeart, QrCode, SlidersVertical, UserPen, UserPlus } from 'lucide-react';
+import {
+  IdCard,
+  KeyRound,
+  LogOut,
+  MessageCircleHeart,
+  QrCode,
+  SlidersVertical,
+  UserPen,
+  UserPlus,
+  Wallet,
+} from 'lucide-react';
 import { useContext, useEffect, useState, type RefObject } from 'react';
 import { AccountExitScreen } from '#src/accounts/login/account-exit-gate.tsx';
 import type { LoggedInAccount } from '#src/accounts/login/use-logged-in-accounts.ts';
+import { useSetting } from '#src/core/config/use-setting.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -31,6 +42,7 @@ const MESSAGES = messageDescriptorMap({
   setUpProfile: { id: 'accountSwitcher.setUpProfile', defaultMessage: 'Set up your profile' },
   setStatus: { id: 'accountSwitcher.setStatus', defaultMessage: 'Set status' },
   shareProfile: { id: 'accountSwitcher.shareProfile', defaultMessage: 'Share your profile' },
+  wallet: { id: 'accountSwitcher.wallet', defaultMessage: 'Wallet' },
   serverIdentity: { id: 'accountSwitcher.serverIdentity', defaultMessage: 'Server identity' },
   switchAccount: { id: 'accountSwitcher.switchAccount', defaultMessage: 'Switch account' },
   addAccount: { id: 'accountSwitcher.addAccount', defaultMessage: 'Add another account' },
@@ -43,6 +55,7 @@ const OwnDialogs = {
     'elsewhere',
     async () => (await import('../profile/own/profile-share-dialog.tsx')).ProfileShareDialog,
   ),
+  wallet: lazyPart('elsewhere', async () => (await import('#src/wallet/bitcoin/wallet-dialog.tsx')).WalletDialog),
 };
 const KeyBackupDialog = lazyPart('elsewhere', async () => (await import('./key-backup-dialog.tsx')).KeyBackupDialog);
 const ServerProfileDialog = lazyPart(
@@ -75,10 +88,11 @@ export function AccountMenu(props: AccountMenuProps) {
   const isInSettings = useLocation().pathname === '/settings' || settings.open;
   useEffect(() => AccountExitScreen.preload(), []);
   const server = useServerProfileScope();
+  const hasWallet = useSetting('zapsEnabled');
   const [opened, setOpened] = useState<keyof typeof OwnDialogs | 'server' | 'backup' | 'logout'>();
   const { dialog: leavingDialog, leave } = useLeaving(() => setOpened(undefined));
   if (leavingDialog) return leavingDialog;
-  const OwnDialog = opened === 'status' || opened === 'share' ? OwnDialogs[opened] : undefined;
+  const OwnDialog = opened === 'status' || opened === 'share' || opened === 'wallet' ? OwnDialogs[opened] : undefined;
   const close = () => setOpened(undefined);
   const editProfile = () => {
     // Settings that were opened there, and are now at another pane, have no new address to follow.
@@ -133,6 +147,12 @@ export function AccountMenu(props: AccountMenuProps) {
             <QrCode />
             {formatMessage(MESSAGES.shareProfile)}
           </DropdownMenuItem>
+          {hasWallet && (
+            <DropdownMenuItem onSelect={() => setOpened('wallet')}>
+              <Wallet />
+              {formatMessage(MESSAGES.wallet)}
+            </DropdownMenuItem>
+          )}
           {server && (
             <DropdownMenuItem onSelect={() => setOpened('server')}>
               <IdCard />

@@ -6,10 +6,10 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useKeyBackupRemindAt } from '#src/accounts/login/key-backup-reminder.ts';
 import { useLoggedInAccounts } from '#src/accounts/login/use-logged-in-accounts.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { OnlyIconsContext } from '#src/shell/ui/panes/only-icons-context.ts';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
-import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 import { AccountAvatar, AccountName } from './account-face.tsx';
 
@@ -32,6 +32,10 @@ export function AccountSwitcher({ onAddAccountClick }: AccountSwitcherProps) {
   const [isReached, setIsReached] = useState(false);
   // The menu is loaded by whoever comes near, so that it is there when the button is pressed.
   const reach = () => setIsReached(true);
+  const giveUp = () => {
+    setIsReached(false);
+    setIsOpen(false);
+  };
   const method = useCurrentUser().user?.method;
   const isKeyUnsaved = useKeyBackupRemindAt(method === 'nsec' ? currentUser?.pubkey : undefined) !== null;
   if (!currentUser) return null;
@@ -78,7 +82,7 @@ export function AccountSwitcher({ onAddAccountClick }: AccountSwitcherProps) {
         <ChevronDown className="column-wide size-3.5 stroke-2 text-muted-foreground" />
       </button>
       {(isReached || isOpen) && (
-        <SeldomPart>
+        <AskedPart isAsked={isOpen} onFailure={giveUp}>
           <AccountMenu
             aria-labelledby={buttonId}
             button={button}
@@ -89,7 +93,7 @@ export function AccountSwitcher({ onAddAccountClick }: AccountSwitcherProps) {
             otherUsers={otherUsers}
             onAddAccountClick={onAddAccountClick}
           />
-        </SeldomPart>
+        </AskedPart>
       )}
     </div>
   );

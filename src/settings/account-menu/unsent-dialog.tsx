@@ -20,6 +20,11 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage:
       'A community doesn’t have its new keys yet. Whoever you have banned there could go on reading. Stay signed in until it is done.',
   },
+  payment: {
+    id: 'logOutDialog.payment',
+    defaultMessage:
+      'A payment may still be on its way, and OSTREL would no longer ask about it. Look into your wallet before you pay again.',
+  },
   sending: { id: 'logOutDialog.sending', defaultMessage: 'Sending your last changes…' },
   logOut: { id: 'accountSwitcher.logOut', defaultMessage: 'Log out' },
   switchTitle: { id: 'unsentDialog.switchTitle', defaultMessage: 'Switch accounts?' },
@@ -43,12 +48,13 @@ export interface UnsentDialogProps {
 /** Before an account is left while something that it has written exists only on this device. */
 export function UnsentDialog({ unsent, isStaying, onClose, onLeave }: UnsentDialogProps) {
   const { formatMessage } = useAppIntl();
-  const { hasChanges, messages: count = 0, owesKeys } = unsent ?? {};
+  const { hasChanges, isPaying, messages: count = 0, owesKeys } = unsent ?? {};
   const reasons = [
     !unsent && formatMessage(MESSAGES.sending),
     count > 0 && formatMessage(isStaying ? MESSAGES.waiting : MESSAGES.lost, { count }),
     hasChanges && formatMessage(MESSAGES.changes),
     owesKeys && formatMessage(MESSAGES.keys),
+    isPaying && formatMessage(MESSAGES.payment),
   ];
   return (
     <ConfirmDialog

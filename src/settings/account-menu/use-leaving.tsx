@@ -16,7 +16,7 @@ import { UnsentDialog } from './unsent-dialog.tsx';
 /** Mostly there is nothing to wait for, and no dialog is to flash. */
 const PATIENCE_MS = 400;
 
-const NOTHING: Unsent = { messages: 0, hasChanges: false, owesKeys: false };
+const NOTHING: Unsent = { messages: 0, hasChanges: false, owesKeys: false, isPaying: false };
 
 interface Question {
   /** Nothing while it is being sent. */
@@ -52,7 +52,8 @@ export function useLeaving(onLeave: () => void) {
     const unsent = await asking.catch(() => NOTHING);
     isSending = false;
     if (!isWanted()) return undefined;
-    if (unsent.messages === 0 && !unsent.hasChanges && !unsent.owesKeys) return go(nextLoginId);
+    const { hasChanges, isPaying, messages, owesKeys } = unsent;
+    if (messages === 0 && !hasChanges && !owesKeys && !isPaying) return go(nextLoginId);
     return setQuestion({ unsent, nextLoginId });
   };
   const stay = () => {

@@ -16,7 +16,9 @@ import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
+import { useBriefly } from '#src/shell/ui/use-briefly.ts';
 import { shareTextOnPhone } from '#src/media/device/share.ts';
+import { offerToBrowser } from '#src/onboarding/backup/browser-passwords.ts';
 import { saveKeyFile } from '#src/onboarding/backup/save-key-file.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -29,6 +31,10 @@ const MESSAGES = messageDescriptorMap({
   secretKey: { id: 'keyBackupSettings.secretKey', defaultMessage: 'Secret key' },
   revealKey: { id: 'keyBackupSettings.revealKey', defaultMessage: 'Reveal secret key' },
   hideKey: { id: 'keyBackupSettings.hideKey', defaultMessage: 'Hide secret key' },
+  revealFailed: {
+    id: 'keyBackupSettings.revealFailed',
+    defaultMessage: "This device can't open your secret key right now. Unlock it and try again.",
+  },
   backUp: { id: 'keyBackupSettings.backUp', defaultMessage: 'Back up' },
   publicKey: { id: 'keyBackupSettings.publicKey', defaultMessage: 'Public key' },
   publicKeyDescription: {
@@ -82,7 +88,7 @@ export function KeyBackupSettings({ login }: KeyBackupSettingsProps) {
   const { pubkey } = login;
   const npub = safeNpubEncode(pubkey) ?? pubkey;
   const [revealed, setRevealed] = useState<string>();
-  const [copied, setCopied] = useState<'secret' | 'public'>();
+  const [copied, setCopied] = useBriefly<'secret' | 'public'>(COPIED_MS);
 
   const tellFailure = (title: 'copyFailed' | 'backupFailed') =>
     toast({
@@ -99,7 +105,6 @@ export function KeyBackupSettings({ login }: KeyBackupSettingsProps) {
     }
     if (which === 'secret') clearKeyBackupPending(pubkey);
     setCopied(which);
-    setTimeout(() => setCopied(undefined), COPIED_MS);
   };
   const backUp = async () => {
     try {
@@ -114,13 +119,20 @@ export function KeyBackupSettings({ login }: KeyBackupSettingsProps) {
         const { status } = await saveKeyFile(nsec);
         if (status === 'cancelled') return;
         if (status === 'failed') throw new Error('The key was not saved');
+        void offerToBrowser(nsec);
       }
       clearKeyBackupPending(pubkey);
     } catch {
       tellFailure('backupFailed');
     }
   };
-  const toggle = async () => setRevealed(revealed ? undefined : await openLoginSecret(login));
+  const toggle = async () => {
+    try {
+      setRevealed(revealed ? undefined : await openLoginSecret(login));
+    } catch {
+      toast({ variant: 'destructive', title: formatMessage(MESSAGES.revealFailed) });
+    }
+  };
 
   return (
     <>

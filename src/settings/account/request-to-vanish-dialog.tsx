@@ -155,7 +155,7 @@ export function RequestToVanishDialog({ onClose }: RequestToVanishDialogProps) {
 function useRequestToVanish() {
   const { user } = useCurrentUser();
   const { nostr } = useNostr();
-  const { appRelays, dmRelays } = useSettings('appRelays', 'dmRelays');
+  const { appRelays, dmRelays } = useSettings(['appRelays', 'dmRelays']);
   const servers = useUserGroupList().data?.servers ?? [];
   return useMutation({
     networkMode: 'always',

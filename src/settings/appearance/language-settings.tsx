@@ -1,4 +1,4 @@
-import { LANGUAGES } from '#src/i18n/languages.ts';
+import { offeredLanguages } from '#src/i18n/catalogs.ts';
 import { setStoredLocale, useStoredLocale } from '#src/i18n/locale-choice.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -14,12 +14,13 @@ const SYSTEM = 'system';
 
 export function LanguageSettings() {
   const { formatMessage } = useAppIntl();
-  const languages = LANGUAGES.map(({ code, nativeName }) => ({ value: code, label: nativeName, lang: code }));
+  const stored = useStoredLocale();
+  const languages = offeredLanguages().map(({ code, nativeName }) => ({ value: code, label: nativeName, lang: code }));
   return (
     <SelectRow
       label={formatMessage(MESSAGES.label)}
       description={formatMessage(MESSAGES.description)}
-      value={useStoredLocale() ?? SYSTEM}
+      value={languages.some(({ value }) => value === stored) ? stored! : SYSTEM}
       options={[{ value: SYSTEM, label: formatMessage(MESSAGES.system) }, ...languages]}
       onValueChange={(code) => setStoredLocale(code === SYSTEM ? null : code)}
     />

@@ -100,7 +100,7 @@ export function ChatSettings() {
 function WritingSection() {
   const { formatMessage } = useAppIntl();
   const { updateConfig } = useAppContext();
-  const { sendOnEnter, replyGestures } = useSettings('sendOnEnter', 'replyGestures');
+  const { sendOnEnter, replyGestures } = useSettings(['sendOnEnter', 'replyGestures']);
   const isTouch = useIsCoarsePointer();
   return (
     <SettingsSection id="chat">
@@ -151,7 +151,7 @@ function WritingSection() {
 function SpamSection() {
   const { formatMessage } = useAppIntl();
   const { updateConfig } = useAppContext();
-  const { foldSimilarMessages, spamSensitivity } = useSettings('foldSimilarMessages', 'spamSensitivity');
+  const { foldSimilarMessages, spamSensitivity } = useSettings(['foldSimilarMessages', 'spamSensitivity']);
   const isSearch = useContext(SettingsSearchContext);
   const isWhole = foldSimilarMessages || isSearch;
   return (

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useContext, useState } from 'react';
 import {
   getDesktopLaunchSettings,
   getDesktopLowMemoryMode,
@@ -14,6 +14,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { SelectRow } from '#src/shell/ui/settings/select-row.tsx';
+import { SettingsSearchContext } from '#src/shell/ui/settings/settings-contexts.ts';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { SwitchRow } from '#src/shell/ui/settings/switch-row.tsx';
 import { useShellSetting } from './use-shell-setting.ts';
@@ -70,6 +71,7 @@ function LaunchRows() {
   const { formatMessage } = useAppIntl();
   const [settings, change] = useShellSetting(getDesktopLaunchSettings);
   const [isBusy, setIsBusy] = useState(false);
+  const isSearch = useContext(SettingsSearchContext);
   if (!settings?.supported) return null;
   const ask = async (wish: DesktopLaunchSettings) => {
     setIsBusy(true);
@@ -86,13 +88,13 @@ function LaunchRows() {
         disabled={isBusy}
         onCheckedChange={(isOn) => void ask({ openAtLogin: isOn, openAsHidden: isOn && openAsHidden })}
       />
-      {openAtLogin && (
+      {(openAtLogin || isSearch) && (
         <SwitchRow
           className="ps-8"
           label={formatMessage(LAUNCH.minimized)}
           description={formatMessage(LAUNCH.minimizedDescription)}
           checked={openAsHidden}
-          disabled={isBusy}
+          disabled={isBusy || !openAtLogin}
           onCheckedChange={(isHidden) => void ask({ openAtLogin: true, openAsHidden: isHidden })}
         />
       )}

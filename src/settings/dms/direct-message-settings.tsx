@@ -42,7 +42,7 @@ export function DirectMessageSettings() {
   const { formatMessage, formatNumber } = useAppIntl();
   const { has, open } = useContext(SettingsNavContext);
   const isSearch = useContext(SettingsSearchContext);
-  const { dmRelays, dmsDisabled } = useSettings('dmRelays', 'dmsDisabled');
+  const { dmRelays, dmsDisabled } = useSettings(['dmRelays', 'dmsDisabled']);
   return (
     <>
       <SettingsSection id="dms">

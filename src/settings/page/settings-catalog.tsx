@@ -4,6 +4,7 @@ import {
   Bell,
   CircleQuestionMark,
   Database,
+  Gem,
   Info,
   Mail,
   MessageCircle,
@@ -15,22 +16,24 @@ import {
   Smile,
   User,
   UserRoundX,
+  Volume2,
   Wallet,
 } from 'lucide-react';
-import { useContext, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { isIos } from '#src/core/config/platform.ts';
 import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
 import { AppMessage } from '#src/i18n/app-message.tsx';
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { HasPageContext } from '#src/shell/routes/built-pages.ts';
+import { useOwnSovra } from '#src/personal/sovra/use-own-sovra.ts';
 import { lazyPart, type LazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import type { SettingsTone } from '#src/shell/ui/settings/settings-icon.tsx';
 import type { SettingsPaneId } from '#src/shell/ui/settings/settings-targets.ts';
 import { VersionLabel } from '../account/version-label.tsx';
 
 const TITLES = messageDescriptorMap({
+  sovra: { id: 'settingsPage.sovra.title', defaultMessage: 'OSTREL Sovra' },
   profile: { id: 'settingsPage.profile.title', defaultMessage: 'Profile' },
   account: { id: 'settingsPage.account.title', defaultMessage: 'Account' },
   notifications: { id: 'settingsPage.notifications.title', defaultMessage: 'Notifications' },
@@ -39,6 +42,7 @@ const TITLES = messageDescriptorMap({
   chat: { id: 'settingsPage.chat.title', defaultMessage: 'Chats' },
   emojis: { id: 'settingsPage.emojis.title', defaultMessage: 'Emoji packs' },
   dms: { id: 'settingsPage.dms.title', defaultMessage: 'Direct messages' },
+  voice: { id: 'settingsPage.voice.title', defaultMessage: 'Voice' },
   support: { id: 'settingsPage.support.title', defaultMessage: 'Help & support' },
   about: { id: 'settingsPage.about.title', defaultMessage: 'About OSTREL' },
   blocked: { id: 'settingsPage.blocked.title', defaultMessage: 'Blocked people' },
@@ -63,8 +67,6 @@ export interface SettingsPane {
   readonly group?: (typeof GROUPS)[number];
   /** Not there for somebody without an account. */
   readonly needsAccount?: boolean;
-  /** Not there as long as the program has no page at this address. */
-  readonly needsPage?: string;
   /** Not there on devices for which this is false. */
   readonly isOffered?: () => boolean;
   /** Draws `SettingsSection`s. */
@@ -72,6 +74,16 @@ export interface SettingsPane {
 }
 
 const CATALOG: readonly SettingsPane[] = [
+  {
+    id: 'sovra',
+    title: TITLES.sovra,
+    summary: <SovraSummary />,
+    icon: <Gem />,
+    tone: 'accent2',
+    group: 'sovra',
+    needsAccount: true,
+    Content: lazyPart('elsewhere', async () => (await import('../sovra/sovra-settings.tsx')).SovraSettings),
+  },
   {
     id: 'account',
     title: TITLES.account,
@@ -132,11 +144,19 @@ const CATALOG: readonly SettingsPane[] = [
     icon: <Mail />,
     tone: 'accent2',
     group: 'use',
-    needsPage: '/dm',
     Content: lazyPart(
       'elsewhere',
       async () => (await import('../dms/direct-message-settings.tsx')).DirectMessageSettings,
     ),
+  },
+  {
+    id: 'voice',
+    title: TITLES.voice,
+    summary: <AppMessage id="settingsPage.voice.summary" defaultMessage="Devices and noise filtering" />,
+    icon: <Volume2 />,
+    tone: 'success',
+    group: 'use',
+    Content: lazyPart('elsewhere', async () => (await import('../voice/voice-settings.tsx')).VoiceSettings),
   },
   {
     id: 'relays',
@@ -250,6 +270,8 @@ const SUMMARIES = messageDescriptorMap({
   accountLoggedOut: { id: 'settingsPage.account.summaryLoggedOut', defaultMessage: 'Log in or create an account' },
   privacy: { id: 'settingsPage.privacy.summary', defaultMessage: 'Blocking, muted words and media' },
   privacyLoggedOut: { id: 'settingsPage.privacy.summaryLoggedOut', defaultMessage: 'Media, links and Discover' },
+  sovra: { id: 'settingsPage.sovra.summary', defaultMessage: 'Premium, for $0.00' },
+  sovraActive: { id: 'settingsPage.sovra.summaryActive', defaultMessage: 'Active. Thanks for being Sovra' },
 });
 
 function AccountSummary() {
@@ -262,13 +284,16 @@ function PrivacySummary() {
   return formatMessage(useCurrentUser().user ? SUMMARIES.privacy : SUMMARIES.privacyLoggedOut);
 }
 
+function SovraSummary() {
+  const { formatMessage } = useAppIntl();
+  return formatMessage(useOwnSovra().sovra ? SUMMARIES.sovraActive : SUMMARIES.sovra);
+}
+
 /** The panes that there are for this person on this device. */
 export function useSettingsCatalog(): SettingsCatalog {
   const isSignedIn = useCurrentUser().user !== undefined;
-  const hasPage = useContext(HasPageContext);
   const panes = CATALOG.filter(
-    ({ needsAccount = false, needsPage = '', isOffered }) =>
-      (isSignedIn || !needsAccount) && hasPage(needsPage) && (isOffered?.() ?? true),
+    ({ needsAccount = false, isOffered }) => (isSignedIn || !needsAccount) && (isOffered?.() ?? true),
   );
   const groups = GROUPS.map((group) => panes.filter((pane) => pane.group === group));
   return {

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, type RefObject } from 'react';
 import { isAnythingOpenAbove } from '#src/shell/ui/overlays/open-above.ts';
 
-const TEXT_FIELD = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
+const TEXT_FIELD = 'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [data-takes-keys]';
 
 /** Escape leads one pane back before it closes the settings. */
 export function usePopOnEscape(screen: RefObject<HTMLElement | null>, canPop: boolean, pop: () => void): void {

@@ -119,11 +119,11 @@ const PLUS_HREF = '{+href}';
 export function MediaPrivacySettings() {
   const { formatMessage } = useAppIntl();
   const { updateConfig } = useAppContext();
-  const { communityMediaAutoload, communityMediaKnownHostsOnly, mediaProxies } = useSettings(
+  const { communityMediaAutoload, communityMediaKnownHostsOnly, mediaProxies } = useSettings([
     'communityMediaAutoload',
     'communityMediaKnownHostsOnly',
     'mediaProxies',
-  );
+  ]);
   const isSearch = useContext(SettingsSearchContext);
   const isProxied = mediaProxies.length > 0;
   const change = (part: Partial<AppConfig>) => updateConfig((current) => ({ ...current, ...part }));
@@ -160,7 +160,7 @@ export function MediaPrivacySettings() {
 function TrustedSites() {
   const { formatMessage } = useAppIntl();
   const { updateConfig } = useAppContext();
-  const { trustedMediaHosts } = useSettings('trustedMediaHosts');
+  const { trustedMediaHosts } = useSettings(['trustedMediaHosts']);
   const change = (edit: (hosts: readonly string[]) => readonly string[]) =>
     updateConfig((current) => ({ ...current, trustedMediaHosts: edit(current.trustedMediaHosts) }));
   const add = (text: string) => {
@@ -198,7 +198,7 @@ function TrustedSites() {
 function MediaProxies() {
   const { formatMessage } = useAppIntl();
   const { updateConfig } = useAppContext();
-  const { mediaProxies } = useSettings('mediaProxies');
+  const { mediaProxies } = useSettings(['mediaProxies']);
   const change = (proxies: readonly string[]) => updateConfig((current) => ({ ...current, mediaProxies: proxies }));
   const add = (text: string) =>
     addAddress(text, {

@@ -1,4 +1,4 @@
-import { LifeBuoy, MessageSquareOff, UserRoundX } from 'lucide-react';
+import { Compass, LifeBuoy, MessageSquareOff, UserRoundX } from 'lucide-react';
 import { useContext } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
@@ -9,6 +9,7 @@ import { SettingsNavContext } from '#src/shell/ui/settings/settings-contexts.ts'
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { SettingSwitchRow } from '#src/shell/ui/settings/switch-row.tsx';
+import { DiscoverCurationSettings } from './discover/discover-curation-settings.tsx';
 import { MediaPrivacySettings } from './media-privacy-settings.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -28,6 +29,8 @@ const MESSAGES = messageDescriptorMap({
     id: 'privacySettings.cleanLinksDescription',
     defaultMessage: 'Strip tracking parameters like utm_ and ?si= from links.',
   },
+  library: { id: 'ostrel.library', defaultMessage: 'Emoji packs & themes' },
+  browseDiscover: { id: 'naddrPage.browseDiscover', defaultMessage: 'Browse Discover' },
   helpSafety: { id: 'privacySettings.helpSafety', defaultMessage: 'Help & safety' },
   helpSafetyDescription: {
     id: 'privacySettings.helpSafetyDescription',
@@ -50,6 +53,15 @@ export function PrivacySettings() {
           label={formatMessage(MESSAGES.cleanLinks)}
           description={formatMessage(MESSAGES.cleanLinksDescription)}
         />
+      </SettingsSection>
+      <SettingsSection id="discover" title={formatMessage(MESSAGES.library)}>
+        <SettingsRow
+          icon={<Compass />}
+          tone="accent2"
+          label={formatMessage(MESSAGES.browseDiscover)}
+          to="/discover?tab=communities"
+        />
+        <DiscoverCurationSettings />
       </SettingsSection>
       <SettingsSection>
         <SettingsRow

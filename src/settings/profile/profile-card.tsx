@@ -7,6 +7,9 @@ import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { parseSovraMembership, sovraNameStyle } from '#src/personal/sovra/membership.ts';
+import { SovraEffectOverlay } from '#src/personal/sovra/sovra-effect-overlay.tsx';
+import { SovraPill } from '#src/personal/sovra/sovra-pill.tsx';
 import { useOpenProfile } from '#src/shell/routes/use-open-profile.ts';
 import { themePaletteCssVars } from '#src/shell/theme/palette.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
@@ -18,6 +21,8 @@ import {
   DropdownMenuTrigger,
 } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import { profileDisplayName, useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { mentionProfile } from '#src/shell/ui/people/mention-listeners.ts';
 import type { ProfileCardBodyProps } from '#src/shell/ui/people/profile-preview-card.tsx';
@@ -51,6 +56,11 @@ const MESSAGES = messageDescriptorMap({
   viewProfile: { id: 'profilePreviewCard.viewProfile', defaultMessage: 'View profile' },
 });
 
+const AreasOfPerson = lazyPart(
+  'page',
+  async () => (await import('#src/community/settings/areas/summary/areas-of-person.tsx')).AreasOfPerson,
+);
+
 const loadProfileDialog = lazyModule('elsewhere', () => import('./view/profile-dialog.tsx'));
 
 /** Who somebody is, at a glance. */
@@ -61,6 +71,7 @@ export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
   const name = useDisplayName(pubkey, metadata);
   const ownName = profileDisplayName(metadata, pubkey);
   const pronouns = readPronouns({ pronouns: metadata?.['pronouns'] });
+  const sovra = parseSovraMembership(metadata);
   const { actions, dialogs, rolePicker } = useUserModeration(pubkey);
   const { data: { theme } = {} } = useProfileTheme(pubkey);
   const [hasActed, setActed] = useState(false);
@@ -75,16 +86,18 @@ export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
       className={cn(theme && 'in-theme bg-background text-foreground [--popover:var(--background)]')}
       style={theme && (themePaletteCssVars(theme.colors) as CSSProperties)}
     >
+      <SovraEffectOverlay effect={sovra?.effect} />
       <ProfileBanner pubkey={pubkey} src={metadata?.banner} imeta={imeta?.banner} />
       <MoreActions {...{ pubkey, actions, rolePicker }} onAct={() => setActed(true)} />
       <div className="grid grid-cols-1 gap-2 px-4 pb-4">
         <ProfilePicture pubkey={pubkey} name={name} className="-mt-9 size-18 ring-popover" onViewed={onClose} />
         <div>
           <h2 className="name flex items-center gap-1.5 text-lg">
-            <span className="truncate">
+            <span className="truncate" {...sovraNameStyle(sovra?.name, 'always')}>
               <UserName pubkey={pubkey} name={name} tags={name === ownName ? event?.tags : []} />
             </span>
             <BotPill metadata={metadata} />
+            <SovraPill metadata={metadata} />
           </h2>
           {name !== ownName && (
             <p className="truncate text-sm text-muted-foreground">
@@ -97,6 +110,9 @@ export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
         <PersonStatus pubkey={pubkey} />
         <NpubButton pubkey={pubkey} />
         {metadata?.about && <p className="line-clamp-4 text-sm wrap-anywhere whitespace-pre-line">{metadata.about}</p>}
+        <SeldomPart>
+          <AreasOfPerson pubkey={pubkey} />
+        </SeldomPart>
         <Ways {...{ pubkey, name: ownName, isMe, onClose }} />
       </div>
       {dialogs}

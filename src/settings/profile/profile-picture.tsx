@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { parseSovraMembership, sovraFrameStyle } from '#src/personal/sovra/membership.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
 import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';
@@ -36,6 +37,7 @@ export function ProfilePicture({ pubkey, name, className, onViewed }: ProfilePic
         disabled={!url}
         aria-label={formatMessage(VIEW_PICTURE)}
         className="w-fit rounded-full"
+        {...sovraFrameStyle(parseSovraMembership(metadata)?.frame)}
         onClick={() => setIsViewed(true)}
       >
         <Avatar shape={getAvatarShape(metadata)} className={cn('ring-4', className)}>

@@ -49,7 +49,11 @@ const POW_CHOICES = [0, 4, 8, 12, 16, 20];
 export function AdvancedRelaySettings() {
   const { formatMessage } = useAppIntl();
   const { updateConfig } = useAppContext();
-  const { useAppRelays, useUserRelays, powDifficulty } = useSettings('useAppRelays', 'useUserRelays', 'powDifficulty');
+  const { useAppRelays, useUserRelays, powDifficulty } = useSettings([
+    'useAppRelays',
+    'useUserRelays',
+    'powDifficulty',
+  ]);
   const hasPublished = usePublishedEntries().length > 0;
   const mode = useAppRelays ? (useUserRelays ? 'both' : 'home') : useUserRelays ? 'published' : '';
   return (

@@ -132,7 +132,7 @@ export function RelaysSettings() {
 function RelayLists() {
   const { formatMessage } = useAppIntl();
   const { getConfig, updateConfig } = useAppContext();
-  const settings = useSettings(
+  const settings = useSettings([
     'appRelays',
     'dmRelays',
     'searchRelays',
@@ -140,7 +140,7 @@ function RelayLists() {
     'broadcastRelays',
     'useAppRelays',
     'useUserRelays',
-  );
+  ]);
   const pubkey = useCurrentUser().user?.pubkey;
   const isSignedIn = pubkey !== undefined;
   const published = usePublishedEntries();

@@ -27,7 +27,8 @@ export const SETUP_UNREADABLE = messageDescriptorMap({
   },
   fragments: {
     id: 'usePublishPortableSetup.fragmentsMissing',
-    defaultMessage: 'Only {found} of {declared} community-list fragments were found; nothing was published',
+    defaultMessage:
+      'Only {found} of {declared} parts of the list of your communities were found, so nothing was published. Try again later.',
   },
   dmIndex: {
     id: 'usePublishPortableSetup.dmIndexDecryptFailed',

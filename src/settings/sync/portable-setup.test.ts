@@ -300,10 +300,10 @@ test.each<[string, (device: SetupAccess) => Promise<NostrEvent>, Partial<Record<
   [
     'other two thirds of the communities',
     async () => edition(COMMUNITIES, [['d', '0']], await partOf(3)),
-    withholding(
-      'Only 1 of 3 community-list fragments were found',
-      'Only 1 of 3 community-list fragments were found; nothing was published',
-    ),
+    {
+      ...withholding('', 'Only 1 of 3 parts of the list of your communities were found, so nothing was published'),
+      pull: 'Only 1 of 3 parts of the list of your communities were found, so nothing was restored',
+    },
   ],
 ])('an account whose %s do not open stays as it is, on its relays and on the device', async (_, seal, failures) => {
   const list = relayListOf(one);

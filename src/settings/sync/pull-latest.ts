@@ -61,7 +61,8 @@ const UNREADABLE = messageDescriptorMap({
   },
   fragments: {
     id: 'usePullPortableSetup.fragmentsMissing',
-    defaultMessage: 'Only {found} of {declared} community-list fragments were found; nothing was restored',
+    defaultMessage:
+      'Only {found} of {declared} parts of the list of your communities were found, so nothing was restored. Try again later.',
   },
   invites: {
     id: 'usePullPortableSetup.inviteDecryptFailed',

@@ -89,13 +89,14 @@ const OUTCOMES = messageDescriptorMap({
   synchronized: { id: 'syncSettings.synchronized', defaultMessage: 'Setup synchronized' },
   synchronizedDescription: {
     id: 'syncSettings.synchronizedDescription',
-    defaultMessage: '{records} signed records are available on {destinations} account relays.',
+    defaultMessage:
+      '{records, plural, one {# signed record is} other {# signed records are}} available on {destinations, plural, one {# account relay} other {# account relays}}.',
   },
   partial: { id: 'syncSettings.partial', defaultMessage: 'Setup partially synchronized' },
   partialDescription: {
     id: 'syncSettings.partialDescription',
     defaultMessage:
-      '{records} signed records were sent to {destinations} account relays; {details}. Retry once every account relay is reachable.',
+      '{records, plural, one {# signed record was} other {# signed records were}} sent to {destinations, plural, one {# account relay} other {# account relays}}; {details}. Retry once every account relay is reachable.',
   },
   rejectedDeliveries: {
     id: 'syncSettings.rejectedDeliveries',
@@ -108,7 +109,7 @@ const OUTCOMES = messageDescriptorMap({
 /** Whether the account's settings travel, and what somebody can do for it by hand. */
 export function SyncSettings() {
   const { formatMessage } = useAppIntl();
-  const config = useSettings('relayMetadata');
+  const config = useSettings(['relayMetadata']);
   const pubkey = useCurrentUser().user?.pubkey;
   const hasRelayList = publishedWriteRelays(config, pubkey).length > 0;
   return (
@@ -131,7 +132,7 @@ export function SyncSettings() {
 
 function SetupRow() {
   const { formatMessage } = useAppIntl();
-  const { automaticSettingsSync: isAutomatic } = useSettings('automaticSettingsSync');
+  const { automaticSettingsSync: isAutomatic } = useSettings(['automaticSettingsSync']);
   const { doc, hasNip44Support, isLoading } = useMetadataSettingsDoc();
   const { pull, publish } = useSetupMutations();
   const isConfigured = hasNip44Support && doc !== undefined;

@@ -1,7 +1,13 @@
 import { ArrowDown, ArrowUp } from 'lucide-react';
 import { useContext, useState } from 'react';
-import { DEFAULT_ESPLORA_APIS, getEsploraApis, setEsploraApis } from '#src/accounts/lists/payments/esplora-apis.ts';
+import {
+  clearEsploraApis,
+  DEFAULT_ESPLORA_APIS,
+  getEsploraApis,
+  setEsploraApis,
+} from '#src/accounts/lists/payments/esplora-apis.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { withoutTrailing } from '#src/core/without-trailing.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -38,11 +44,16 @@ export function ExplorerSection() {
     if (pubkey) setEsploraApis(pubkey, clean);
     setApis(clean);
   };
+  const restore = () => {
+    if (pubkey) clearEsploraApis(pubkey);
+    setApis(DEFAULT_ESPLORA_APIS);
+  };
   const swap = (at: number, other: number) =>
     change(apis.map((api, index) => apis[index === at ? other : index === other ? at : index] ?? api));
   const add = (text: string): boolean => {
-    const api = withoutTrailing(text.trim(), '/');
-    if (!api) return false;
+    const typed = withoutTrailing(text.trim(), '/');
+    const api = /^https?:\/\//i.test(typed) ? typed : `https://${typed}`;
+    if (!parseUrl(api)) return false;
     if (apis.includes(api)) {
       toast({ title: formatMessage(TEXTS.alreadyListed) });
       return false;
@@ -88,12 +99,7 @@ export function ExplorerSection() {
         placeholder={DEFAULT_ESPLORA_APIS[0] ?? ''}
         isCode
       >
-        <Button
-          variant="outline"
-          size="small"
-          className="justify-self-start"
-          onClick={() => change(DEFAULT_ESPLORA_APIS)}
-        >
+        <Button variant="outline" size="small" className="justify-self-start" onClick={restore}>
           {formatMessage(TEXTS.restoreDefaults)}
         </Button>
       </TextListRows>

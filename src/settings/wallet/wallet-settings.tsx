@@ -1,5 +1,5 @@
 import { Check, Circle, X } from 'lucide-react';
-import { useState, type FormEvent } from 'react';
+import { useContext, useState, type FormEvent } from 'react';
 import { PAYMENT_TARGET_TYPES } from '#src/accounts/lists/payments/payment-types.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
@@ -10,6 +10,7 @@ import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { PillTabs } from '#src/shell/ui/inputs/pill-tabs.tsx';
 import { SelectRow } from '#src/shell/ui/settings/select-row.tsx';
+import { SettingsSearchContext } from '#src/shell/ui/settings/settings-contexts.ts';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { SettingSwitchRow } from '#src/shell/ui/settings/switch-row.tsx';
@@ -17,7 +18,6 @@ import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { useWalletChanges, useWalletConnections } from '#src/wallet/connections/use-wallet.ts';
 import { nwcWalletPubkey } from '#src/wallet/connections/wallet-uri.ts';
 import { findWebLn } from '#src/wallet/payments/browser-wallet.ts';
-import { PAYS_ONCHAIN } from '#src/wallet/zaps/dialog/choose-zap-method.ts';
 import { CURRENCY_TABS } from './currency-tabs.tsx';
 import { ExplorerSection } from './explorer-section.tsx';
 
@@ -66,22 +66,18 @@ const TEXTS = messageDescriptorMap({
 });
 
 const SHOWN_KEY_DIGITS = 12;
-const METHODS = PAYMENT_TARGET_TYPES.filter(({ kind }) => PAYS_ONCHAIN || kind !== 'bitcoin').map(
-  ({ label, type }) => ({
-    value: type,
-    label,
-  }),
-);
+const METHODS = PAYMENT_TARGET_TYPES.map(({ label, type }) => ({ value: type, label }));
 
 /** How an account pays, and what its amounts are shown in. */
 export function WalletSettings() {
   const { formatMessage } = useAppIntl();
   const { updateConfig } = useAppContext();
-  const { currencyDisplay, defaultZapMethod, zapsEnabled } = useSettings(
+  const { currencyDisplay, defaultZapMethod, zapsEnabled } = useSettings([
     'currencyDisplay',
     'defaultZapMethod',
     'zapsEnabled',
-  );
+  ]);
+  const isSearch = useContext(SettingsSearchContext);
   return (
     <>
       <SettingsSection>
@@ -91,7 +87,7 @@ export function WalletSettings() {
           description={formatMessage(TEXTS.enableDescription)}
         />
       </SettingsSection>
-      {zapsEnabled && (
+      {(zapsEnabled || isSearch) && (
         <>
           <Wallets />
           <SettingsSection>
@@ -110,7 +106,7 @@ export function WalletSettings() {
               label={formatMessage(TEXTS.defaultMethod)}
               description={formatMessage(TEXTS.defaultMethodDescription)}
               options={METHODS}
-              value={!PAYS_ONCHAIN && defaultZapMethod === 'bitcoin' ? 'lightning' : defaultZapMethod}
+              value={defaultZapMethod}
               onValueChange={(method) => updateConfig((current) => ({ ...current, defaultZapMethod: method }))}
             />
           </SettingsSection>

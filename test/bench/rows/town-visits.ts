@@ -61,7 +61,13 @@ export default [
     figures: 'sizes',
     peer: '64 KiB',
     atMost: 1,
-    ours: () => Math.max(...visits.map(({ longestMessage }) => longestMessage)),
+    ours: async () => {
+      // The owner has the keys of all private channels, and asks for new ones.
+      const owner = await Visitor.come(towns.large);
+      visits.push(await owner.signIn('yuki'));
+      await owner.leave();
+      return Math.max(...visits.map(({ longestMessage }) => longestMessage));
+    },
     theirs: () => MESSAGE_CHARS,
   },
 ];

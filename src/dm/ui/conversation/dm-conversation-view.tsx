@@ -1,4 +1,4 @@
-import { MessageCircleDashed } from 'lucide-react';
+import { Ban, MessageCircleDashed } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { dmReadKey } from '#src/core/names/room-keys.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
@@ -9,6 +9,7 @@ import { useNavigate } from '#src/shell/routes/router.tsx';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
+import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useReadMarker } from '#src/accounts/read-marks/read-state-context.ts';
 import { ConversationColumn } from '#src/chat/conversation/conversation-column.tsx';
@@ -22,6 +23,7 @@ import { StageSlots } from '#src/chat/timeline/room/stage-slots.tsx';
 import { useWhenSeen } from '#src/chat/read-marks/use-when-seen.ts';
 import { isNoteToSelf, joinPeerKey, participantsOf, splitPeerKey } from '../../conversation-key.ts';
 import { dm17FirstPageStored } from '../../inbox/scan-inbox.ts';
+import { useHasNip44Signer } from '../../inbox/use-dm17-context.ts';
 import { useDm17ReplyParents } from '../../side/use-reply-parents.ts';
 import { useDmTyping } from '../../typing/use-typing.ts';
 import { LegacyFallbackRequired } from '../../transport/legacy-fallback-required.ts';
@@ -54,6 +56,8 @@ const MESSAGES = messageDescriptorMap({
   },
   noMessages: { id: 'dmsPage.empty.title', defaultMessage: 'No messages yet' },
   sayHello: { id: 'dmsPage.empty.sayHello', defaultMessage: 'Say hello to {name}!' },
+  blocked: { id: 'dmsPage.blocked', defaultMessage: 'Blocked' },
+  aboutBlocked: { id: 'dmsPage.blockedDescription', defaultMessage: "You won't see messages from {name}." },
 });
 
 /** Everybody is named in every message, so that is no mention. */
@@ -87,6 +91,7 @@ export function DmConversationView(props: DmConversationViewProps) {
   const { metadata, name } = useDmConversationName(peers);
   const { entries: commands } = useBotFlags(metadata?.bot ? peers : undefined);
   const knownCommands = new Set(commands.map(({ command }) => command.name));
+  const isBlocked = useMuteList().mutedPubkeys.has(peer ?? '');
   const controls = useDmTransport(conversation, focusMessageId);
   const { canDm17, dm17Ids, encryptedIds, entries, latestAt, transport } = controls;
   const { messages } = transport;
@@ -119,10 +124,16 @@ export function DmConversationView(props: DmConversationViewProps) {
     if (isRequest) onAccept();
   };
   // Whoever wants nothing but private messages is not asked for others.
+  const isUnable = !useHasNip44Signer() && !peer;
   const asksForLegacy = peer && pref === 'auto' && !canDm17 && !transport.isLoading && !allowsLegacy;
   // While it is still looked for how the others can be reached, files are encrypted already: a server never forgets them.
   const isOldStyle = !canDm17 && (controls.legacyPinned || allowsLegacy);
   const title = <ConversationTitle peers={peers} name={name} />;
+  const empty = isNotes
+    ? { title: MESSAGES.noNotes, text: MESSAGES.aboutNotes }
+    : isBlocked
+      ? { title: MESSAGES.blocked, text: MESSAGES.aboutBlocked }
+      : { title: MESSAGES.noMessages, text: MESSAGES.sayHello };
   const leaveSearchFor = (messageId: string) => {
     setQuery(undefined);
     void navigate(buildRoutePath({ kind: 'dm', peer: conversation, messageId }));
@@ -172,11 +183,9 @@ export function DmConversationView(props: DmConversationViewProps) {
             </>
           }
           emptyState={
-            <EmptyState icon={isNotes ? <NoteToSelfIcon sizePx={40} /> : <MessageCircleDashed />}>
-              <span className="block font-medium text-foreground">
-                {formatMessage(isNotes ? MESSAGES.noNotes : MESSAGES.noMessages)}
-              </span>
-              {isNotes ? formatMessage(MESSAGES.aboutNotes) : formatMessage(MESSAGES.sayHello, { name: title })}
+            <EmptyState icon={isNotes ? <NoteToSelfIcon sizePx={40} /> : isBlocked ? <Ban /> : <MessageCircleDashed />}>
+              <span className="block font-medium text-foreground">{formatMessage(empty.title)}</span>
+              {formatMessage(empty.text, { name: title })}
             </EmptyState>
           }
           aboveComposer={
@@ -184,7 +193,11 @@ export function DmConversationView(props: DmConversationViewProps) {
               <MessageRequestNotice peers={peers} onAccept={onAccept} onBlock={peer && (() => setBlocking(true))} />
             )
           }
-          insteadOfComposer={asksForLegacy && <LegacyFallbackNotice name={title} onEnable={() => setHasAgreed(true)} />}
+          insteadOfComposer={
+            (asksForLegacy || isUnable) && (
+              <LegacyFallbackNotice name={title} onEnable={peer && (() => setHasAgreed(true))} />
+            )
+          }
           writing={{
             groupId: conversation,
             placeholder: formatMessage(isNotes ? MESSAGES.addNote : MESSAGES.message, { name }),

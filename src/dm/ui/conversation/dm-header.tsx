@@ -1,6 +1,9 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { SovraPill } from '#src/personal/sovra/sovra-pill.tsx';
 import { useSwipeRailLayout } from '#src/shell/gestures/use-swipe-rail-layout.ts';
+import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SyncStatusIndicator } from '#src/shell/ui/status/sync-status-indicator.tsx';
 import { BotPill } from '#src/chat/timeline/message/row/bot-pill.tsx';
 import { ChatHeaderBack } from '#src/chat/timeline/panels/header/chat-header-back.tsx';
@@ -24,6 +27,8 @@ const MESSAGES = messageDescriptorMap({
 
 const FACE_PX = 28;
 
+const DmCallButton = lazyPart('page', async () => (await import('./dm-call-button.tsx')).DmCallButton);
+
 export interface DmHeaderProps {
   readonly conversation: DmConversationKey;
   readonly controls: DmTransportControls;
@@ -40,6 +45,7 @@ export function DmHeader({ conversation, controls, onBack, onBlock, onReport, on
   const { formatMessage } = useAppIntl();
   const swipes = useSwipeRailLayout();
   const peers = splitPeerKey(conversation);
+  const [peer] = peers;
   const { metadata, name } = useDmConversationName(peers);
   return (
     <ChatHeaderBar className="relative bg-background">
@@ -49,8 +55,14 @@ export function DmHeader({ conversation, controls, onBack, onBlock, onReport, on
         <ConversationTitle peers={peers} name={name} />
       </h1>
       <BotPill metadata={metadata} />
+      <SovraPill metadata={metadata} />
       <ChatHeaderActions>
         <SyncStatusIndicator activities={useSyncActivities()} className="touch:size-11" />
+        {peer && peers.length === 1 && (
+          <LaterPart>
+            <DmCallButton peer={peer} hasWritten={controls.transport.messages.some(({ pubkey }) => pubkey === peer)} />
+          </LaterPart>
+        )}
         <DmHeaderMenu {...{ conversation, controls, onBlock, onReport }} onSearch={() => onSearch('')} />
       </ChatHeaderActions>
       {query !== undefined && (

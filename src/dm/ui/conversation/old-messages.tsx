@@ -7,6 +7,9 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/overlays/popover.tsx';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
+import { useHasNip44Signer } from '../../inbox/use-dm17-context.ts';
+import { useNip04Supported } from '../../legacy/use-nip04-supported.ts';
+import { NO_ENCRYPTION } from '../no-encryption.ts';
 import { MessageRow } from '#src/chat/timeline/message/row/message-row.tsx';
 import type { WatchSight } from './use-in-sight.ts';
 
@@ -27,6 +30,15 @@ const MESSAGES = messageDescriptorMap({
     id: 'dmsPage.legacyFallback.description',
     defaultMessage:
       "{name} hasn't set up private messaging yet, so we can't send them a fully-private DM. You can still message them with older encryption. It hides what you say, but not that you're talking or when.",
+  },
+  fallbackOfOwn: {
+    id: 'dmsPage.legacyFallback.ofOwn',
+    defaultMessage:
+      "Your way of signing in can't send fully-private DMs. You can still message {name} with older encryption. It hides what you say, but not that you're talking or when.",
+  },
+  noOtherWay: {
+    id: 'dmsPage.legacyFallback.noOtherWay',
+    defaultMessage: "Your way of signing in can't send fully-private DMs, and there is no other way to write here.",
   },
   enable: { id: 'dmsPage.legacyFallback.enable', defaultMessage: 'Message with legacy encryption' },
 });
@@ -109,18 +121,23 @@ export function LockedBanner({ onDecrypt }: { readonly onDecrypt: () => void }) 
 
 export interface LegacyFallbackNoticeProps {
   readonly name: ReactNode;
-  readonly onEnable: () => void;
+  /** Missing where nobody can write the old way: in groups and notes. */
+  readonly onEnable: (() => void) | undefined;
 }
 
 /** In place of the composer, where a message could only go out the old way. */
 export function LegacyFallbackNotice({ name, onEnable }: LegacyFallbackNoticeProps) {
   const { formatMessage } = useAppIntl();
+  const isTheirLack = useHasNip44Signer();
+  const hasNip04 = useNip04Supported();
+  const reason = !hasNip04 && !isTheirLack ? NO_ENCRYPTION : !onEnable && MESSAGES.noOtherWay;
+  if (reason) return <p className="mx-4 mb-4 flex-none text-sm text-muted-foreground">{formatMessage(reason)}</p>;
   return (
     <section className="mx-4 mb-4 grid flex-none justify-items-start gap-3 border-t border-line pt-3 text-sm">
       <p className="flex max-w-176 gap-2 text-muted-foreground">
         <LockKeyholeOpen aria-hidden className="size-4 flex-none" />
         <span>
-          {formatMessage(MESSAGES.fallback, {
+          {formatMessage(isTheirLack ? MESSAGES.fallback : MESSAGES.fallbackOfOwn, {
             name: <strong className="font-semibold text-foreground">{name}</strong>,
           })}
         </span>

@@ -1,15 +1,46 @@
 import '#src/styles/styles.css';
 import { expect, test } from 'vitest';
+import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
 import { ReadStateProvider } from '#src/accounts/read-marks/read-state-provider.tsx';
-import { MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
-import { CallStageContext } from '#src/chat/timeline/room/stage-slots.tsx';
+import { ADA, MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
+import { CallStageContext } from '#src/chat/timeline/room/stage-contexts.ts';
 import { DMsPage } from '../dms-page.tsx';
 
 const draw = (text: string) => (place: HTMLElement) => {
   place.textContent = text;
   return () => place.replaceChildren();
 };
+
+test.each([
+  ['others', MIRA],
+  ['themselves', ADA],
+])('nobody is asked to write to %s who can’t encrypt', async (_, peer) => {
+  const { screen } = await renderMessages(
+    <MemoryRouter initialEntries={[`/dm/${peer}`]}>
+      <ReadStateProvider>
+        <DMsPage />
+      </ReadStateProvider>
+    </MemoryRouter>,
+  );
+  const main = screen.getByRole('main');
+  await expect.element(main.getByText(/^Your way of signing in can't encrypt/)).toBeVisible();
+  expect([main.getByRole('textbox').query(), main.getByText('older encryption').query()]).toEqual([null, null]);
+});
+
+test('a conversation with somebody blocked invites nobody to say hello', async () => {
+  const { screen } = await renderMessages(
+    <MemoryRouter initialEntries={[`/dm/${MIRA}`]}>
+      <MuteListContext value={{ mutedPubkeys: new Set([MIRA]), ready: true, wireReady: true, configReady: true }}>
+        <ReadStateProvider>
+          <DMsPage />
+        </ReadStateProvider>
+      </MuteListContext>
+    </MemoryRouter>,
+  );
+  await expect.element(screen.getByText("You won't see messages from Mira.")).toBeVisible();
+  expect(screen.getByText(/^Say hello/).query()).toBeNull();
+});
 
 test('a private call shows above its conversation and below the list', async () => {
   const stage = {

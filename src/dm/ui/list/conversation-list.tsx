@@ -12,10 +12,11 @@ import { CallBarSlot } from '#src/chat/timeline/room/stage-slots.tsx';
 import { needsDecryptConsent, useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import { useDmAccount, useHasNip44Signer } from '../../inbox/use-dm17-context.ts';
 import { useNip04Supported } from '../../legacy/use-nip04-supported.ts';
-import { useHasUnreadDms } from '../../read-marks/use-has-unread-dms.ts';
+import { useHasUnreadDms } from '../../read-marks/unread-dms.ts';
 import type { DmConversationKey } from '../../types.ts';
 import { LockedBanner } from '../conversation/old-messages.tsx';
 import { useNamesAhead } from '../people/use-names-ahead.ts';
+import { NO_ENCRYPTION } from '../no-encryption.ts';
 import { DmInboxNotice } from '../starting/dm-inbox-notice.tsx';
 import type { ConversationListRow } from './assemble-rows.ts';
 import { ConversationMenu } from './conversation-menu.tsx';
@@ -31,10 +32,6 @@ const MESSAGES = messageDescriptorMap({
   searchPlaceholder: { id: 'dmsPage.list.searchPlaceholder', defaultMessage: 'Search messages or people…' },
   closeSearch: { id: 'dmsPage.list.closeSearch', defaultMessage: 'Close search' },
   newMessage: { id: 'dmsPage.newMessage', defaultMessage: 'New message' },
-  unsupported: {
-    id: 'dmsPage.list.unsupported',
-    defaultMessage: "Your way of signing in can't encrypt, so there are no direct messages.",
-  },
 });
 
 const MORE_BEFORE_END_PX = 300;
@@ -138,9 +135,7 @@ export function ConversationList(props: ConversationListProps) {
         className="flex min-h-0 flex-1 touch-list flex-col overflow-y-auto overscroll-contain px-2 pb-2"
       >
         {!isAble ? (
-          <p className="m-auto p-4 text-center text-balance text-muted-foreground">
-            {formatMessage(MESSAGES.unsupported)}
-          </p>
+          <p className="m-auto p-4 text-center text-balance text-muted-foreground">{formatMessage(NO_ENCRYPTION)}</p>
         ) : view === 'requests' ? (
           <RequestRows rows={lists.requests} onDismissAll={() => onClose(lists.requests)} rowProps={rowProps} />
         ) : (

@@ -1,4 +1,4 @@
-import { Ban, Copy, Pin, PinOff, UserRound, X } from 'lucide-react';
+import { Ban, Copy, PanelLeftClose, PanelLeftOpen, Pin, PinOff, UserRound, X } from 'lucide-react';
 import { copyText } from '#src/core/media/clipboard.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -10,6 +10,7 @@ import { usePinnedDms } from '#src/accounts/lists/follows/use-chosen-conversatio
 import { useBlockMutation } from '#src/accounts/lists/mutes/use-block-mutations.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { isNoteToSelf } from '../../conversation-key.ts';
+import { useDmRailPins } from '../../side/use-dm-rail-pins.ts';
 import type { ConversationListRow } from './assemble-rows.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -23,6 +24,8 @@ const MESSAGES = messageDescriptorMap({
   copyNpub: { id: 'dmsPage.row.copyNpub', defaultMessage: 'Copy profile ID' },
   copied: { id: 'dmsPage.row.copiedNpub', defaultMessage: 'Copied profile ID' },
   copyFailed: { id: 'dmsPage.row.copyFailed', defaultMessage: 'Copy failed' },
+  addToRail: { id: 'dmsPage.row.addToRail', defaultMessage: 'Add to rail' },
+  removeFromRail: { id: 'dmsPage.row.removeFromRail', defaultMessage: 'Remove from rail' },
   close: { id: 'dmsPage.row.closeDm', defaultMessage: 'Close DM' },
 });
 
@@ -64,6 +67,7 @@ export function ConversationMenu({ isRequest, onClose, row }: ConversationMenuPr
         </DropdownMenuItem>
       )}
       {peer && <CopyNpubItem pubkey={peer} />}
+      {peer && <RailItem pubkey={peer} />}
       {!isNoteToSelf(key, self) && (
         <DropdownMenuItem onSelect={() => onClose(row)}>
           <X />
@@ -90,6 +94,18 @@ function BlockItem({ pubkey }: { readonly pubkey: string }) {
     <DropdownMenuItem destructive onSelect={() => void block()}>
       <Ban />
       {formatMessage(MESSAGES.block)}
+    </DropdownMenuItem>
+  );
+}
+
+function RailItem({ pubkey }: { readonly pubkey: string }) {
+  const { formatMessage } = useAppIntl();
+  const { isOnRail, toggleRail } = useDmRailPins();
+  const isThere = isOnRail(pubkey);
+  return (
+    <DropdownMenuItem onSelect={() => toggleRail(pubkey)}>
+      {isThere ? <PanelLeftClose /> : <PanelLeftOpen />}
+      {formatMessage(isThere ? MESSAGES.removeFromRail : MESSAGES.addToRail)}
     </DropdownMenuItem>
   );
 }

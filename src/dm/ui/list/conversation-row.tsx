@@ -1,6 +1,8 @@
+import { Phone } from 'lucide-react';
 import { memo, type MouseEvent, type ReactNode } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { SovraPill } from '#src/personal/sovra/sovra-pill.tsx';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { Link } from '#src/shell/routes/router.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
@@ -18,6 +20,7 @@ import { plainLetters } from '#src/core/plain-letters.ts';
 
 const MESSAGES = messageDescriptorMap({
   encrypted: { id: 'dmsPage.row.encrypted', defaultMessage: 'Encrypted message' },
+  inCall: { id: 'dmsPage.row.inCall', defaultMessage: 'Voice call in progress' },
   unread: { id: 'dmsPage.row.unread', defaultMessage: 'Unread messages' },
 });
 
@@ -39,6 +42,7 @@ export interface ConversationRowProps {
   readonly messageMatch: string | undefined;
   readonly matchId: string | undefined;
   readonly isUnread: boolean;
+  readonly isInCall: boolean;
   readonly isActive: boolean;
   readonly onSelect: (key: DmConversationKey) => void;
   readonly onContextMenu: (event: MouseEvent, key: DmConversationKey) => void;
@@ -76,10 +80,21 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
             )}
           </span>
           <BotPill metadata={metadata} />
+          <SovraPill metadata={metadata} interactive={false} />
         </span>
         <PreviewLine {...props} wanted={wanted} />
       </span>
-      {isUnread && <UnreadDot label={formatMessage(MESSAGES.unread)} />}
+      {props.isInCall ? (
+        <span
+          role="img"
+          aria-label={formatMessage(MESSAGES.inCall)}
+          className="grid size-6 flex-none place-items-center rounded-full bg-success text-success-foreground"
+        >
+          <Phone className="size-3.5" />
+        </span>
+      ) : (
+        isUnread && <UnreadDot label={formatMessage(MESSAGES.unread)} />
+      )}
     </Link>
   );
 });

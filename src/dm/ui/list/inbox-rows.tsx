@@ -1,4 +1,4 @@
-import { ChevronRight, MessageCircleDashed, MessageCircleQuestion } from 'lucide-react';
+import { ChevronRight, MessageCircleDashed, MessageCircleQuestion, SearchX } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -22,6 +22,7 @@ const MESSAGES = messageDescriptorMap({
   pinned: { id: 'dmsPage.list.pinned', defaultMessage: 'Pinned' },
   recent: { id: 'dmsPage.list.recent', defaultMessage: 'Recent' },
   empty: { id: 'dmsPage.list.empty', defaultMessage: 'No conversations yet. Start one with the + button.' },
+  noResults: { id: 'dmsPage.list.noResults', defaultMessage: 'No results found.' },
   peopleYouFollow: { id: 'dmsPage.list.peopleYouFollow', defaultMessage: 'People you follow' },
   historyIncomplete: {
     id: 'dmsPage.list.historyIncomplete',
@@ -96,6 +97,12 @@ function FoundRows({ lists: { inbox, old, requests }, onStart, query, rowProps }
         query={query}
         matches={hits}
       />
+      {/* Each row finds out by itself whether it is there. */}
+      {people.length === 0 && (
+        <EmptyState icon={<SearchX />} className="[a~&]:hidden">
+          {formatMessage(MESSAGES.noResults)}
+        </EmptyState>
+      )}
       {people.length > 0 && <Heading>{formatMessage(MESSAGES.peopleYouFollow)}</Heading>}
       {people.map(({ pubkey }) => (
         <RecipientRow key={pubkey} pubkey={pubkey as Pubkey} onSelect={() => onStart([pubkey])} />

@@ -4,6 +4,7 @@ import { dmReadKey } from '#src/core/names/room-keys.ts';
 import { DeferredRow } from '#src/shell/ui/parts/deferred-row.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
+import { useDmCall } from '../../calls/dm-call-context.ts';
 import type { DmSearchHit } from '../../side/use-dm-search.ts';
 import type { DmConversationKey } from '../../types.ts';
 import { StrangersMedia } from '../people/strangers-media.tsx';
@@ -39,6 +40,7 @@ export function ListedConversations(props: ListedConversationsProps) {
   const { active, matches = NOTHING, offset = 0, previews = NOTHING, query = '', rows, scroller } = props;
   const self = useCurrentUser().user?.pubkey;
   const showsPreviews = useSetting('showDmPreviews');
+  const { talkingWith } = useDmCall();
   const { getLastRead } = useReadState();
   const isUnread = ({ key, latest }: ConversationListRow) =>
     key !== active && latest !== undefined && latest.pubkey !== self && latest.created_at > getLastRead(dmReadKey(key));
@@ -55,6 +57,7 @@ export function ListedConversations(props: ListedConversationsProps) {
           messageMatch={matches.get(row.key)?.text}
           matchId={matches.get(row.key)?.id}
           isUnread={isUnread(row)}
+          isInCall={row.key === (talkingWith as string | undefined)}
           isActive={row.key === active}
           onSelect={props.onSelect}
           onContextMenu={props.onContextMenu}

@@ -21,7 +21,7 @@ export function useDmInboxSetup() {
   const isAble = useHasNip44Signer();
   const { updateConfig } = useAppContext();
   const isOff = useSetting('dmsDisabled');
-  const settings = useSettings(...RELAY_SETTINGS);
+  const settings = useSettings(RELAY_SETTINGS);
   const list = useDmRelayList();
   const [isDismissed, setDismissed] = useState(() => self !== undefined && readLocal(dmInboxNoticeKey(self)) !== null);
   const [isPublishing, setPublishing] = useState(false);

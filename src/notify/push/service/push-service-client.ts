@@ -112,7 +112,8 @@ export class PushServiceClient {
         await this.#listen(url, { id, since: nowSecs - REPLY_SLACK_SECS, signal: done.signal, onReply });
         await pool.relay(url).event(request, { signal: done.signal });
       };
-      await Promise.allSettled(relays.map(publish));
+      // One relay is enough, so nobody waits for another that is gone.
+      void Promise.allSettled(relays.map(publish));
       return resultOf(await reply, method);
     } finally {
       clearTimeout(timer);

@@ -2,12 +2,15 @@ import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { reasonOf } from '#src/core/reason-of.ts';
 import { runAccountExitHooks } from '#src/accounts/login/account-exit.ts';
 import type { NotificationConfig } from '../../config/types.ts';
 import { foregroundNotificationsEnabled, requestForegroundNotifications } from '../../foreground/foreground-intent.ts';
 import { BASE_PUSH_LIMITS } from '../watches/fit-push-watches.ts';
 import type { PushInputs, PushPath } from './push-path.ts';
 import { PushSession } from './push-session.ts';
+import { webPushPath } from './web-push-path.ts';
 
 const ME = 'e'.repeat(64) as Pubkey;
 const LETTERS = {
@@ -129,10 +132,15 @@ test('a service that does not answer is asked four times, then the person is', a
   await settled().toMatchObject({ enabled: true, error: undefined });
 });
 
-test('a device that does not tell how it stands can be asked again', async () => {
+test('a device that does not tell how it stands is asked again when the person comes back', async () => {
   stop();
   let isBroken = true;
+  let look = () => {};
   begin({
+    watch(onChange) {
+      look = () => onChange('look');
+      return () => {};
+    },
     async readPermission() {
       if (isBroken) throw new TypeError('x is undefined');
       return { permission, isSubscribed: false };
@@ -140,8 +148,20 @@ test('a device that does not tell how it stands can be asked again', async () =>
   });
   await settled().toMatchObject({ ready: false, error: expect.stringContaining("couldn't prepare") });
   isBroken = false;
-  session.retry();
+  look();
   await settled().toMatchObject({ ready: true, error: undefined });
+});
+
+test('a browser that lets no service worker begin leaves nobody waiting', async () => {
+  vi.stubGlobal('navigator', { serviceWorker: { ready: new Promise(() => {}) } });
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const reason = webPushPath(ME, {} as RelayPool)
+    .prepare()
+    .catch(reasonOf);
+  await expect.poll(() => vi.getTimerCount()).toBeGreaterThan(0);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await reason).toContain("couldn't prepare background notifications");
+  vi.unstubAllGlobals();
 });
 
 test('a permission that is refused is no error', async () => {

@@ -183,7 +183,10 @@ export class PushSession {
 
   /** Somebody may have changed the permission in the browser's settings, or the browser the subscription. */
   async #look(isRegisteredAnew: boolean): Promise<void> {
-    if (!this.#target || this.#isOver) return;
+    if (this.#isOver) return;
+    // What could not be prepared may go by now.
+    if (!this.#state.ready && this.#state.error) return this.retry();
+    if (!this.#target) return;
     const { isSubscribed, permission } = await this.#path.readPermission();
     const isWanted = permission === 'granted' && readPushIntent();
     this.#set({ permission, enabled: isSubscribed && isWanted });

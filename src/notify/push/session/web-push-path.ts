@@ -1,4 +1,5 @@
 import { base64urlnopad } from '@scure/base';
+import { sleep } from '#src/core/clock.ts';
 import { PUSH2_PUBKEY, PUSH2_RELAYS } from '#src/core/config/push-service.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -20,6 +21,9 @@ const NO_KEYS = messageDescriptor({
   defaultMessage: "OSTREL couldn't prepare background notifications in this browser.",
 });
 
+/** A first visit loads the whole program once more before the worker begins. Some browsers never let it. */
+const WORKER_WAIT_MS = 60_000;
+
 /** The browser wakes the service worker, which knows by then what to say. */
 export function webPushPath(self: Pubkey, pool: Pick<RelayPool, 'relay'>): PushPath {
   let session: WebPushSession | undefined;
@@ -31,7 +35,8 @@ export function webPushPath(self: Pubkey, pool: Pick<RelayPool, 'relay'>): PushP
     });
     try {
       const applicationServerKey = new Uint8Array(base64urlnopad.decode(identity.vapidPublicKey));
-      const registration = await navigator.serviceWorker.ready;
+      const registration = await Promise.race([navigator.serviceWorker.ready, sleep(WORKER_WAIT_MS)]);
+      if (!registration) throw new Error('No service worker has begun');
       const known = await registration.pushManager.getSubscription();
       // Nobody has the key of this one any more.
       if (known && !hasServerKey(known, applicationServerKey)) await unsubscribe(known);

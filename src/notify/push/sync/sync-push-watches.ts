@@ -25,7 +25,7 @@ async function register(sync: PushSync, isCurrent: IsCurrent): Promise<PushSyncR
   const watches = carryOverUnreadyPlanes(specs, readLastPushSet(pubkey), planes);
   const { dropped, subscriptions } = fitPushWatchesToLimits(watches, target.limits);
   if (dropped > 0) {
-    console.warn(`[push] ${dropped} subscription(s) exceed the ${target.kind} limit and were not registered`);
+    console.warn(`[push] ${dropped} subscription(s) exceed the ${target.kind} limit and were not registered whole`);
   }
   if (!(await target.set(subscriptions, isCurrent, gestureSubscription)) || !isCurrent()) return NOTHING_DONE;
   writeLastPushSet(pubkey, watches);

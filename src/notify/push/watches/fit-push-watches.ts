@@ -1,21 +1,50 @@
 import { chunksOf } from '#src/core/chunks-of.ts';
 import type { NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { jsonBytes, MAX_VALUES_BYTES } from '#src/accounts/settings/documents/document-size.ts';
 import type { PushLimits, PushServiceSubscription, PushWatch } from './types.ts';
 import { pushWatchPlane } from './watch-plane.ts';
 
 /** What a host's own push object takes. */
 export const BASE_PUSH_LIMITS: PushLimits = { subscriptions: 10, filters: 10, relays: 10, list: 500 };
-export const SERVICE_PUSH_LIMITS: PushLimits = { ...BASE_PUSH_LIMITS, subscriptions: 100 };
+/** The service is asked over relays, which take no long events. */
+export const SERVICE_PUSH_LIMITS: PushLimits = { ...BASE_PUSH_LIMITS, subscriptions: 100, bytes: MAX_VALUES_BYTES };
 
 interface FittedWatches {
   readonly subscriptions: readonly PushServiceSubscription[];
-  /** How many there was no room for. */
+  /** How many there was no room for, or not for all that they name. */
   readonly dropped: number;
 }
 
-/** Packs the watches into what a backend accepts. Private messages come first, then communities, then relay groups. */
+/**
+ * Packs the watches into what a backend accepts. Private messages come first, then communities, then relay groups. Where all
+ * together are too long, the longest lists give way.
+ */
 export function fitPushWatchesToLimits(watches: readonly PushWatch[], limits: PushLimits): FittedWatches {
+  const { bytes = Infinity } = limits;
+  let fitted = packWatches(watches, limits);
+  let longest = Math.max(0, ...watches.map(({ filter }) => longestListOf(filter)));
+  while (longest > 1 && jsonBytes(fitted.subscriptions) > bytes) {
+    longest = Math.floor(longest * 0.9);
+    const { dropped, subscriptions } = packWatches(
+      watches.map((watch) => ({ ...watch, filter: withListsUpTo(watch.filter, longest) })),
+      limits,
+    );
+    const cutCount = watches.filter(({ filter }) => longestListOf(filter) > longest).length;
+    fitted = { subscriptions, dropped: dropped + cutCount };
+  }
+  return fitted;
+}
+
+const longestListOf = (filter: NostrFilter): number =>
+  Math.max(0, ...Object.values(filter).map((value) => (Array.isArray(value) ? value.length : 0)));
+
+const withListsUpTo = (filter: NostrFilter, length: number): NostrFilter =>
+  Object.fromEntries(
+    Object.entries(filter).map(([name, value]) => [name, Array.isArray(value) ? value.slice(0, length) : value]),
+  );
+
+function packWatches(watches: readonly PushWatch[], limits: PushLimits): FittedWatches {
   const groups = new Map<string, { readonly relays: readonly RelayUrl[]; readonly filters: NostrFilter[] }>();
   for (const { filter, relays } of watches.toSorted((a, b) => priorityOf(a.id) - priorityOf(b.id))) {
     if (relays.length === 0) continue;

@@ -98,6 +98,21 @@ test('what is too long for a backend is cut, and private messages come first', (
   expect(subscriptions[3]?.filters.map((filter) => filter['#h']?.length)).toEqual([500, 100]);
 });
 
+test('what is asked of the service fits into an event, and of many names everybody keeps some', () => {
+  const many = (id: string, count: number): PushWatch => ({
+    id,
+    relays: [A],
+    filter: { kinds: [4], authors: Array.from({ length: count }, (_, n) => String(n).padStart(64, '0')) },
+  });
+  const watches = [many('sarvik-dm', 1_000), many('sarvik-t2-x', 200)];
+  const { dropped, subscriptions } = fitPushWatchesToLimits(watches, SERVICE_PUSH_LIMITS);
+  expect(JSON.stringify(subscriptions).length).toBeLessThan(40_000);
+  const [messages = 0, community] = subscriptions.flatMap(({ filters }) =>
+    filters.map(({ authors }) => authors?.length),
+  );
+  expect([messages > 300, community, dropped]).toEqual([true, 200, 1]);
+});
+
 test('a backend that takes little is left without what matters least', () => {
   const groups = Array.from({ length: 12 }, (_, n) =>
     watch(`sarvik-groups-${n}`, [`wss://${n}.example` as RelayUrl], 1),

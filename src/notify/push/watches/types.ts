@@ -23,6 +23,8 @@ export interface PushLimits {
   readonly relays: number;
   /** Values in one list of a filter. */
   readonly list: number;
+  /** Of all subscriptions together, as JSON. */
+  readonly bytes?: number;
 }
 
 /** A group on a relay that may notify. */

@@ -1,28 +1,33 @@
-import { useContext } from 'react';
 import { useAcceptedDms } from '#src/accounts/lists/follows/use-chosen-conversations.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
-import { HasPageContext } from '#src/shell/routes/built-pages.ts';
+import { setPendingShare } from '#src/shell/launch/pending-share.ts';
 import { useNavigate } from '#src/shell/routes/router.tsx';
 import { joinPeerKey } from '#src/dm/conversation-key.ts';
 import { useClosedDms } from '#src/dm/side/use-closed-dms.ts';
 import { useStartedDms } from '#src/dm/side/use-started-dms.ts';
 
-/**
- * Opens the private conversation with somebody; nothing where there can be none. Who `begins` it wants to write to them:
- * others may only want to read what a stranger has sent, and decide then.
- */
-export function useMessageWay(pubkey: string, { begins = false } = {}): (() => void) | undefined {
+interface MessageWayOptions {
+  /** The person wants to write to them: others may only want to read what a stranger has sent, and decide then. */
+  readonly begins?: boolean;
+  /** What stands in the text box then, for the person to send it. */
+  readonly text?: string | undefined;
+}
+
+/** Opens the private conversation with somebody; nothing where there can be none. */
+export function useMessageWay(
+  pubkey: string,
+  { begins = false, text }: MessageWayOptions = {},
+): (() => void) | undefined {
   const navigate = useNavigate();
-  const hasPage = useContext(HasPageContext)('/dm');
   const dmsDisabled = useSetting('dmsDisabled');
   const user = useCurrentUser().user;
   const npub = safeNpubEncode(pubkey);
   const { reopen } = useClosedDms();
   const { accept } = useAcceptedDms();
   const startedDms = useStartedDms();
-  const canMessage = hasPage && !dmsDisabled && user && user.pubkey !== pubkey && npub;
+  const canMessage = !dmsDisabled && user && user.pubkey !== pubkey && npub;
   if (!canMessage) return undefined;
   return () => {
     if (begins) {
@@ -32,6 +37,8 @@ export function useMessageWay(pubkey: string, { begins = false } = {}): (() => v
       accept(pubkey);
       startedDms.start(conversation);
     }
-    void navigate(`/dm/${npub}`);
+    const path = `/dm/${npub}`;
+    if (text) setPendingShare({ text, files: [] }, path);
+    void navigate(path);
   };
 }

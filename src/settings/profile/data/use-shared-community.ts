@@ -16,6 +16,7 @@ const STALE_MS = 60_000;
 export interface SharedCommunity {
   readonly idHex: string;
   readonly name: string;
+  readonly icon: unknown;
 }
 
 /** This deployment's community, if the reader and somebody else are both in it. The device knows that by itself. */
@@ -37,6 +38,6 @@ export function useSharedCommunity(pubkey: Pubkey): SharedCommunity | undefined 
     networkMode: 'always',
   });
   return isMember && community
-    ? { idHex: community.idHex, name: control?.metadata?.name || community.name }
+    ? { idHex: community.idHex, name: control?.metadata?.name || community.name, icon: control?.metadata?.icon }
     : undefined;
 }

@@ -18,7 +18,7 @@ import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { ProfileBanner } from '../profile-banner.tsx';
 import { AvatarShapeDialog } from './avatar-shape-dialog.tsx';
 import { isNip05Wrong, MAX_PRONOUNS, type ProfileFormValues } from './profile-form.ts';
-import type { ImageField } from './use-profile-images.tsx';
+import type { ImageField } from './use-picked-image.tsx';
 
 const MESSAGES = messageDescriptorMap({
   name: { id: 'profileCard.name', defaultMessage: 'Name' },
@@ -109,7 +109,7 @@ export function ProfileHead({ pubkey, values, onChange, onPickImage }: ProfileHe
               />
             </div>
           </div>
-          <p id={nip05Hint} className={cn('text-sm text-muted-foreground', isWrong && 'text-destructive')}>
+          <p id={nip05Hint} className={cn('text-sm', isWrong ? 'text-destructive' : 'text-muted-foreground')}>
             {formatMessage(isWrong ? MESSAGES.nip05Invalid : MESSAGES.nip05Hint)}
           </p>
           <Textarea

@@ -23,7 +23,7 @@ import {
 } from './profile-form.ts';
 import { isPaymentWrong } from './payment-targets-editor.tsx';
 import { describeImages, editionTags } from './profile-image-tags.ts';
-import type { ImageField } from './use-profile-images.tsx';
+import type { ImageField } from './use-picked-image.tsx';
 
 const MESSAGES = messageDescriptorMap({
   loggedOut: {

@@ -20,6 +20,7 @@ const MESSAGES = messageDescriptorMap({
   title: { id: 'profileShareDialog.title', defaultMessage: 'Share your profile' },
   heading: { id: 'profileShareDialog.heading', defaultMessage: 'share your profile' },
   yourProfile: { id: 'profileShareDialog.yourProfile', defaultMessage: 'your profile' },
+  qrAlt: { id: 'profileShareDialog.qrAlt', defaultMessage: 'Profile QR code' },
   shareTitle: { id: 'profileShareDialog.shareTitle', defaultMessage: '{name} on OSTREL' },
   shareText: { id: 'profileShareDialog.shareText', defaultMessage: 'Find me on OSTREL' },
 });
@@ -59,7 +60,13 @@ export function ProfileShareDialog({ open, onOpenChange }: OwnDialogProps) {
             />
           </p>
         </div>
-        <QRCode value={link} size={400} colors={qrColorsFromTheme()} className="mx-auto size-64 rounded-lg" />
+        <QRCode
+          value={link}
+          size={400}
+          colors={qrColorsFromTheme()}
+          alt={formatMessage(MESSAGES.qrAlt)}
+          className="mx-auto size-64 rounded-lg"
+        />
         <button type="button" className="field min-w-0 gap-2 px-3 font-mono text-sm" onClick={copy}>
           <span className="truncate">{link}</span>
           <CopyIcon aria-hidden className="ms-auto size-4 shrink-0" />

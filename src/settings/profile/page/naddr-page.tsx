@@ -9,11 +9,13 @@ import { parseThemeEvent, THEME_DEFINITION_KIND } from '#src/personal/themes/the
 import { Link, usePageId } from '#src/shell/routes/router.tsx';
 import { buttonClass } from '#src/shell/ui/inputs/button.tsx';
 import { DetailPage } from '#src/shell/ui/panes/detail-page.tsx';
+import { ProfileCardProvider } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { NotFound } from '#src/shell/ui/status/not-found.tsx';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 import { EmbeddedNoteCard } from '#src/chat/render/quotes/embedded-note-card.tsx';
 import { SharedEvent } from '#src/chat/render/quotes/shared-event.tsx';
 import { useAddrEvent } from '#src/chat/render/quotes/use-event.ts';
+import { useDiscoverRelays } from '#src/community/admin/listings/use-discover-relays.ts';
 import { NoticePage } from '#src/discover/join/notice-page.tsx';
 import { PackEmojis } from './pack-emojis.tsx';
 import { ThemePreviewPanel } from './theme-preview-panel.tsx';
@@ -29,7 +31,7 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage:
       "{noun, select, theme {Couldn't find this theme. It may have been deleted, or its relays are unreachable.} emojiPack {Couldn't find this emoji pack. It may have been deleted, or its relays are unreachable.} other {Couldn't find this event. It may have been deleted, or its relays are unreachable.}}",
   },
-  backToBase: { id: 'notFound.backToBase', defaultMessage: 'Back to base' },
+  browseDiscover: { id: 'naddrPage.browseDiscover', defaultMessage: 'Browse Discover' },
 });
 
 interface SharedKind {
@@ -47,10 +49,17 @@ export function NaddrPage() {
   const { formatMessage } = useAppIntl();
   const id = parseNostrId(usePageId().toLowerCase());
   const { addr, relays } = id?.kind === 'addr' ? id : {};
-  const { data: event, isPending } = useAddrEvent(addr, relays);
+  const discoverRelays = useDiscoverRelays();
+  const { data: event, isPending } = useAddrEvent(addr, [...(relays ?? []), ...discoverRelays]);
   if (!addr) return <NotFound />;
   const { noun, icon }: SharedKind = KINDS[addr.kind] ?? { noun: 'other' };
-  if (event) return <FoundEvent event={event} icon={icon} />;
+  if (event) {
+    return (
+      <ProfileCardProvider>
+        <FoundEvent event={event} icon={icon} />
+      </ProfileCardProvider>
+    );
+  }
   if (isPending) {
     return (
       <DetailPage title={<Skeleton className="h-5 w-40" />} icon={icon}>
@@ -66,8 +75,8 @@ export function NaddrPage() {
         title={formatMessage(MESSAGES.missingTitle, { noun })}
         text={formatMessage(MESSAGES.missingBody, { noun })}
       >
-        <Link to="/" className={buttonClass({ variant: 'primary' })}>
-          {formatMessage(MESSAGES.backToBase)}
+        <Link to="/discover" className={buttonClass({ variant: 'primary' })}>
+          {formatMessage(MESSAGES.browseDiscover)}
         </Link>
       </NoticePage>
     </DetailPage>

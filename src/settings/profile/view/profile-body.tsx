@@ -1,4 +1,13 @@
-import { BadgeCheck, Ellipsis, MessageCircle, Palette, Pencil, UserRoundCheck, UserRoundPlus } from 'lucide-react';
+import {
+  BadgeCheck,
+  Ellipsis,
+  Gift,
+  MessageCircle,
+  Palette,
+  Pencil,
+  UserRoundCheck,
+  UserRoundPlus,
+} from 'lucide-react';
 import { Suspense, useState, type CSSProperties } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useFollowToggle } from '#src/accounts/lists/follows/use-follow-toggle.ts';
@@ -17,7 +26,13 @@ import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Dialog, DialogContent, DialogTitle } from '#src/shell/ui/overlays/dialog.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#src/shell/ui/menus/dropdown-menu.tsx';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { lazyPart, wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
@@ -26,8 +41,12 @@ import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { DROPDOWN_PARTS } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
 import { ModerationActionsMenu } from '#src/chat/timeline/panels/moderation/moderation-menu-section.tsx';
 import { useUserModeration } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
+import { parseSovraMembership, sovraNameStyle } from '#src/personal/sovra/membership.ts';
+import { SovraEffectOverlay } from '#src/personal/sovra/sovra-effect-overlay.tsx';
+import { SovraPill } from '#src/personal/sovra/sovra-pill.tsx';
 import { BotPill } from '#src/chat/timeline/message/row/bot-pill.tsx';
 import { readPronouns } from '#src/chat/timeline/fold/read-pronouns.ts';
+import { sovraGiftMessage, useSovraGift } from '../../sovra/gift/use-sovra-gift.ts';
 import { useProfileTheme } from '../data/profile-theme.ts';
 import { useMessageWay } from '../data/use-message-way.ts';
 import { NpubButton } from '../npub-button.tsx';
@@ -56,6 +75,7 @@ const MESSAGES = messageDescriptorMap({
   follow: { id: 'profileDialog.follow', defaultMessage: 'Follow' },
   following: { id: 'profileDialog.followingButton', defaultMessage: 'Following' },
   moreActions: { id: 'profileDialog.moreActions', defaultMessage: 'More actions' },
+  giftSovra: { id: 'profileDialog.giftSovra', defaultMessage: 'Gift OSTREL Sovra' },
   viewBanner: { id: 'profileDialog.viewBanner', defaultMessage: 'View banner' },
 });
 
@@ -72,76 +92,81 @@ export function ProfileBody({ pubkey }: ProfileBodyProps) {
   const [isBannerViewed, setIsBannerViewed] = useState(false);
   const name = profileDisplayName(metadata, pubkey);
   const pronouns = readPronouns({ pronouns: metadata?.['pronouns'] });
+  const sovra = parseSovraMembership(metadata);
   const banner = sanitizeMediaUrl(metadata?.banner);
   const { data: { theme } = {} } = useProfileTheme(pubkey);
   const look = useThemeLook(theme);
   return (
-    <div
-      className={cn(
-        'h-full overflow-y-auto pb-[calc(1.5rem+env(safe-area-inset-bottom))]',
-        theme && 'in-theme bg-background text-foreground',
-      )}
-      style={look}
-    >
-      {banner ? (
-        <button
-          type="button"
-          aria-label={formatMessage(MESSAGES.viewBanner)}
-          className="block w-full cursor-zoom-in"
-          onClick={() => setIsBannerViewed(true)}
-        >
-          <ProfileBanner src={banner} imeta={imeta?.banner} className="max-h-72" />
-        </button>
-      ) : (
-        <ProfileBanner src={undefined} imeta={undefined} className="max-h-40" />
-      )}
-      <div className="px-4 sm:px-6">
-        <div className="flex flex-wrap items-end justify-between gap-x-4 gap-y-3">
-          <ProfilePicture pubkey={pubkey} name={name} className="-mt-12 size-28 ring-background" />
-          <div className="flex flex-wrap items-center gap-2">
-            <SiteLink {...{ pubkey, name }} />
-            {isMe && <EditThemeButton theme={theme} />}
-            {isMe ? <EditButton /> : <PersonActions pubkey={pubkey} />}
+    <>
+      <SovraEffectOverlay effect={sovra?.effect} />
+      <div
+        className={cn(
+          'h-full overflow-y-auto pb-[calc(1.5rem+env(safe-area-inset-bottom))]',
+          theme && 'in-theme bg-background text-foreground',
+        )}
+        style={look}
+      >
+        {banner ? (
+          <button
+            type="button"
+            aria-label={formatMessage(MESSAGES.viewBanner)}
+            className="block w-full cursor-zoom-in"
+            onClick={() => setIsBannerViewed(true)}
+          >
+            <ProfileBanner src={banner} imeta={imeta?.banner} className="max-h-72" />
+          </button>
+        ) : (
+          <ProfileBanner src={undefined} imeta={undefined} className="max-h-40" />
+        )}
+        <div className="px-4 sm:px-6">
+          <div className="flex flex-wrap items-end justify-between gap-x-4 gap-y-3">
+            <ProfilePicture pubkey={pubkey} name={name} className="-mt-12 size-28 ring-background" />
+            <div className="flex flex-wrap items-center gap-2">
+              <SiteLink {...{ pubkey, name }} />
+              {isMe && <EditThemeButton theme={theme} />}
+              {isMe ? <EditButton /> : <PersonActions pubkey={pubkey} />}
+            </div>
           </div>
-        </div>
-        <div className="mt-3 grid gap-2">
-          <div>
-            <h2 className="name flex items-center gap-2 text-2xl">
-              <span className="min-w-0 wrap-anywhere">
-                <UserName pubkey={pubkey} name={name} tags={event?.tags} />
-              </span>
-              <BotPill metadata={metadata} />
-            </h2>
-            {pronouns && <p className="text-sm text-muted-foreground">{pronouns}</p>}
+          <div className="mt-3 grid gap-2">
+            <div>
+              <h2 className="name flex items-center gap-2 text-2xl">
+                <span className="min-w-0 wrap-anywhere" {...sovraNameStyle(sovra?.name, 'always')}>
+                  <UserName pubkey={pubkey} name={name} tags={event?.tags} />
+                </span>
+                <BotPill metadata={metadata} />
+                <SovraPill metadata={metadata} />
+              </h2>
+              {pronouns && <p className="text-sm text-muted-foreground">{pronouns}</p>}
+            </div>
+            {metadata?.nip05 && (
+              <p className="flex items-center gap-1.5 text-sm text-muted-foreground">
+                <BadgeCheck aria-hidden className="size-4 shrink-0" />
+                <span className="wrap-anywhere">{metadata.nip05.replace(/^_@/, '')}</span>
+              </p>
+            )}
+            <NpubButton pubkey={pubkey} />
+            <FollowNumbers pubkey={pubkey} />
+            <PersonStatus pubkey={pubkey} />
+            {metadata?.about && (
+              <p
+                className="max-w-prose wrap-anywhere whitespace-pre-line"
+                style={{ fontFamily: 'var(--profile-text-font)' }}
+              >
+                {metadata.about}
+              </p>
+            )}
           </div>
-          {metadata?.nip05 && (
-            <p className="flex items-center gap-1.5 text-sm text-muted-foreground">
-              <BadgeCheck aria-hidden className="size-4 shrink-0" />
-              <span className="wrap-anywhere">{metadata.nip05.replace(/^_@/, '')}</span>
-            </p>
-          )}
-          <NpubButton pubkey={pubkey} />
-          <FollowNumbers pubkey={pubkey} />
-          <PersonStatus pubkey={pubkey} />
-          {metadata?.about && (
-            <p
-              className="max-w-prose wrap-anywhere whitespace-pre-line"
-              style={{ fontFamily: 'var(--profile-text-font)' }}
-            >
-              {metadata.about}
-            </p>
-          )}
+          <ProfileDetails pubkey={pubkey} />
         </div>
-        <ProfileDetails pubkey={pubkey} />
+        {isBannerViewed && banner && (
+          <ViewedPicture
+            picture={imeta?.banner ?? { url: banner }}
+            name={name}
+            onClose={() => setIsBannerViewed(false)}
+          />
+        )}
       </div>
-      {isBannerViewed && banner && (
-        <ViewedPicture
-          picture={imeta?.banner ?? { url: banner }}
-          name={name}
-          onClose={() => setIsBannerViewed(false)}
-        />
-      )}
-    </div>
+    </>
   );
 }
 
@@ -214,6 +239,9 @@ function PersonActions({ pubkey }: { readonly pubkey: Pubkey }) {
   const { canToggle, isFollowing, isPending, toggle } = useFollowToggle(pubkey);
   const { actions, dialogs } = useUserModeration(pubkey);
   const message = useMessageWay(pubkey, { begins: true });
+  const { url } = useSovraGift();
+  const giveSovra = useMessageWay(pubkey, { begins: true, text: url && sovraGiftMessage(url) });
+  const gift = parseSovraMembership(useAuthor(pubkey).data?.metadata) ? undefined : giveSovra;
   return (
     <>
       {message && (
@@ -236,7 +264,7 @@ function PersonActions({ pubkey }: { readonly pubkey: Pubkey }) {
           {formatMessage(isFollowing ? MESSAGES.following : MESSAGES.follow)}
         </Button>
       )}
-      {actions.length > 0 && (
+      {(actions.length > 0 || gift) && (
         <DropdownMenu>
           <DropdownMenuTrigger asChild>
             <IconButton label={formatMessage(MESSAGES.moreActions)}>
@@ -244,6 +272,13 @@ function PersonActions({ pubkey }: { readonly pubkey: Pubkey }) {
             </IconButton>
           </DropdownMenuTrigger>
           <DropdownMenuContent align="end">
+            {gift && (
+              <DropdownMenuItem onSelect={gift}>
+                <Gift aria-hidden />
+                {formatMessage(MESSAGES.giftSovra)}
+              </DropdownMenuItem>
+            )}
+            {gift && actions.length > 0 && <DropdownMenuSeparator />}
             <ModerationActionsMenu parts={DROPDOWN_PARTS} actions={actions} />
           </DropdownMenuContent>
         </DropdownMenu>

@@ -15,8 +15,9 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
-import { initialOf } from '#src/chat/timeline/message/row/name-look.ts';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
+import { CommunityIcon } from '#src/community/moderation/listings/community-icon.tsx';
+import { AreasOfPerson } from '#src/community/settings/areas/summary/areas-of-person.tsx';
 import { useSharedFollowers } from '../data/follow-numbers.ts';
 import { useProfileBadges, type ProfileBadge } from '../data/profile-badges.ts';
 import { useSharedCommunity } from '../data/use-shared-community.ts';
@@ -49,6 +50,10 @@ export function ProfileDetails({ pubkey }: DetailsProps) {
     <div className={cn('mt-6 grid items-start gap-4', hasAbout && 'lg:grid-cols-[1fr_18rem]')}>
       {hasAbout && <About entries={entries} />}
       <div className={cn('grid items-start gap-4', !hasAbout && 'sm:grid-cols-2')}>
+        <AreasOfPerson
+          pubkey={pubkey}
+          frame={(summary) => <div className="settings-panel min-w-0 p-4">{summary}</div>}
+        />
         <Badges pubkey={pubkey} />
         <SharedCommunityCard pubkey={pubkey} />
         <SharedFollowers pubkey={pubkey} />
@@ -157,9 +162,7 @@ function SharedCommunityCard({ pubkey }: DetailsProps) {
   return (
     <Section title="OSTREL" icon={<Compass aria-hidden />}>
       <Link to={`/c/${community.idHex}`} className="flex items-center gap-2.5 font-medium hover:underline">
-        <span aria-hidden className="tile cut-sm grid size-8 place-items-center bg-wash-2">
-          {initialOf(community.name || '#')}
-        </span>
+        <CommunityIcon communityId={community.idHex} icon={community.icon} name={community.name} className="size-8" />
         <span className="truncate">{community.name}</span>
       </Link>
     </Section>

@@ -3,22 +3,24 @@ import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
 import { useDm17Conversations } from '../conversation/use-dm17-conversations.ts';
+import { joinPeerKey } from '../conversation-key.ts';
 import { useNip04Conversations } from '../legacy/use-nip04-conversations.ts';
 import { arrivalTimeOf } from '../protocol/rumor.ts';
+import { useClosedDms } from '../side/use-closed-dms.ts';
+import type { DmConversationKey } from '../types.ts';
 
-/** Whether somebody whom the person knows has written something that is unread. Requests of strangers don't count. */
-export const useHasUnreadDms = (): boolean => useUnreadDmCount() > 0;
-
-/** In how many conversations that is so. */
-export function useUnreadDmCount(): number {
+/** Goes through all conversations, and so is for the service alone: others ask `useUnreadDms`. The newest come first. */
+export function useUnreadConversations(): readonly DmConversationKey[] {
   const self = useCurrentUser().user?.pubkey;
   const { isKnown } = useKnownPeers();
   const { getLastRead } = useReadState();
+  const { isClosed } = useClosedDms();
   const legacy = useNip04Conversations().conversations.map(({ latest, mine, peer }) => ({
-    key: peer,
+    key: joinPeerKey([peer]),
     peers: [peer],
     mine,
     author: latest.pubkey,
+    id: latest.id,
     atSecs: latest.created_at,
   }));
   const dm17 = useDm17Conversations().conversations.map(({ key, latest, mine, peers }) => ({
@@ -26,10 +28,17 @@ export function useUnreadDmCount(): number {
     peers,
     mine,
     author: latest.author,
+    id: latest.rumorId,
     atSecs: arrivalTimeOf(latest),
   }));
-  return [...legacy, ...dm17].filter(
-    ({ atSecs, author, key, mine, peers }) =>
-      author !== self && atSecs > getLastRead(dmReadKey(key)) && peers.every((peer) => isKnown(peer, mine)),
-  ).length;
+  const unread = [...legacy, ...dm17].filter(
+    ({ atSecs, author, id, key, mine, peers }) =>
+      author !== self &&
+      atSecs > getLastRead(dmReadKey(key)) &&
+      peers.every((peer) => isKnown(peer, mine)) &&
+      // Nobody would find what a mark then means.
+      !isClosed(key, { id, created_at: atSecs }),
+  );
+  // With one person there can be old-style messages and others.
+  return [...new Set(unread.toSorted((a, b) => b.atSecs - a.atSecs).map(({ key }) => key))];
 }

@@ -1,0 +1,132 @@
+import { MessageCircleWarning, Phone } from 'lucide-react';
+import { useRef, useState } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { cn } from '#src/shell/ui/cn.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
+import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
+import { MountWhenOpened } from '#src/shell/ui/overlays/mount-when-opened.tsx';
+import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
+import { UserName } from '#src/shell/ui/people/user-name.tsx';
+import { useComposerAnchor } from '#src/chat/timeline/message/menu/composer-anchor.ts';
+import { useDmCall } from '../../calls/dm-call-context.ts';
+import { useDmCallPeerLikelihood } from '../../side/use-call-likelihood.ts';
+
+const MESSAGES = messageDescriptorMap({
+  join: { id: 'dmsPage.call.join', defaultMessage: 'Join voice call' },
+  start: { id: 'dmsPage.call.start', defaultMessage: 'Start voice call' },
+  warnTitle: { id: 'dmsPage.call.warnTitle', defaultMessage: 'Message them before you call' },
+  warnHeading: { id: 'dmsPage.call.warnHeading', defaultMessage: 'message them before you call' },
+  warning: {
+    id: 'dmsPage.call.warnDescription',
+    defaultMessage:
+      "{name} probably won't get your call yet. Calls only ring for people who follow you or have messaged you. Send them a message, and once they reply, you can call.",
+  },
+  anyway: { id: 'dmsPage.call.anyway', defaultMessage: 'Call anyway' },
+  message: { id: 'dmsPage.call.sendMessage', defaultMessage: 'Send a message' },
+});
+
+interface DmCallButtonProps {
+  readonly peer: Pubkey;
+  /** A message of theirs is in the conversation. */
+  readonly hasWritten: boolean;
+}
+
+/** Calls somebody, or answers their call. In the call itself it is gone, and shows who is there. */
+export function DmCallButton({ hasWritten, peer }: DmCallButtonProps) {
+  const { canCall, caller, People, talkingWith } = useDmCall();
+  const self = useCurrentUser().user?.pubkey;
+  const isTalking = talkingWith === peer;
+  return (
+    <>
+      {(isTalking || caller === peer) && People && (
+        <SeldomPart>
+          <People peer={peer} />
+        </SeldomPart>
+      )}
+      {canCall && peer !== self && !isTalking && <CallButton peer={peer} hasWritten={hasWritten} />}
+    </>
+  );
+}
+
+function CallButton({ hasWritten, peer }: DmCallButtonProps) {
+  const { formatMessage } = useAppIntl();
+  const { acceptCall, caller, startCall } = useDmCall();
+  const [isWarning, setWarning] = useState(false);
+  const [isCalling, setCalling] = useState(false);
+  const isRinging = caller === peer;
+  const isUnheard = useDmCallPeerLikelihood(peer, hasWritten) === 'unlikely' && !isRinging;
+  const call = async () => {
+    setWarning(false);
+    setCalling(true);
+    await startCall(peer);
+    setCalling(false);
+  };
+  return (
+    <>
+      <IconButton
+        label={formatMessage(isRinging ? MESSAGES.join : MESSAGES.start)}
+        {...(isUnheard && { 'data-tip': formatMessage(MESSAGES.warnTitle), 'aria-haspopup': 'dialog' })}
+        disabled={isCalling}
+        className={cn('touch:size-11', isRinging && 'animate-pulse text-success', isUnheard && 'opacity-50')}
+        onClick={() => {
+          if (isRinging) acceptCall();
+          else if (isUnheard) setWarning(true);
+          else void call();
+        }}
+      >
+        <Phone />
+      </IconButton>
+      <MountWhenOpened open={isWarning}>
+        <CallWarning peer={peer} isOpen={isWarning} onClose={() => setWarning(false)} onCall={() => void call()} />
+      </MountWhenOpened>
+    </>
+  );
+}
+
+interface CallWarningProps {
+  readonly peer: Pubkey;
+  readonly isOpen: boolean;
+  readonly onClose: () => void;
+  readonly onCall: () => void;
+}
+
+/** Calls of strangers ring nowhere. */
+function CallWarning({ isOpen, onCall, onClose, peer }: CallWarningProps) {
+  const { formatMessage } = useAppIntl();
+  const composer = useComposerAnchor();
+  const isWriting = useRef(false);
+  const write = () => {
+    isWriting.current = true;
+    onClose();
+  };
+  return (
+    <Dialog open={isOpen} onOpenChange={(open) => !open && onClose()}>
+      <ChromeDialogContent
+        title={formatMessage(MESSAGES.warnTitle)}
+        onCloseAutoFocus={(event) => {
+          if (!isWriting.current) return;
+          isWriting.current = false;
+          event.preventDefault();
+          composer.current?.querySelector('textarea')?.focus();
+        }}
+      >
+        <ChromeDialogHeader
+          tone="warning"
+          icon={<MessageCircleWarning />}
+          title={formatMessage(MESSAGES.warnHeading)}
+          description={formatMessage(MESSAGES.warning, { name: <UserName key="name" pubkey={peer} /> })}
+        />
+        <ChromeDialogFooter>
+          <Button onClick={onCall}>{formatMessage(MESSAGES.anyway)}</Button>
+          <Button variant="primary" onClick={write}>
+            {formatMessage(MESSAGES.message)}
+          </Button>
+        </ChromeDialogFooter>
+      </ChromeDialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,26 @@
+import '#src/styles/styles.css';
+import { expect, test } from 'vitest';
+import { dmReadKey } from '#src/core/names/room-keys.ts';
+import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
+import { JONAH, MIRA, renderMessages } from '#src/chat/timeline/message/message.fixture.tsx';
+import { joinPeerKey } from '../../conversation-key.ts';
+import { setUnreadDms } from '../../read-marks/unread-dms.ts';
+import { PeopleOnRail } from './people-on-rail.tsx';
+
+test('who has written stands on the rail unless the person wants only those kept there', async () => {
+  setUnreadDms([joinPeerKey([MIRA])]);
+  const { screen, settings } = await renderMessages(
+    <MemoryRouter>
+      <PeopleOnRail />
+    </MemoryRouter>,
+    { config: { railLayout: [{ type: 'item', key: dmReadKey(JONAH) }] } },
+  );
+  const names = () =>
+    screen
+      .getByRole('link')
+      .elements()
+      .map((link) => link.textContent);
+  await expect.poll(names).toEqual([expect.stringContaining('Mira'), expect.stringContaining('Jonah')]);
+  settings.updateConfig((config) => ({ ...config, showRecentRailDms: false }));
+  await expect.poll(names).toEqual([expect.stringContaining('Jonah')]);
+});

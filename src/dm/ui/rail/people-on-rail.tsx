@@ -1,0 +1,65 @@
+import { useSetting } from '#src/core/config/use-setting.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import { Link, useLocation } from '#src/shell/routes/router.tsx';
+import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
+import { joinPeerKey, splitPeerKey } from '../../conversation-key.ts';
+import { useUnreadDms } from '../../read-marks/unread-dms.ts';
+import { useDmRailPins } from '../../side/use-dm-rail-pins.ts';
+import type { DmConversationKey } from '../../types.ts';
+import { ConversationAvatar } from '../people/conversation-avatar.tsx';
+import { useDmConversationName } from '../people/use-conversation-name.ts';
+
+const UNREAD = messageDescriptor({ id: 'serverRail.unreadMessages', defaultMessage: 'Unread messages' });
+
+const FACE_PX = 32;
+
+export interface PeopleOnRailProps {
+  readonly onNavigate?: (() => void) | undefined;
+}
+
+/** On the navigation rail: conversations in which there is something new, and those that the person keeps there. */
+export function PeopleOnRail({ onNavigate }: PeopleOnRailProps) {
+  const { pathname } = useLocation();
+  const { railDms } = useDmRailPins();
+  const unread = useUnreadDms();
+  // The list of all conversations says it better, where that is open.
+  const showsRecent = useSetting('showRecentRailDms') && !pathname.startsWith('/dm');
+  const kept = railDms.map((pubkey) => joinPeerKey([pubkey as Pubkey]));
+  const shown = new Set([...(showsRecent ? unread : []), ...kept]);
+  if (shown.size === 0) return null;
+  return (
+    <div className="flex min-h-0 flex-1 flex-col items-center gap-1 overflow-y-auto border-t border-chrome-divider pt-1 [scrollbar-width:none]">
+      {[...shown].map((key) => (
+        <Face key={key} conversation={key} isUnread={unread.includes(key)} onNavigate={onNavigate} />
+      ))}
+    </div>
+  );
+}
+
+interface FaceProps extends PeopleOnRailProps {
+  readonly conversation: DmConversationKey;
+  readonly isUnread: boolean;
+}
+
+function Face({ conversation, isUnread, onNavigate }: FaceProps) {
+  const { formatMessage } = useAppIntl();
+  const peers = splitPeerKey(conversation);
+  const { name } = useDmConversationName(peers);
+  return (
+    <Link
+      to={buildRoutePath({ kind: 'dm', peer: conversation })}
+      onClick={onNavigate}
+      data-tip={name}
+      className="rail-item cut flex-none"
+    >
+      <ConversationAvatar peers={peers} sizePx={FACE_PX} />
+      <span className="sr-only">{name}</span>
+      {isUnread && (
+        <UnreadDot label={formatMessage(UNREAD)} className="absolute top-1 right-1 ring-2 ring-chrome-deep" />
+      )}
+    </Link>
+  );
+}

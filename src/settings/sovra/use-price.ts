@@ -1,0 +1,4 @@
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+
+/** Of everything. */
+export const usePrice = (): string => useAppIntl().formatNumber(0, { style: 'currency', currency: 'USD' });

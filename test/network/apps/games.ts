@@ -1,0 +1,32 @@
+// The mini-apps of the local network, packed from their sources beside this file.
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { zipSync } from 'fflate';
+import { WEBXDC_MIME } from '#src/core/media/file-types.ts';
+import type { MediaServer } from '../media-server.ts';
+
+/** As the program's setting `GAMES` has it. */
+interface Game {
+  readonly id: string;
+  readonly name: string;
+  readonly url: string;
+  readonly icon: null;
+}
+
+const GAMES = { list: 'Shared list', game: 'Four in a row' };
+
+export async function packApp(name: 'game' | 'hostile' | 'list'): Promise<Uint8Array> {
+  const folder = join('test/network/apps', name);
+  const files = await readdir(folder);
+  const contents = await Promise.all(files.map((file) => readFile(join(folder, file))));
+  return zipSync(Object.fromEntries(files.map((file, at) => [file, new Uint8Array(contents[at]!)])));
+}
+
+/** Uploads them, and says where they are. */
+export const publishGames = (media: MediaServer): Promise<Game[]> =>
+  Promise.all(
+    Object.entries(GAMES).map(async ([id, name]) => {
+      const url = media.put(await packApp(id as keyof typeof GAMES), WEBXDC_MIME, 'the network');
+      return { id, name, url, icon: null };
+    }),
+  );

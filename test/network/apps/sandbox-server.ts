@@ -1,0 +1,43 @@
+// Serves the folder sandbox/ under each name below a domain, as a deployment does.
+import { createReadStream } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { MAX_HEADER_BYTES, SITE_NAME } from '../site-name.ts';
+
+const FILES: Readonly<Record<string, readonly [file: string, type: string]>> = {
+  '/': ['index.html', 'text/html; charset=utf-8'],
+  '/sandbox-worker.js': ['sandbox-worker.js', 'text/javascript; charset=utf-8'],
+};
+
+/** On every answer: an app reaches into all pages of its origin, also those that say that there is nothing. */
+const HEADERS = {
+  'Content-Security-Policy': "default-src 'none'; script-src 'self'; worker-src 'self'; form-action 'none'",
+  'Origin-Agent-Cluster': '?1',
+  'X-Content-Type-Options': 'nosniff',
+  'Cache-Control': 'no-cache',
+};
+
+export interface SandboxServer {
+  /** With its port. */
+  readonly domain: string;
+  close(): Promise<void>;
+}
+
+export async function startSandboxServer(): Promise<SandboxServer> {
+  const server = createServer({ maxHeaderSize: MAX_HEADER_BYTES }, (request, response) => {
+    const [path = ''] = (request.url ?? '').split('?');
+    const [file, type] = FILES[path] ?? [];
+    for (const [name, value] of Object.entries(HEADERS)) response.setHeader(name, value);
+    if (!file || !type) return void response.writeHead(404).end();
+    response.setHeader('Content-Type', type);
+    createReadStream(`sandbox/${file}`).pipe(response);
+  });
+  await new Promise<void>((resolve, reject) => server.once('error', reject).listen(0, '127.0.0.1', resolve));
+  return {
+    domain: `${SITE_NAME}:${(server.address() as AddressInfo).port}`,
+    async close() {
+      server.closeAllConnections();
+      await new Promise((resolve) => server.close(resolve));
+    },
+  };
+}

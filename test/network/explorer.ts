@@ -1,0 +1,225 @@
+// A bitcoin chain of one node, and the explorer through which everybody sees it. What is sent is judged by the network's
+// own code where this machine has it (`check-transaction`).
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+import { Address, OutScript, Transaction } from '@scure/btc-signer';
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
+import { BoundedMap } from '#src/core/bounded-map.ts';
+import { findOnPath } from '../on-path.ts';
+
+/** How the explorer behaves. Tests change it while it runs; what is left out is as it should be. */
+export interface ExplorerScript {
+  readonly delayMs?: number;
+  /** It takes no transaction, and gives this reason. */
+  readonly refuse?: string;
+  /** It takes a transaction and never answers, and tells nobody of it. */
+  readonly silent?: boolean;
+  /** It takes a transaction and says that it failed. */
+  readonly lies?: boolean;
+  /** No block comes. */
+  readonly pausesBlocks?: boolean;
+}
+
+interface Output {
+  readonly scriptpubkey: string;
+  readonly scriptpubkey_address: string;
+  readonly value: number;
+}
+
+interface Spent {
+  readonly txid: string;
+  readonly vout: number;
+  readonly prevout: Output;
+}
+
+interface Mined {
+  readonly txid: string;
+  readonly vin: readonly Spent[];
+  readonly vout: readonly Output[];
+  /** In seconds; missing while no block has it. */
+  blockTime?: number;
+}
+
+export interface Answer {
+  readonly status: number;
+  readonly body: unknown;
+}
+
+const USD_A_BTC = 50_000;
+const FEES = { 1: 12, 3: 6, 6: 3, 144: 1, 504: 1 };
+const LOWEST_RATE = 1;
+const DUST = 330;
+
+/** By hex. Tests send the same ones thousands of times. */
+const read = new BoundedMap<string, ReturnType<typeof parseTransaction>>(1_000);
+
+export const readTransaction = (hex: string) => read.recall(hex, () => parseTransaction(hex));
+
+function parseTransaction(hex: string) {
+  const transaction = Transaction.fromRaw(hexToBytes(hex), { allowUnknownOutputs: true });
+  const inputs = Array.from({ length: transaction.inputsLength }, (_, at) => {
+    const { index = 0, txid } = transaction.getInput(at);
+    return { txid: bytesToHex(txid!), vout: index };
+  });
+  const vout = Array.from({ length: transaction.outputsLength }, (_, at): Output => {
+    const { amount = 0n, script } = transaction.getOutput(at);
+    const address = Address().encode(OutScript.decode(script!));
+    return { scriptpubkey: bytesToHex(script!), scriptpubkey_address: address, value: Number(amount) };
+  });
+  return { txid: transaction.id, inputs, vout, vsize: transaction.vsize };
+}
+
+export class BitcoinChain {
+  readonly #transactions = new Map<string, Mined>();
+  readonly #judge: string | undefined;
+  #funded = 0;
+
+  /** `judge`: a program that knows the rules. */
+  constructor(judge?: string) {
+    this.#judge = judge;
+  }
+
+  /** In the order in which they came. */
+  get transactions(): readonly Mined[] {
+    return [...this.#transactions.values()];
+  }
+
+  /** Gives somebody coins that were there from the beginning. */
+  fund(address: string, ...values: readonly number[]): void {
+    const txid = (++this.#funded).toString(16).padStart(64, 'f');
+    const scriptpubkey = bytesToHex(OutScript.encode(Address().decode(address)));
+    const vout = values.map((value) => ({ scriptpubkey, scriptpubkey_address: address, value }));
+    this.#transactions.set(txid, { txid, vin: [], vout, blockTime: Math.floor(Date.now() / 1000) - 86_400 });
+  }
+
+  /** All that wait come into a block. */
+  mine(): void {
+    for (const transaction of this.#transactions.values()) transaction.blockTime ??= Math.floor(Date.now() / 1000);
+  }
+
+  /** Nodes that are full do so with what waits, unless something else that waits builds on it. */
+  forget(txid: string): void {
+    const transaction = this.#transactions.get(txid);
+    if (transaction && !transaction.blockTime && this.#isLast(transaction)) this.#transactions.delete(txid);
+  }
+
+  /**
+   * Takes a transaction into the pool of those that wait, where it takes the place of others that pay less and spend the
+   * same. Fails with the reason of a node.
+   */
+  async take(hex: string): Promise<string> {
+    const { inputs, txid, vout, vsize } = readTransaction(hex);
+    const known = this.#transactions.get(txid);
+    if (known) throw new Error(known.blockTime ? 'Transaction already in block chain' : 'txn-already-in-mempool');
+    const vin = inputs.map((spent): Spent => {
+      const prevout = this.#transactions.get(spent.txid)?.vout[spent.vout];
+      if (!prevout || this.#spenderOf(spent.txid, spent.vout)?.blockTime)
+        throw new Error('bad-txns-inputs-missingorspent');
+      return { ...spent, prevout };
+    });
+    if (vout.some(({ value }) => value < DUST)) throw new Error('dust');
+    const fee = feeOf({ vin, vout });
+    if (fee < vsize * LOWEST_RATE) throw new Error('min relay fee not met');
+    const rivals = vin.flatMap((spent) => this.#spenderOf(spent.txid, spent.vout) ?? []);
+    const isBetter = rivals.every((rival) => fee > feeOf(rival) && this.#isLast(rival));
+    if (!isBetter) throw new Error('txn-mempool-conflict');
+    for (const rival of rivals) this.forget(rival.txid);
+    if (this.#judge) {
+      const spent = vin.map(({ prevout: { scriptpubkey, value } }) => `${value}:${scriptpubkey}`);
+      await promisify(execFile)(this.#judge, [hex, ...spent]);
+    }
+    this.#transactions.set(txid, { txid, vin, vout });
+    return txid;
+  }
+
+  /** What an explorer says at this path, below its own. */
+  ask(path: string): Answer {
+    const [kind, id = '', what, vout] = path.split('/').filter(Boolean);
+    if (path === '/fee-estimates') return { status: 200, body: FEES };
+    if (path === '/v1/prices') return { status: 200, body: { USD: USD_A_BTC } };
+    if (kind === 'tx' && what === 'outspend') {
+      const spender = this.#spenderOf(id, Number(vout));
+      return {
+        status: 200,
+        body: spender ? { spent: true, txid: spender.txid, status: statusOf(spender) } : { spent: false },
+      };
+    }
+    const transaction = this.#transactions.get(id);
+    if (kind === 'tx' && transaction) return { status: 200, body: toJson(transaction) };
+    if (kind === 'address') return { status: 200, body: this.#askAddress(id, what) };
+    return { status: 404, body: 'Not found' };
+  }
+
+  #askAddress(address: string, what: string | undefined): unknown {
+    const own = this.transactions.filter(({ vin, vout }) =>
+      [...vin.map(({ prevout }) => prevout), ...vout].some((output) => output.scriptpubkey_address === address),
+    );
+    if (what === 'txs') return own.map(toJson).toReversed();
+    if (what === 'utxo') {
+      return own.flatMap((transaction) =>
+        transaction.vout.flatMap(({ scriptpubkey_address: owner, value }, vout) =>
+          owner === address && !this.#spenderOf(transaction.txid, vout)
+            ? [{ txid: transaction.txid, vout, value, status: statusOf(transaction) }]
+            : [],
+        ),
+      );
+    }
+    const statsOf = (transactions: readonly Mined[]) => ({
+      funded_txo_sum: sumOf(transactions.flatMap(({ vout }) => vout).filter(isAt(address))),
+      spent_txo_sum: sumOf(transactions.flatMap(({ vin }) => vin.map(({ prevout }) => prevout)).filter(isAt(address))),
+      tx_count: transactions.length,
+    });
+    return {
+      chain_stats: statsOf(own.filter(({ blockTime }) => blockTime)),
+      mempool_stats: statsOf(own.filter(({ blockTime }) => !blockTime)),
+    };
+  }
+
+  readonly #isLast = ({ txid, vout }: Mined): boolean => vout.every((_, at) => !this.#spenderOf(txid, at));
+
+  #spenderOf(txid: string, vout: number): Mined | undefined {
+    return this.transactions.find(({ vin }) => vin.some((spent) => spent.txid === txid && spent.vout === vout));
+  }
+}
+
+const BLOCK_MS = 5_000;
+
+/** The explorer of a local network: blocks come by themselves, and what it does is written in its script. */
+export function startExplorer(scriptNow: () => ExplorerScript) {
+  const chain = new BitcoinChain(findOnPath('check-transaction'));
+  const blocks = setInterval(() => {
+    if (!scriptNow().pausesBlocks) chain.mine();
+  }, BLOCK_MS).unref();
+  return {
+    chain,
+    close: () => clearInterval(blocks),
+    /** `body` is a transaction that somebody sends. Nothing when it doesn't answer. */
+    async answer(path: string, body: string | undefined): Promise<Answer | undefined> {
+      const { delayMs = 0, lies, refuse, silent } = scriptNow();
+      if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));
+      if (body === undefined) return silent && path.startsWith('/tx/') ? undefined : chain.ask(path);
+      if (refuse) return { status: 400, body: refuse };
+      try {
+        const txid = await chain.take(body);
+        if (silent) return undefined;
+        return lies ? { status: 400, body: 'it failed' } : { status: 200, body: txid };
+      } catch (error) {
+        if (silent) return undefined;
+        return { status: 400, body: `sendrawtransaction RPC error: ${error instanceof Error ? error.message : ''}` };
+      }
+    },
+  };
+}
+
+const isAt =
+  (address: string) =>
+  ({ scriptpubkey_address: owner }: Output): boolean =>
+    owner === address;
+const sumOf = (outputs: readonly Output[]): number => outputs.reduce((sum, { value }) => sum + value, 0);
+const feeOf = ({ vin, vout }: Pick<Mined, 'vin' | 'vout'>): number =>
+  sumOf(vin.map(({ prevout }) => prevout)) - sumOf(vout);
+const statusOf = ({ blockTime }: Mined) => ({ confirmed: blockTime !== undefined, block_time: blockTime });
+const toJson = (transaction: Mined) => {
+  const { txid, vin, vout } = transaction;
+  return { txid, vin, vout, status: statusOf(transaction) };
+};

@@ -1,0 +1,59 @@
+// The calls of a relay's groups: it lets members into rooms of a media server, and tells all who is there.
+import { randomBytes } from 'node:crypto';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { openProof, type VoiceServers } from '../voice.ts';
+import type { GroupRules } from './group-rules.ts';
+
+const PLACE = '/.well-known/nip29/livekit';
+const LOOK_MS = 1_000;
+/** Whoever has a token needs a moment to come in. */
+const PATIENCE_LOOKS = 20;
+
+export interface GroupCalls {
+  /** Answers a web request; false when it is about something else. */
+  answer(request: IncomingMessage, response: ServerResponse): boolean;
+  close(): void;
+}
+
+/** `url` is the relay's, as one asks it over HTTP. */
+export function startGroupCalls(rules: GroupRules, url: string, voice: VoiceServers): GroupCalls {
+  /** For how many more looks an empty room is watched. */
+  const rooms = new Map<string, number>();
+  const roomOf = (id: string) => `${url} ${id}`;
+
+  async function look(): Promise<void> {
+    for (const [id, looksLeft] of rooms) {
+      const identities = await voice.identitiesIn(roomOf(id));
+      const callers = [...new Set(identities.map((identity) => identity.slice(0, 64)))];
+      rules.change(id, { callers });
+      if (callers.length > 0) rooms.set(id, PATIENCE_LOOKS);
+      else if (looksLeft > 0) rooms.set(id, looksLeft - 1);
+      else rooms.delete(id);
+    }
+  }
+  // A look that fails is made good by the next.
+  const timer = setInterval(() => void look().catch(() => {}), LOOK_MS);
+
+  return {
+    answer({ headers, url: path = '/' }, response) {
+      if (path === PLACE) {
+        response.writeHead(204).end();
+        return true;
+      }
+      if (!path.startsWith(`${PLACE}/`)) return false;
+      const id = decodeURIComponent(path.slice(PLACE.length + 1));
+      const group = rules.groups.get(id);
+      const pubkey = openProof(headers.authorization, 'Nostr', url + path)?.pubkey;
+      if (!pubkey || !group || !rules.isInside(group, pubkey)) {
+        response.writeHead(pubkey ? 403 : 401).end();
+        return true;
+      }
+      const identity = `${pubkey}:${randomBytes(8).toString('hex')}`;
+      rooms.set(id, PATIENCE_LOOKS);
+      response.setHeader('Content-Type', 'application/json');
+      response.end(JSON.stringify({ token: voice.tokenFor(roomOf(id), identity), url: voice.media.url, identity }));
+      return true;
+    },
+    close: () => clearInterval(timer),
+  };
+}
