@@ -26,8 +26,9 @@ interface Microphone {
 
 interface Ear {
   readonly media: MediaStreamTrack;
-  readonly source: MediaStreamAudioSourceNode;
-  readonly analyser: AnalyserNode;
+  /** Nothing for a microphone that the browser doesn't let us measure. */
+  readonly source?: MediaStreamAudioSourceNode;
+  readonly analyser?: AnalyserNode;
 }
 
 function watchSpeakers(room: Room, onChange: (speakers?: readonly MediaIdentity[]) => void): Release {
@@ -57,9 +58,9 @@ function watchSpeakers(room: Room, onChange: (speakers?: readonly MediaIdentity[
     const nowMs = steadyMs();
     voices = new Map(
       microphones.map(({ identity, isMuted }) => {
-        const ear = ears.get(identity);
-        ear?.analyser.getFloatTimeDomainData(buffer);
-        const loudness = ear ? loudnessOf(buffer) : 0;
+        const analyser = ears.get(identity)?.analyser;
+        analyser?.getFloatTimeDomainData(buffer);
+        const loudness = analyser ? loudnessOf(buffer) : 0;
         return [identity, hear(voices.get(identity) ?? SILENT, { isMuted, loudness, nowMs })];
       }),
     );
@@ -97,12 +98,16 @@ function openEars(
 }
 
 function openEar(context: AudioContext, media: MediaStreamTrack): Ear {
-  const source = context.createMediaStreamSource(new MediaStream([media]));
-  const analyser = new AnalyserNode(context, { fftSize: SAMPLES, smoothingTimeConstant: 0 });
-  source.connect(analyser);
-  return { media, source, analyser };
+  try {
+    const source = context.createMediaStreamSource(new MediaStream([media]));
+    const analyser = new AnalyserNode(context, { fftSize: SAMPLES, smoothingTimeConstant: 0 });
+    source.connect(analyser);
+    return { media, source, analyser };
+  } catch {
+    return { media }; // As with one that runs at another rate than the speakers. The others are heard.
+  }
 }
 
 function closeEars(ears: Iterable<readonly [MediaIdentity, Ear]>): void {
-  for (const [, { source }] of ears) source.disconnect();
+  for (const [, { source }] of ears) source?.disconnect();
 }

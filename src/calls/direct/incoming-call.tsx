@@ -4,6 +4,7 @@ import { isAndroid } from '#src/core/config/platform.ts';
 import { dismissNativeCallRing } from '#src/core/native/native-calls.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useFullscreenElement } from '#src/shell/gestures/use-fullscreen-element.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { ChromeDialogContent, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
@@ -38,6 +39,7 @@ export function IncomingCall({ calls, offer: { author, callId } }: IncomingCallP
       <ChromeDialogContent
         title={formatMessage(MESSAGES.title)}
         hideClose
+        portalContainer={useFullscreenElement()}
         aria-describedby={undefined}
         onEscapeKeyDown={stay}
         onInteractOutside={stay}

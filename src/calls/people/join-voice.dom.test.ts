@@ -11,7 +11,7 @@ import type { Community, CommunityChannel, ControlState } from '#src/community/p
 import { ChannelFixture, newMember } from '#src/community/sync/channel.fixture.ts';
 import { computeDeferredFold } from '#src/community/sync/control/deferred-folds.ts';
 import { shownControlState } from '../signals/roster-watch.ts';
-import type { ActiveCall } from '../types.ts';
+import { createHeldCall } from '../provider/held-call.ts';
 import { joinVoice } from './join-voice.ts';
 
 const [me, owner] = [newMember(), newMember()];
@@ -40,27 +40,46 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
+async function openChannel(changes: Partial<ControlState>) {
+  const fixture = new ChannelFixture();
+  const community = { idHex: fixture.communityIdHex } as Community;
+  const voice = { room: { pk: room.pubkey, sk: room.sk } };
+  const channel = { idHex: fixture.idHex, isPrivate: false, voice } as unknown as CommunityChannel;
+  const state = controlStateWith({ ownerHex: owner.pubkey, ...changes });
+  computeDeferredFold(foldStateKey(community.idHex), async () => state);
+  await vi.waitUntil(() => shownControlState(community) !== undefined);
+  return { channel, community };
+}
+
 test.each<[string, Partial<ControlState>, string | undefined, string | undefined]>([
   ['the broker that answers', naming('https://down.example', UP), UP, undefined],
   ['no broker of the community', naming('https://down.example'), undefined, 'None of'],
   ['no broker at all', {}, undefined, 'No reachable voice server.'],
   ['a ban', { banned: new Set<Pubkey>([me.pubkey]) }, undefined, "You can't connect to this channel"],
 ])('joining a call: %s', async (_, changes, broker, reason) => {
-  const fixture = new ChannelFixture();
-  const community = { idHex: fixture.communityIdHex } as Community;
-  const channel = { idHex: fixture.idHex, isPrivate: false, voice: { room: { pk: room.pubkey, sk: room.sk } } };
-  const state = controlStateWith({ ownerHex: owner.pubkey, ...changes });
-  computeDeferredFold(foldStateKey(community.idHex), async () => state);
-  await vi.waitUntil(() => shownControlState(community) !== undefined);
-
-  const joined: unknown[] = [];
-  const call = { activeCall: undefined, joinTavrineCall: (target: { broker: string }) => joined.push(target.broker) };
-  await joinVoice(call, community, channel as unknown as CommunityChannel);
-  expect(joined).toEqual(broker ? [broker] : []);
+  const { channel, community } = await openChannel(changes);
+  const call = createHeldCall();
+  await joinVoice(call, community, channel);
+  const { activeCall } = call.held();
+  expect(activeCall?.tavrine?.broker).toBe(broker);
   expect(told.flat().join(' ')).toContain(reason ?? '');
 
   // Whoever is in the call already stays where they are.
-  const activeCall = { tavrine: { channel } } as unknown as ActiveCall;
-  await joinVoice({ ...call, activeCall }, community, channel as unknown as CommunityChannel, UP);
-  expect(joined).toHaveLength(broker ? 1 : 0);
+  if (activeCall) await joinVoice(call, community, channel, 'https://other.example');
+  expect(call.held().activeCall).toBe(activeCall);
+});
+
+test('of two channels the one pressed last counts, whichever broker answers first', async () => {
+  const { channel, community } = await openChannel(naming(UP));
+  const other = { ...channel, idHex: new ChannelFixture().idHex };
+  const answer = () => new Response(null, { status: 204 });
+  let answerLate = () => {};
+  const late = new Promise<Response>((resolve) => (answerLate = () => resolve(answer())));
+  vi.stubGlobal('fetch', vi.fn(async () => answer()).mockReturnValueOnce(late));
+  const call = createHeldCall();
+  const first = joinVoice(call, community, channel);
+  await joinVoice(call, community, other);
+  answerLate();
+  await first;
+  expect(call.held().activeCall?.groupId).toBe(other.idHex);
 });

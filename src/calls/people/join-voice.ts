@@ -5,7 +5,6 @@ import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { canJoinVoiceChannel } from '#src/community/protocol/rules/voice-access.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
-import type { CallContextValue } from '../context.ts';
 import { controlsOf } from '../provider/call-controls.ts';
 import { OngoingCall } from '../provider/call-provider.tsx';
 import type { HeldCallStore } from '../provider/held-call.ts';
@@ -30,21 +29,21 @@ const MESSAGES = messageDescriptorMap({
 export const isInCallOf = (activeCall: ActiveCall | undefined, { idHex }: Pick<CommunityChannel, 'idHex'>): boolean =>
   activeCall?.tavrine?.channel.idHex === idHex;
 
-/** For whoever was there before all that can be done with a call. */
-export const joinVoiceOf = (
-  store: HeldCallStore,
-  ...place: readonly [community: Community, channel: CommunityChannel, broker?: BrokerOrigin]
-): Promise<void> => joinVoice({ ...store.held(), ...controlsOf(store).actions }, ...place);
+/** What the person has pressed last. Brokers answer late, and not in the order in which they were asked. */
+let newestChoice: symbol | undefined;
 
 /** Brings the person into the channel's call, or says why not. `broker`: one that has just answered. */
 export async function joinVoice(
-  { activeCall, joinTavrineCall }: Pick<CallContextValue, 'activeCall' | 'joinTavrineCall'>,
+  store: HeldCallStore,
   community: Community,
   channel: CommunityChannel,
   broker?: BrokerOrigin,
 ): Promise<void> {
+  const choice = Symbol(channel.name);
+  newestChoice = choice;
   const me = getCurrentUser().user?.pubkey;
-  if (!me || isInCallOf(activeCall, channel)) return;
+  const before = store.held().activeCall;
+  if (!me || isInCallOf(before, channel)) return;
   const state = shownControlState(community);
   if (!canJoinVoiceChannel(state, channel.idHex, channel.isPrivate, me)) {
     toast({ title: translate(MESSAGES.cantConnect), variant: 'destructive' });
@@ -53,7 +52,11 @@ export async function joinVoice(
   OngoingCall.preload();
   const named = avBrokersOf(state?.metadata);
   const found = broker ?? (await firstReachableVoiceBroker(channel.voice.room.pk, named));
-  if (found) return joinTavrineCall({ community, channel, broker: found });
+  // Meanwhile somebody may have called and been answered, or the account is another.
+  const { activeCall } = store.held();
+  const isElsewhere = activeCall !== undefined && activeCall.groupId !== before?.groupId;
+  if (newestChoice !== choice || isElsewhere || getCurrentUser().user?.pubkey !== me) return;
+  if (found) return controlsOf(store).actions.joinTavrineCall({ community, channel, broker: found });
   toast({
     title: translate(MESSAGES.unavailable),
     description: translate(named.length > 0 ? MESSAGES.communityServersDown : MESSAGES.noServer),

@@ -1,10 +1,10 @@
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useHeldCallStore } from '../provider/held-call.ts';
 import type { BrokerOrigin } from '../types.ts';
-import { joinVoiceOf } from './join-voice.ts';
+import { joinVoice } from './join-voice.ts';
 
 /** Joins a channel's call. It says by itself what has gone wrong. */
 export function useJoinVoice(): (community: Community, channel: CommunityChannel, broker?: BrokerOrigin) => void {
   const store = useHeldCallStore();
-  return (...place) => void joinVoiceOf(store, ...place);
+  return (...place) => void joinVoice(store, ...place);
 }

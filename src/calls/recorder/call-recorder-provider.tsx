@@ -2,6 +2,8 @@ import { useQueryClient } from '@tanstack/react-query';
 import { Track } from 'livekit-client';
 import { useEffect, useEffectEvent, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { every } from '#src/core/clock.ts';
+import { useFullscreenElement } from '#src/shell/gestures/use-fullscreen-element.ts';
+import { PortalContainerContext } from '#src/shell/ui/overlays/portal-container.ts';
 import { useCallFeatures, useCallIdentityResolver } from '../context.ts';
 import { roomState, useMediaRoom, watchRoom } from '../rooms/room-state.ts';
 import { subscribeVoicePermissions, voiceMaySpeak } from '../signals/permission-resolver.ts';
@@ -20,6 +22,7 @@ export function CallRecorderProvider({ children }: { readonly children: ReactNod
   const [recorder] = useState(() => new CallRecorder());
   const state = useSyncExternalStore(recorder.subscribe, recorder.read);
   const [isOpen, setOpen] = useState(false);
+  const fullscreenElement = useFullscreenElement();
   const available = signals !== undefined && isCallRecordingSupported();
 
   const announce = useEffectEvent(async (isOn: boolean) => (await signals?.announce(isOn)) ?? false);
@@ -40,13 +43,15 @@ export function CallRecorderProvider({ children }: { readonly children: ReactNod
     >
       {children}
       {available && (
-        <CallRecorderDialog
-          {...state}
-          open={isOpen}
-          onOpenChange={setOpen}
-          onStart={(settings, destination) => void recorder.start(settings, destination)}
-          onStop={() => void recorder.stop()}
-        />
+        <PortalContainerContext value={fullscreenElement}>
+          <CallRecorderDialog
+            {...state}
+            open={isOpen}
+            onOpenChange={setOpen}
+            onStart={(settings, destination) => void recorder.start(settings, destination)}
+            onStop={() => void recorder.stop()}
+          />
+        </PortalContainerContext>
       )}
     </CallRecorderContext>
   );

@@ -1,6 +1,8 @@
 // Where calls get the tokens for their rooms: a community's from voice brokers, those of a relay group from its relay.
+import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { useQuery } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { bytesToBase64 } from '#src/core/base64.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import { relayToHttpUrl } from '#src/core/config/relay-url.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
@@ -105,7 +107,7 @@ async function requestRelayLivekitToken(relayUrl: string, groupId: string, signe
   ];
   const proof = await signer.signEvent({ kind: HTTP_AUTH_KIND, content: '', tags, created_at: nowSeconds() });
   const response = await fetch(url, {
-    headers: { Authorization: `Nostr ${btoa(JSON.stringify(proof))}` },
+    headers: { Authorization: `Nostr ${bytesToBase64(utf8ToBytes(JSON.stringify(proof)))}` },
     signal: AbortSignal.timeout(TOKEN_TIMEOUT_MS),
   });
   if (!response.ok) throw new Error(translate(MESSAGES.tokenFailed, { status: String(response.status) }));

@@ -62,7 +62,7 @@ export function DockedStage({ children }: { readonly children: ReactNode }) {
       aria-label={formatMessage(MESSAGES.call)}
       style={{ height }}
       className={cn(
-        'relative flex max-h-[85dvh] flex-col gap-2 border-b border-line bg-card p-2',
+        'relative flex max-h-[min(85dvh,calc(100dvh-8rem))] flex-col gap-2 border-b border-line bg-card p-2',
         !isDragging && 'transition-[height] duration-200',
       )}
     >

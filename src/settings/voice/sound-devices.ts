@@ -32,12 +32,14 @@ export function useSoundDevice(name: keyof typeof KINDS) {
       value: device.deviceId,
       label: deviceLabel(device, formatMessage(TEXTS.fallback, { kind: name, number: index + 1 })),
     }));
+  // While one is unplugged, calls use the system's.
+  const isGone = options.length > 0 && !options.some(({ value }) => value === chosen);
   const choose = (id: string) => {
     setPreferredDevice(kind, id);
     setChosen(id);
   };
   return {
-    chosen,
+    chosen: isGone ? SYSTEM_DEFAULT : chosen,
     choose,
     options: [{ value: SYSTEM_DEFAULT, label: formatMessage(TEXTS.systemDefault) }, ...options],
     /** Browsers say what the devices are called once the microphone was allowed. */

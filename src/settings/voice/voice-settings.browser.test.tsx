@@ -7,7 +7,12 @@ import { readPushToTalkSettings } from '#src/calls/controls/push-to-talk.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import type { DesktopShellBridge, PushToTalkBinding, PushToTalkStatus } from '#src/core/desktop/types.ts';
-import { loadVoiceProcessing, preferredMicId, saveVoiceProcessing } from '#src/core/voice-preferences.ts';
+import {
+  loadVoiceProcessing,
+  preferredMicId,
+  saveVoiceProcessing,
+  setPreferredDevice,
+} from '#src/core/voice-preferences.ts';
 import { VoiceSettings } from './voice-settings.tsx';
 
 afterEach(() => {
@@ -36,7 +41,9 @@ test('microphones without a name have a number, and the one of the system stands
     device('audioinput', 'headset', 'Headset'),
     device('audiooutput', 'wall', 'Wall'),
   ]);
+  setPreferredDevice('audioinput', 'unplugged');
   await show();
+  await expect.element(page.getByRole('combobox', { name: 'Microphone' })).toHaveTextContent('System default');
   await page.getByRole('combobox', { name: 'Microphone' }).click();
   await expect.element(page.getByRole('option', { name: 'Headset' })).toBeVisible();
   const names = page

@@ -1,5 +1,5 @@
 // Starting, changing and ending one's own shared screen, whoever encodes it: the browser, or the desktop shell.
-import type { LocalParticipant } from 'livekit-client';
+import { type LocalParticipant, Track } from 'livekit-client';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
@@ -44,11 +44,14 @@ export async function shareScreen(sharer: ScreenSharer, wanted: ScreenShareQuali
 }
 
 async function shareWithShell({ participant, hevc }: ScreenSharer, quality: ScreenShareQuality): Promise<void> {
-  const wasShared = participant.isScreenShareEnabled;
+  if (!participant.isScreenShareEnabled) return startShell(hevc, quality);
+  // The client would end whatever sound it finds, and by then the shell's share has one too.
+  const former = [Track.Source.ScreenShare, Track.Source.ScreenShareAudio].flatMap(
+    (source) => participant.getTrackPublication(source)?.track ?? [],
+  );
   await startShell(hevc, quality);
-  if (!wasShared) return;
   try {
-    await participant.setScreenShareEnabled(false);
+    await Promise.all(former.map((track) => participant.unpublishTrack(track)));
   } catch (error) {
     await hevc?.stop().catch((failure: unknown) => console.warn('failed to stop H.265 screen share', failure));
     throw new Error(translate(MESSAGES.hevcRetireFailed, { error: reasonOf(error) }), { cause: error });

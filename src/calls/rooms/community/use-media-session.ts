@@ -51,6 +51,6 @@ export function useMediaSession(
   return {
     session,
     error: noRoom ?? (session ? undefined : noToken),
-    renewToken: async () => (await refetch()).data,
+    renewToken: async () => (await refetch({ throwOnError: true })).data,
   };
 }

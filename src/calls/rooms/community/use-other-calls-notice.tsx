@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
+import { steadyMs } from '#src/core/clock.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { normalizeBrokerUrl } from '#src/core/voice/brokers.ts';
@@ -33,6 +34,11 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
+/** Whoever has just come in hears at once of those who are elsewhere. */
+const COMING_MS = 5_000;
+/** Later they may be on their way: after an outage the members of a call come to its next broker one by one. */
+const MOVING_MS = 15_000;
+
 interface OtherCalls {
   readonly roster: VoiceRoster;
   /** Undefined until this device has a place in the room. */
@@ -48,20 +54,28 @@ export function useOtherCallsNotice({ broker, hasOwnBrokers, onJoin, roster }: O
   const target = busiestBroker(others);
   const count = others.length;
   const join = useEffectEvent(onJoin);
+  const cameAtMs = useRef<number>(undefined);
   useEffect(() => {
-    if (!target || told.current.split) return;
-    told.current.split = true;
-    const host = target.replace(/^https?:\/\//, '');
-    toast({
-      title: translate(MESSAGES.split, { count }),
-      description: translate(hasOwnBrokers ? MESSAGES.splitCommunity : MESSAGES.splitOwn, { host }),
-      action: (
-        <ToastAction altText={translate(MESSAGES.joinAlt, { host })} onClick={() => join(target)}>
-          {translate(MESSAGES.join)}
-        </ToastAction>
-      ),
-    });
-  }, [count, hasOwnBrokers, target]);
+    if (!broker) return undefined;
+    cameAtMs.current ??= steadyMs();
+    if (!target || told.current.split) return undefined;
+    const tell = () => {
+      told.current.split = true;
+      const host = target.replace(/^https?:\/\//, '');
+      toast({
+        title: translate(MESSAGES.split, { count }),
+        description: translate(hasOwnBrokers ? MESSAGES.splitCommunity : MESSAGES.splitOwn, { host }),
+        action: (
+          <ToastAction altText={translate(MESSAGES.joinAlt, { host })} onClick={() => join(target)}>
+            {translate(MESSAGES.join)}
+          </ToastAction>
+        ),
+      });
+    };
+    const isComing = steadyMs() - cameAtMs.current < COMING_MS;
+    const timer = setTimeout(tell, isComing ? 0 : MOVING_MS);
+    return () => clearTimeout(timer);
+  }, [broker, count, hasOwnBrokers, target]);
 
   const bridged = bridgeTransports(roster);
   const unheard = broker ? roster.otherTransport.filter(({ transport }) => !bridged.has(transport)).length : 0;

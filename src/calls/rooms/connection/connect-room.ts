@@ -41,6 +41,8 @@ export function connectRoom(room: Room, { onEnd, onRejoiningChange, renewAccess,
     const isBack = await keepRejoining(async (attempt) => {
       // Brokers may be out of reach as well.
       if (attempt > 0) access = (await renewAccess?.().catch(() => undefined)) ?? access;
+      // Or somebody would be there whom nobody sees leave.
+      if (released.signal.aborted) return;
       await room.connect(access.url, access.token);
     }, released.signal);
     if (released.signal.aborted) return;

@@ -65,7 +65,7 @@ export function DmCallRoom({ ctx, exiting, onLeave, placeBar, ...stage }: DmCall
         {...stage}
         serverUrl={token.data.url}
         token={token.data.token}
-        renewToken={async () => (await token.refetch()).data}
+        renewToken={async () => (await token.refetch({ throwOnError: true })).data}
         room={room}
         joinUnmuted
         placeBar={placeBar}

@@ -38,7 +38,7 @@ export function RelayGroupCallRoom({ call, onLeave, placeBar, ...stage }: RelayG
       {...stage}
       serverUrl={token.data.url}
       token={token.data.token}
-      renewToken={async () => (await token.refetch()).data}
+      renewToken={async () => (await token.refetch({ throwOnError: true })).data}
       options={options}
       scopeRelayUrl={relayUrl}
       placeBar={placeBar}

@@ -7,6 +7,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { applyPreferredAudioOutput, keepAudioContextRunning } from '../../audio/audio-output.ts';
 import { VoiceBar } from '../../audio/voice-bar.tsx';
 import { RejoiningContext } from '../../context.ts';
+import { OwnScreenProvider } from '../../controls/screen-share/own-screen-provider.tsx';
 import { CallRecorderProvider } from '../../recorder/call-recorder-provider.tsx';
 import { RecordingNotices } from '../../recorder/recording-notices.tsx';
 import { CallStage } from '../../stage/call-stage.tsx';
@@ -31,7 +32,10 @@ export interface CallRoomHostProps {
   /** Of the media server. */
   readonly serverUrl: string;
   readonly token: string;
-  /** Asked when the connection was lost and `token` doesn't bring it back. Without it, only that one is tried. */
+  /**
+   * Asked when the connection was lost and `token` doesn't bring it back. Without it, only that one is tried. Fails when
+   * nobody gives another, so that the last one goes on counting.
+   */
   readonly renewToken?: (() => Promise<RoomAccess | undefined>) | undefined;
   /** One that was built for this call; without it one is built from `options`. */
   readonly room?: Room | undefined;
@@ -108,8 +112,10 @@ function ConnectedRoom({
             <PublishSpeakers />
             <CallRecorderProvider>
               <RecordingNotices />
-              {placeStage(inScope(<CallStage open={props.stageOpen} />))}
-              {placeBar(inScope(<VoiceBar label={label} compact />), inScope(<VoiceBar label={label} />), true)}
+              <OwnScreenProvider>
+                {placeStage(inScope(<CallStage open={props.stageOpen} />))}
+                {placeBar(inScope(<VoiceBar label={label} compact />), inScope(<VoiceBar label={label} />), true)}
+              </OwnScreenProvider>
             </CallRecorderProvider>
           </SpeakingProvider>
         </StreamWatchingProvider>

@@ -1,5 +1,6 @@
 import { ConnectionState, type Participant, type Room, RoomEvent } from 'livekit-client';
 import { useEffect, useEffectEvent } from 'react';
+import { steadyMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { playJoinTone, playLeaveTone } from '../../audio/tones.ts';
 import { useCallIdentityResolver } from '../../context.ts';
@@ -23,8 +24,21 @@ export function CallTones(): null {
   return null;
 }
 
+/** After a break of the connection everybody comes at once, and as many tones together are loud. */
+const TOGETHER_MS = 100;
+
+function atMostOne(tone: () => void): () => void {
+  let playedAtMs = -Infinity;
+  return () => {
+    if (steadyMs() - playedAtMs < TOGETHER_MS) return;
+    playedAtMs = steadyMs();
+    tone();
+  };
+}
+
 function playTones(room: Room, isLastOfPerson: (participant: Participant) => boolean): Release {
   const waiting = new Set<ReturnType<typeof setTimeout>>();
+  const [playJoin, playLeave] = [atMostOne(playJoinTone), atMostOne(playLeaveTone)];
   const soon = (action: () => void) => {
     const timer = setTimeout(() => {
       waiting.delete(timer);
@@ -35,11 +49,11 @@ function playTones(room: Room, isLastOfPerson: (participant: Participant) => boo
   const onJoin = (participant: Participant) =>
     soon(() => {
       const isHere = room.remoteParticipants.get(participant.identity) === participant;
-      if (isHere && isLastOfPerson(participant)) playJoinTone();
+      if (isHere && isLastOfPerson(participant)) playJoin();
     });
   const onLeave = (participant: Participant) =>
     soon(() => {
-      if (room.state === ConnectionState.Connected && isLastOfPerson(participant)) playLeaveTone();
+      if (room.state === ConnectionState.Connected && isLastOfPerson(participant)) playLeave();
     });
   if (room.state === ConnectionState.Connected) playJoinTone();
   room

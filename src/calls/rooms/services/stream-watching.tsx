@@ -1,4 +1,4 @@
-import { type Room, RoomEvent, Track } from 'livekit-client';
+import { ConnectionState, type Room, RoomEvent, Track } from 'livekit-client';
 import { useEffect, useEffectEvent, useMemo, type ReactNode } from 'react';
 import { sleep } from '#src/core/clock.ts';
 import { StreamWatchingContext, useCall, useCallIdentityResolver, useVoiceActivity } from '../../context.ts';
@@ -38,7 +38,7 @@ export function StreamWatchingProvider({ children }: { readonly children: ReactN
     const left = new AbortController();
     const onEnd = ({ source }: { source: Track.Source }, { identity }: { identity: string }) => {
       if (source !== Track.Source.ScreenShare) return;
-      void sleep(GONE_AFTER_MS, left.signal).then(() => left.signal.aborted || forget(identity));
+      void connectedFor(room, GONE_AFTER_MS, left.signal).then(() => left.signal.aborted || forget(identity));
     };
     room.on(RoomEvent.TrackUnpublished, onEnd);
     return () => {
@@ -52,6 +52,16 @@ export function StreamWatchingProvider({ children }: { readonly children: ReactN
     [watchedStreams, watchStream, stopWatchingStream],
   );
   return <StreamWatchingContext value={watching}>{children}</StreamWatchingContext>;
+}
+
+/** Whoever loses the connection loses sight of everybody, so that time doesn't count. */
+async function connectedFor(room: Room, ms: number, signal: AbortSignal): Promise<void> {
+  const isThere = () => room.state === ConnectionState.Connected;
+  let wasThere: boolean;
+  do {
+    wasThere = isThere();
+    await sleep(ms, signal);
+  } while (!signal.aborted && !(wasThere && isThere()));
 }
 
 const isSharing = (room: Room, owner: string, resolve: CallIdentityResolver): boolean =>
