@@ -6,6 +6,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { paymentTargetsKey } from '#src/accounts/lists/payments/payment-targets-key.ts';
+import { PsbtUnsupportedError } from '#src/accounts/signers/psbt-signing.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -130,16 +131,37 @@ test('who can’t sign a transaction gets a code for another wallet', async () =
   expect(screen.textContent).toContain("this zap won't be attributed to you");
 });
 
-test('a signer that turns out to be unable leads to the code, also where Lightning would do', async () => {
+/** With a remote signer, and half a thousand dollars on chain. */
+async function openOnchainZap(signPsbt: () => Promise<string>) {
   const answers = { utxo: [{ txid: 'cd'.repeat(32), vout: 0, value: 1_000_000 }], prices: { USD: 50_000 } };
   vi.stubGlobal('fetch', async (address: string) =>
     Response.json(answers[address.split('/').at(-1) as keyof typeof answers] ?? {}),
   );
-  const signPsbt = () => Promise.reject(new Error('This signer does not support PSBT signing.'));
-  await show(<ZapDialogImpl target={MESSAGE} sendZap={tell} onDone={() => {}} />, undefined, {
-    method: 'bunker',
-    signer: { signPsbt },
-  });
+  const login = { method: 'bunker', signer: { signPsbt } };
+  await show(<ZapDialogImpl target={MESSAGE} sendZap={tell} onDone={() => {}} />, undefined, login);
+}
+
+test('a large amount needs two presses again after another one was chosen', async () => {
+  await openOnchainZap(() => Promise.reject(new Error('Not now')));
+  const choose = (amount: string) => {
+    const chip = [...screen.querySelectorAll('label')].find(({ textContent }) => textContent === amount);
+    act(() => chip?.querySelector('input')?.click());
+  };
+  await reads('Fee ≈');
+  choose('$100');
+  await press('Send $100');
+  await reads('Tap again to send $100');
+  choose('$5');
+  choose('$100');
+  await reads('Send $100');
+  expect(screen.textContent).not.toContain('Tap again');
+});
+
+// The last one: from then on the page knows that the account can't sign.
+test('a signer that turns out to be unable, in any language, leads to the code, also where Lightning would do', async () => {
+  await openOnchainZap(() =>
+    Promise.reject(new PsbtUnsupportedError('Dein Remote-Signer kann kein Bitcoin senden. (Unsupported method)')),
+  );
   await press('Send $');
   await reads("Your remote signer can't sign Bitcoin transactions.");
   expect(screen.querySelector('[aria-label="Bitcoin payment QR code"]')).toBeTruthy();

@@ -4,6 +4,7 @@ import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { PsbtUnsupportedError } from './psbt-signing.ts';
 import { parseSignedCopy } from './signed-copy.ts';
 import { SignerSilentError } from './signer-silence.ts';
 
@@ -72,7 +73,7 @@ export class ExtensionSigner implements Signer {
 
   async signPsbt(psbtHex: string): Promise<string> {
     const extension = await waitForExtension();
-    if (!extension.signPsbt) throw new Error(translate(MESSAGES.psbtUnsupported));
+    if (!extension.signPsbt) throw new PsbtUnsupportedError(translate(MESSAGES.psbtUnsupported));
     return extension.signPsbt(psbtHex);
   }
 }

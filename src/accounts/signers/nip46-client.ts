@@ -11,6 +11,7 @@ import { translate } from '#src/i18n/translate.ts';
 import type { Nip46Transport } from './nip46-transport.ts';
 import { otherAccountError } from './pow-caching-signer.ts';
 import { minePow } from './proof-of-work.ts';
+import { PsbtUnsupportedError } from './psbt-signing.ts';
 import { randomId } from './random-id.ts';
 import { isProperlySigned, otherEventError } from './signed-copy.ts';
 import { SignerSilentError } from './signer-silence.ts';
@@ -125,7 +126,7 @@ export class Nip46Client implements Signer {
     } catch (error) {
       const detail = error instanceof Error ? error.message : '';
       if (!isUnsupportedMethodError(detail)) throw error;
-      throw new Error(translate(TEXTS.psbtUnsupported, { detail }), { cause: error });
+      throw new PsbtUnsupportedError(translate(TEXTS.psbtUnsupported, { detail }), { cause: error });
     }
   }
 

@@ -7,6 +7,11 @@ export type SignPsbtWithKey = (psbtHex: string, secretKey: Uint8Array) => Promis
 
 const UNAVAILABLE = { id: 'nsecSigner.psbtUnavailable', defaultMessage: 'Sending Bitcoin is not available here.' };
 
+/** The signer can't sign any transaction. Its words are for the person, in their language. */
+export class PsbtUnsupportedError extends Error {
+  override readonly name = 'PsbtUnsupportedError';
+}
+
 let signWithKey: SignPsbtWithKey | undefined;
 
 /** Called by the wallet before it asks; what it registers can load the Bitcoin library when first asked. */

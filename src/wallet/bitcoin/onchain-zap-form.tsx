@@ -7,7 +7,7 @@ import { useEnteredAmount } from '../zaps/dialog/use-entered-amount.ts';
 import { ZapSendRow } from '../zaps/dialog/zap-send-row.tsx';
 import { FeeButton } from './fee-button.tsx';
 import { chooseFeeTier, feeRate, type FeeTier } from './fee-tiers.ts';
-import { dustText, silentText, type OnchainStep } from './pay-onchain.ts';
+import { coinsTakenText, dustText, silentText, type OnchainStep } from './pay-onchain.ts';
 import { planPayment } from './plan-payment.ts';
 import { useCoins } from './use-coins.ts';
 import type { OnchainAmount } from './use-onchain-zap.ts';
@@ -42,7 +42,7 @@ export interface OnchainZapFormProps {
 export function OnchainZapForm({ failure, isPaying, onSend, step }: OnchainZapFormProps) {
   const { formatMessage } = useAppIntl();
   const { currency, price, sats, setValue, value } = useEnteredAmount(FIRST_AMOUNT);
-  const { coins, estimates, isFailed } = useCoins();
+  const { areCoinsTaken, coins, estimates, isFailed } = useCoins();
   const [picked, setPicked] = useState<FeeTier>();
   const [isEditing, setEditing] = useState(false);
   const [comment, setComment] = useState<string>();
@@ -66,7 +66,7 @@ export function OnchainZapForm({ failure, isPaying, onSend, step }: OnchainZapFo
     if (currency === 'usd' && price === undefined) return formatMessage(TEXTS.waitingForPrice);
     if (sats === 0) return formatMessage(TEXTS.enterAmount);
     if (!plan) return silentText();
-    if (!hasCoins) return formatMessage(TEXTS.noBitcoin);
+    if (!hasCoins) return areCoinsTaken ? coinsTakenText() : formatMessage(TEXTS.noBitcoin);
     return plan.status === 'dust' ? dustText(sats) : undefined;
   };
   const send = () => {
@@ -87,7 +87,10 @@ export function OnchainZapForm({ failure, isPaying, onSend, step }: OnchainZapFo
     <div className="grid gap-4">
       <AmountField
         value={value}
-        onValueChange={setValue}
+        onValueChange={(next) => {
+          setValue(next);
+          setArmedFor(undefined);
+        }}
         currency={currency}
         editing={isEditing}
         setEditing={setEditing}
@@ -114,9 +117,12 @@ export function OnchainZapForm({ failure, isPaying, onSend, step }: OnchainZapFo
             fee={fee === undefined ? undefined : formatAmount(fee, currency, price)}
             disabled={isPaying}
             {...{ estimates, tier }}
-            onPick={setPicked}
+            onPick={(next) => {
+              setPicked(next);
+              setArmedFor(undefined);
+            }}
           />
-          {coins?.length === 0 && (
+          {coins?.length === 0 && !areCoinsTaken && (
             <span className="py-1">{formatMessage(TEXTS.balance, { amount: formatAmount(0, currency, price) })}</span>
           )}
         </p>

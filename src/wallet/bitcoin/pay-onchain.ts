@@ -78,6 +78,8 @@ export const dustText = (amount: Sats): string =>
 
 export const silentText = (): string => translate(TEXTS.silent);
 
+export const coinsTakenText = (): string => translate(TEXTS.busy);
+
 /** What went wrong with each explorer tells people nothing. */
 const orSilent = <Answer>(answer: Promise<Answer>): Promise<Answer> =>
   answer.catch((error: unknown) => {
@@ -140,7 +142,7 @@ async function send(order: OnchainOrder, means: OnchainMeans): Promise<OnchainOu
 async function readCoins({ apis, notes, sender }: OnchainMeans): Promise<readonly Coin[]> {
   const found = await orSilent(fetchUtxos(bitcoinAddressForPubkey(sender), apis));
   const coins = spendableCoins(found, await notes.list());
-  if (coins.length === 0) throw new Error(translate(found.length > 0 ? TEXTS.busy : TEXTS.noFunds));
+  if (coins.length === 0) throw new Error(found.length > 0 ? coinsTakenText() : translate(TEXTS.noFunds));
   return coins;
 }
 

@@ -1,5 +1,6 @@
 import { useContext, useEffect, useState, useSyncExternalStore } from 'react';
 import { supportsPsbt } from '#src/accounts/signers/pow-caching-signer.ts';
+import { PsbtUnsupportedError } from '#src/accounts/signers/psbt-signing.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { Listeners } from '#src/core/listeners.ts';
@@ -22,8 +23,9 @@ export function markBitcoinSignerUnsupported(pubkey: string): void {
   listeners.notify();
 }
 
-/** It can't sign any; other failures may be gone the next time. */
+/** It can't sign any; other failures may be gone the next time. Apps that sign say so in their own words. */
 export const isSignerUnsupportedError = (error: unknown): boolean =>
+  error instanceof PsbtUnsupportedError ||
   /does not support|doesn['’]t support|signpsbt|sign_psbt/i.test(reasonOf(error));
 
 export function useBitcoinSignerCapability(): SignerCapability {

@@ -3,22 +3,26 @@ import { useContext } from 'react';
 import { useEsploraApis } from '#src/accounts/lists/payments/esplora-apis.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { usePaymentNotes } from '../payments/use-payment-notes.ts';
-import { fetchFeeEstimates, fetchUtxos } from './explorer.ts';
+import { type Coin, fetchFeeEstimates, fetchUtxos } from './explorer.ts';
 import { coinsKey } from './query-keys.ts';
 import { spendableCoins } from './spendable-coins.ts';
 import { bitcoinAddressForPubkey } from './taproot.ts';
 
 const STALE_MS = 30_000;
+const TAKEN_REFETCH_MS = 10_000;
 
 /** What the signed-in account can pay with on chain, and what the network takes for it; missing until it is known. */
 export function useCoins() {
   const address = bitcoinAddressForPubkey(useContext(CurrentUserContext).user?.pubkey ?? '');
   const apis = useEsploraApis();
   const { isLoading: areNotesLoading, notes } = usePaymentNotes();
+  const areTaken = (all: readonly Coin[] = []) => all.length > 0 && spendableCoins(all, notes).length === 0;
   const found = useQuery({
     queryKey: coinsKey(apis, address),
     queryFn: ({ signal }) => fetchUtxos(address, apis, signal),
     enabled: address !== '',
+    // What a payment gives back can be spent as soon as an explorer has heard of it.
+    refetchInterval: ({ state }) => areTaken(state.data) && TAKEN_REFETCH_MS,
     retry: false,
     staleTime: STALE_MS,
   });
@@ -30,6 +34,8 @@ export function useCoins() {
   });
   return {
     coins: found.data && !areNotesLoading ? spendableCoins(found.data, notes) : undefined,
+    /** There are some, but payments that are still on their way spend them. */
+    areCoinsTaken: areTaken(found.data),
     estimates: fees.data,
     /** No explorer answered. */
     isFailed: found.isError || fees.isError,

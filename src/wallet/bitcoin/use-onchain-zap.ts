@@ -2,7 +2,7 @@ import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useContext, useState } from 'react';
 import { useEsploraApis } from '#src/accounts/lists/payments/esplora-apis.ts';
 import { supportsPsbt } from '#src/accounts/signers/pow-caching-signer.ts';
-import { registerPsbtSigning, type SignPsbtWithKey } from '#src/accounts/signers/psbt-signing.ts';
+import { PsbtUnsupportedError, registerPsbtSigning, type SignPsbtWithKey } from '#src/accounts/signers/psbt-signing.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { lazyModule } from '#src/core/waves.ts';
@@ -61,7 +61,7 @@ export function useOnchainZap({ message, tell }: OnchainZapOptions) {
       if (!user) throw new Error(translate(TEXTS.notLoggedIn));
       if (user.pubkey === message.pubkey) throw new Error(translate(TEXTS.self));
       const { signer } = user;
-      if (!supportsPsbt(signer)) throw new Error(translate(TEXTS.noSigning));
+      if (!supportsPsbt(signer)) throw new PsbtUnsupportedError(translate(TEXTS.noSigning));
       // Nobody else asks for it, and the payment goes on when the dialog is closed.
       registerPsbtSigning(signWithSecretKey);
       const { payOnchain } = await loadPaying();

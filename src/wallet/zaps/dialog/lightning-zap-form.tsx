@@ -63,6 +63,7 @@ export function LightningZapForm({ hasOtherWays, needsWallet, onSend, status }: 
         onValueChange={(next) => {
           setValue(next);
           setError(undefined);
+          setArmedFor(undefined);
         }}
         currency={currency}
         editing={isEditing}
