@@ -36,12 +36,14 @@ import { NEW_GROUP } from '../../../test/network/groups/group-rules.ts';
 import { startMediaServer, type MediaServer } from '../../../test/network/media-server.ts';
 import type { TestRelay } from '../../../test/network/relay.ts';
 import { memberNamed, type MemberName } from '../../../test/network/seed-members.ts';
+import { foldRelayInbox, mentionsFilter } from '../model/relay-inbox.ts';
 import { useCreateGroup } from './use-create-group.ts';
 import { useGroupCalendar } from './use-group-calendar.ts';
 import { useGroupModeration } from './use-group-moderation.ts';
 import { useGroupReports } from './use-group-reports.ts';
 import { useGroup } from './use-group.ts';
 import { useJoinNip29Group, useLeaveNip29Group, useNip29Membership } from './use-group-membership.ts';
+import { useRelayEvents } from './use-relay-events.ts';
 import { useRelayGroups } from './use-relay-groups.ts';
 import { useVelkDms, useVelkDmVisibility } from './use-velk-dms.ts';
 
@@ -182,6 +184,22 @@ test('a report in a group stays with its relay', async () => {
     events.filter(({ kind }) => kind === 1984).map(({ tags }) => tags[0]),
   );
   expect(ofAll).toEqual([[['h', 'g']], ...network.relays.slice(1).map(() => [])]);
+});
+
+test('a mention that its author has taken back is gone, though the device still has it', async () => {
+  const to = ['h', 'g'];
+  const mention = state(9, [to, ['p', me]], strangerSecret);
+  relay.add(mention);
+  const question = { relay: relay.url, filter: mentionsFilter(me), withDeletions: true, freshMs: 0 };
+  const found = await show(() => useRelayEvents({ ...question, queryKey: ['mentions'] }).data ?? []);
+  const reader = { me, groupIds: ['g'], mutedPubkeys: new Set<string>(), lastReadSecs: () => 0 };
+  const ids = () => foldRelayInbox(found.current, reader).items.map(({ event }) => event.id);
+  await until(() => expect(ids()).toEqual([mention.id]));
+  const store = await getEventStore();
+  await store.event(state(5, [to, ['e', mention.id]], strangerSecret), { relay: relay.url });
+  relay.clear();
+  await act(() => queryClient.invalidateQueries());
+  await until(() => expect(ids()).toEqual([]));
 });
 
 test('nobody makes themselves an admin', async () => {

@@ -3,7 +3,9 @@ import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { editionAddress } from '#src/core/relay/newest-editions.ts';
+import { DELETE_GROUP_EVENT_KIND } from '../model/group-kinds.ts';
 import { newestBy } from '../model/newest-by.ts';
 import { withoutAhead, withoutWronglyDated } from './dated-ahead.ts';
 
@@ -19,6 +21,8 @@ export interface RelayReading extends RelayReader {
   readonly filter: NostrFilter;
   /** The relay's answer is all there is: what it no longer has is gone. Else what the device knows stays. */
   readonly isWhole: boolean;
+  /** Along with what deletes some of them. Their relay sends those no more, and the device still has them. */
+  readonly withDeletions?: boolean | undefined;
   readonly queryClient: QueryClient;
   readonly queryKey: readonly unknown[];
   readonly signal: AbortSignal;
@@ -27,7 +31,7 @@ export interface RelayReading extends RelayReader {
 /** What the device has stands there until the relay has answered, and stays when it does not. It never fails. */
 export async function readFromRelay(reading: RelayReading): Promise<readonly Rumor[]> {
   const { filter, isWhole, nostr, queryClient, queryKey, relay, signal } = reading;
-  const stored = await readStored(reading, [filter]);
+  const stored = await readKnown(reading);
   const known = () => queryClient.getQueryData<readonly Rumor[]>(queryKey);
   if (stored.length > 0 && !known() && !signal.aborted) queryClient.setQueryData(queryKey, stored);
   try {
@@ -54,17 +58,27 @@ const joinAnswer = (answer: readonly Rumor[], stored: readonly Rumor[]): readonl
 
 /** Adds what the live subscription has brought to the device since, so a busy group costs its relay nothing. */
 export async function addStored({
-  filter,
   queryClient,
   queryKey,
-  ...place
-}: Pick<RelayReading, 'eventStore' | 'filter' | 'queryClient' | 'queryKey' | 'relay'>): Promise<void> {
-  const stored = await readStored(place, [filter]);
+  ...reading
+}: Omit<RelayReading, 'isWhole' | 'nostr' | 'signal'>): Promise<void> {
+  const stored = await readKnown(reading);
   const ids = new Set(stored.map(({ id }) => id));
   queryClient.setQueryData<readonly Rumor[]>(
     queryKey,
     (known) => known && [...stored, ...known.filter(({ id }) => !ids.has(id))],
   );
+}
+
+async function readKnown({
+  filter,
+  withDeletions = false,
+  ...place
+}: Pick<RelayReading, 'eventStore' | 'filter' | 'relay' | 'withDeletions'>): Promise<readonly Rumor[]> {
+  const events = await readStored(place, [filter]);
+  if (!withDeletions || events.length === 0) return events;
+  const kinds = [DELETION_KIND, DELETE_GROUP_EVENT_KIND];
+  return [...events, ...(await readStored(place, [{ kinds, '#e': events.map(({ id }) => id) }]))];
 }
 
 /** Nothing when the device can't tell: the relay is asked as well. */

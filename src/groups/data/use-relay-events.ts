@@ -12,6 +12,7 @@ export interface RelayQuestion {
   readonly filter: NostrFilter | undefined;
   /** See `RelayReading`. */
   readonly isWhole?: boolean;
+  readonly withDeletions?: boolean;
   readonly freshMs: number;
   readonly refetchMs?: number;
   readonly refetchOnWindowFocus?: boolean;
@@ -33,16 +34,18 @@ export function useRelayEvents({
   queryKey,
   refetchMs,
   relay,
+  withDeletions,
   ...more
 }: RelayQuestion) {
   const { nostr } = useNostr();
   const eventStore = useEventStore();
   const queryClient = useQueryClient();
+  const sources = { nostr, eventStore, queryClient };
   return useQuery({
     queryKey,
     queryFn:
       relay && filter
-        ? ({ signal }) => readFromRelay({ nostr, eventStore, relay, filter, isWhole, queryClient, queryKey, signal })
+        ? ({ signal }) => readFromRelay({ ...sources, relay, filter, isWhole, withDeletions, queryKey, signal })
         : skipToken,
     staleTime: freshMs,
     refetchInterval: refetchMs,

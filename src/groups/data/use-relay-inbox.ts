@@ -27,13 +27,14 @@ export function useRelayInbox(relayUrl: RelayUrl | undefined, groupIds: readonly
     queryKey,
     relay: relayUrl,
     filter,
+    withDeletions: true,
     freshMs: 10_000,
     refetchMs: 60_000,
     refetchOnWindowFocus: true,
   });
   useGatheredScopes((scopes) => {
     if (!relayUrl || !filter || !groupIds.some((id) => scopes.has(groupScope(id)))) return;
-    void addStored({ eventStore, filter, queryClient, queryKey, relay: relayUrl });
+    void addStored({ eventStore, filter, queryClient, queryKey, relay: relayUrl, withDeletions: true });
   });
   if (!events || !relayUrl || !me) return EMPTY;
   const lastReadSecs = (groupId: string) => readState[groupReadKey(relayUrl, groupId)] ?? 0;

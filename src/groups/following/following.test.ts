@@ -60,6 +60,7 @@ test.each<[string, string[][], object]>([
     ],
     { threadRoot: undefined },
   ],
+  ['that was changed', [['edited', '101', hex(9)]], { edited: true }],
 ])('a message that may notify: %s', (_, tags, expected) => {
   const message = { ...event(1, ana, 9, ...tags), sig: '' } as NostrEvent;
   expect(groupCandidate(message, relay, me)).toMatchObject({ relayUrl: relay, groupId: 'g', ...expected });

@@ -1,5 +1,6 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import { groupRoomKey } from '#src/core/names/room-keys.ts';
 import { CHAT_MESSAGE_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
 import { tagValue } from '#src/core/nostr/tags.ts';
 import { VELK_MESSAGE_KIND } from '#src/core/nostr/velk-kinds.ts';
@@ -10,6 +11,8 @@ import {
   notifyBody,
   textBesideFiles,
 } from '#src/core/wire/notify-candidates.ts';
+import { buildRoutePath } from '#src/shell/routes/route-path.ts';
+import { isEdited } from '../messages/edited-messages.ts';
 import { namesPerson } from '../model/names-person.ts';
 import { threadAround } from '../model/thread-around.ts';
 
@@ -25,6 +28,7 @@ export function groupCandidate(event: NostrEvent, relayUrl: RelayUrl, self: Pubk
   if (!groupId || author === self) return undefined;
   const text = textBesideFiles(content, tags);
   const isReply = tags.some(([name]) => name === 'q' || name === 'e' || name === 'E');
+  const threadRoot = threadAround(event);
   return {
     plane: 'nip29',
     author,
@@ -33,15 +37,17 @@ export function groupCandidate(event: NostrEvent, relayUrl: RelayUrl, self: Pubk
     eventId,
     relayUrl,
     groupId,
-    roomKey: '',
+    roomKey: groupRoomKey(relayUrl, groupId),
     readKey: '',
-    path: '',
+    path: buildRoutePath({ kind: 'nip29', relayUrl, groupId, threadRoot, messageId: eventId }),
     mention: namesPerson(event, self),
     content: text,
     body: notifyBody(text),
     imetaMime: imetaMimeOf(tags),
     threadReply: isThreadReply(kind, tags),
-    threadRoot: threadAround(event),
+    threadRoot,
     ...(isReply && { reply: true }),
+    // Whoever was told of a message is not called again for each of its corrections.
+    ...(isEdited(event) && { edited: true }),
   };
 }

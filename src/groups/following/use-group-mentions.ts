@@ -30,7 +30,7 @@ export function useGroupMentions(): readonly GroupMention[] {
   const { mutedPubkeys } = useMuteList();
   const { readState } = useReadState();
   const servers = useJoinedServers();
-  const filter = mentionsFilter(me);
+  const reading = { eventStore, queryClient, filter: mentionsFilter(me), withDeletions: true };
   const keyOf = ({ relay }: JoinedServer) => ['nip29', 'mentions', relay, me];
 
   const answers = useQueries({
@@ -39,7 +39,7 @@ export function useGroupMentions(): readonly GroupMention[] {
       return {
         queryKey,
         queryFn: ({ signal }: { signal: AbortSignal }) =>
-          readFromRelay({ nostr, eventStore, relay, filter, isWhole: false, queryClient, queryKey, signal }),
+          readFromRelay({ ...reading, nostr, relay, isWhole: false, queryKey, signal }),
         staleTime: FRESH_MS,
       };
     }),
@@ -47,7 +47,7 @@ export function useGroupMentions(): readonly GroupMention[] {
   useGatheredScopes((scopes) => {
     for (const server of servers) {
       if (!server.groups.some(({ id }) => scopes.has(groupScope(id)))) continue;
-      void addStored({ eventStore, filter, queryClient, queryKey: keyOf(server), relay: server.relay });
+      void addStored({ ...reading, queryKey: keyOf(server), relay: server.relay });
     }
   });
 

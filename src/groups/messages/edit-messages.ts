@@ -4,6 +4,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { VELK_EDIT_KIND } from '#src/core/nostr/velk-kinds.ts';
+import { imetaTagUrl } from '#src/core/profiles/imeta.ts';
 import { useNostrPublish } from '#src/core/publish/use-nostr-publish.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -68,16 +69,31 @@ export function useEditGroupMessage(relayUrl: RelayUrl, groupId: string): EditMe
 /** The message stays as it is, and a further event has its new text. */
 export function useEditVelkMessage(relayUrl: RelayUrl, channelId: string): EditMessage {
   const write = useWriteInRoom(relayUrl, channelId);
-  return async ({ content: before, id }, text) => {
+  const { emojis } = useCustomEmojis();
+  return async ({ content: before, id, tags: known }, text) => {
     const content = requireText(text, translate(MESSAGES.emptyInChannel));
     if (content === before.trim()) return;
     const tags = [
       ['h', channelId],
       ['e', id],
+      ...filesOfEdited(known, before, content),
+      ...editedEmojiTags(content, known, emojis),
     ];
     await write({ kind: VELK_EDIT_KIND, content, tags });
   };
 }
+
+/**
+ * An edited message has only the files that its edit describes: those whose address the writer has left in the text, or
+ * that never stood there.
+ */
+const filesOfEdited = (tags: TimelineMessage['tags'], before: string, content: string): string[][] =>
+  tags
+    .filter((tag) => {
+      const url = imetaTagUrl(tag);
+      return url !== undefined && (content.includes(url) || !before.includes(url));
+    })
+    .map((tag) => [...tag]);
 
 /** For messages of one's own. What others have written a moderator removes (`useGroupModeration`). */
 export function useDeleteOwnGroupMessage(

@@ -12,6 +12,8 @@ type Message = Pick<TimelineMessage, 'id' | 'pubkey' | 'tags'>;
 export const formerIdsOf = ({ tags }: Pick<Message, 'tags'>): readonly string[] =>
   tags.find(([name]) => name === EDITED_TAG)?.slice(2, 2 + MAX_FORMER) ?? [];
 
+export const isEdited = ({ tags }: Pick<Message, 'tags'>): boolean => tags.some(([name]) => name === EDITED_TAG);
+
 export const tagsOfEdited = (message: Message): string[][] => [
   ...message.tags.filter(([name]) => name !== EDITED_TAG && name !== 'client'),
   [EDITED_TAG, String(nowSeconds()), message.id, ...formerIdsOf(message)].slice(0, 2 + MAX_FORMER),

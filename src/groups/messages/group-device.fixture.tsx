@@ -9,7 +9,9 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import type { Member } from '../../../test/network/seed-members.ts';
 import { useGroupModeration } from '../data/use-group-moderation.ts';
+import { useVelkTransport } from '../workspace/use-velk-transport.ts';
 import { useDeleteOwnGroupMessage, useEditGroupMessage, useEditVelkMessage } from './edit-messages.ts';
+import { useAnsweredMessages } from './use-answered-messages.ts';
 import { useGroupMessages } from './use-group-messages.ts';
 import { useGroupPins } from './use-group-pins.ts';
 import { useGroupReactions } from './use-group-reactions.ts';
@@ -30,6 +32,7 @@ function useOpenGroup(relayUrl: RelayUrl, groupId: string) {
     ...useGroupPins(relayUrl, groupId),
     ...useGroupModeration(relayUrl, groupId),
     ...room,
+    answered: useAnsweredMessages(relayUrl, groupId, room.data, (id) => ids.includes(id)),
     send: (content: string) => send({ kind: 9, content }),
     reply: useSendGroupThreadReply(relayUrl, groupId, send),
     retry: useRetryInGroup(relayUrl, room),
@@ -42,11 +45,20 @@ function useOpenChannel(relayUrl: RelayUrl, channelId: string) {
   const room = useVelkMessages(relayUrl, channelId);
   const send = useSendToGroup(relayUrl, channelId, room);
   useVelkHeartbeat(relayUrl);
+  useVelkTransport({
+    relayUrl,
+    channelId,
+    room,
+    isForum: false,
+    canWrite: true,
+    canModerate: false,
+    thread: { rootId: undefined, root: undefined, isLoading: false },
+  });
   return {
     ...room,
     ...useVelkTyping(relayUrl, channelId),
     presence: useVelkPresence(relayUrl),
-    send: (content: string) => send({ kind: 9, content }),
+    send: (content: string, tags: string[][] = []) => send({ kind: 9, content, tags }),
     edit: useEditVelkMessage(relayUrl, channelId),
     deleteOwn: useDeleteOwnGroupMessage(relayUrl, channelId),
   };

@@ -114,6 +114,16 @@ test('one stray old message hides nothing of the history, and neither does a lon
   await shows(later, ['stray', ...history.map(({ content }) => content), 'new']);
 });
 
+test('what a message answers is there however old it is, unless somebody has deleted it', async () => {
+  const [question, rude] = [said('bob', 'Who has the saw?', 900 * HOUR), said('bob', 'Thief!', 800 * HOUR)];
+  const since = Array.from({ length: 30 }, (_, at) => said('bob', `${at}`, 90 - at));
+  const answers = [question, rude].map(({ id }) => said('alice', 'Me', 40, [['q', id]]));
+  const deletion = bob!.sign({ kind: 5, content: '', created_at: nowSecs(), tags: [['e', rude.id]] });
+  servers.relay.add(question, rude, ...since, ...answers, deletion);
+  const hers = await openAs('alice');
+  await vi.waitFor(() => expect(hers.screen.answered).toMatchObject([{ id: question.id }]), SOON);
+});
+
 test.each<[string, (missed: NostrEvent[]) => NostrEvent[]]>([
   ['all of it', (missed) => missed],
   ['the end of it', (missed) => missed.slice(-30)],

@@ -25,12 +25,18 @@ const NONE: readonly TimelineMessage[] = [];
 const REACTION_KINDS = [REACTION_KIND];
 const REACTIONS_OF_EACH = 20;
 
+interface ReactionOptions {
+  readonly messagesKey?: readonly unknown[];
+  /** Kinds of other events that refer to messages and are brought along. */
+  readonly otherKinds?: readonly number[];
+}
+
 /** The pills under messages of a group, which stay the same object until something about them changes. */
 export function useGroupReactions(
   relayUrl: RelayUrl,
   groupId: string,
   ids: readonly string[],
-  { messagesKey = groupMessagesKey(relayUrl, groupId) }: { readonly messagesKey?: readonly unknown[] } = {},
+  { messagesKey = groupMessagesKey(relayUrl, groupId), otherKinds = [] }: ReactionOptions = {},
 ): { readonly reactionsFor: NonNullable<TimelineTransport['reactionsFor']> } {
   const viewer = useCurrentUser().user?.pubkey;
   const write = useWriteInRoom(relayUrl, groupId);
@@ -39,7 +45,9 @@ export function useGroupReactions(
     groupId,
     messagesKey,
     ids,
-    filtersFor: (targets) => [{ kinds: REACTION_KINDS, '#e': targets, limit: REACTIONS_OF_EACH * targets.length }],
+    filtersFor: (targets) => [
+      { kinds: [...REACTION_KINDS, ...otherKinds], '#e': targets, limit: REACTIONS_OF_EACH * targets.length },
+    ],
   });
   const { currentIdOf } = foldGroupMessages(events, GROUP_ROOM.messages);
   const targetOf = ({ tags }: TimelineMessage) => currentIdOf(tagValue(tags, 'e') ?? '');

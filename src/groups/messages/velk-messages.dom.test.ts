@@ -33,7 +33,8 @@ test('members of a workspace see each other come, type and write, and change onl
   expect(servers.workspace.received.filter(([, event]) => (event as { kind?: number }).kind === 20_002)).toHaveLength(
     1,
   );
-  await his.screen.send('The hull is wet');
+  const picture = ['imeta', 'url https://media.example/hull.jpg', 'content-warning'];
+  await his.screen.send('The hull is wet', [picture]);
   await shows(hers, ['The hull is wet']);
   await vi.waitFor(() => expect(hers.screen.typers).toEqual([]), SOON);
 
@@ -49,6 +50,17 @@ test('members of a workspace see each other come, type and write, and change onl
   }
   await his.screen.edit(his.screen.timeline[0]!, 'The hull is dry');
   for (const device of [hers, his]) await shows(device, ['The hull is dry']);
+  expect(hers.screen.timeline[0]?.tags).toContainEqual(picture);
   await his.screen.deleteOwn(his.screen.timeline[0]!);
   for (const device of [hers, his]) await shows(device, []);
+});
+
+test('an old message reads as its author has left it, whatever has happened in the channel since', async () => {
+  const write = (kind: number, content: string, agoSecs: number, ...tags: string[][]) =>
+    memberNamed('bob').sign({ kind, content, created_at: nowSecs() - agoSecs, tags: [['h', CHANNEL], ...tags] });
+  const old = write(9, 'She is to late', 9_000);
+  const since = Array.from({ length: 300 }, (_, at) => write(40_003, 'x', 400 - at, ['e', `${at}`.padStart(64, '0')]));
+  servers.workspace.add(old, write(40_003, 'She is too late', 8_000, ['e', old.id]), ...since);
+  const hers = await openAs('alice');
+  await vi.waitFor(() => expect(textsOf(hers)).toEqual(['She is too late']), SOON);
 });

@@ -58,7 +58,7 @@ const editedMessage = lastPairMemo((message: TimelineMessage, edit: TimelineMess
   content: edit.content,
   tags: [
     ...message.tags.filter(([name]) => name !== 'imeta' && name !== 'edited'),
-    ...edit.tags.filter(([name]) => name === 'imeta'),
+    ...edit.tags.filter(([name]) => name === 'imeta' || name === 'emoji'),
     ['edited', String(edit.created_at)],
   ],
 }));

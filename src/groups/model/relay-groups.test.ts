@@ -144,9 +144,13 @@ test('the inbox has what others have said to its reader in these groups', () => 
     ['h', groupId],
     ['p', pubkey],
   ];
+  const [typo, gone] = ['c', 'd'].map((digit) => digit.repeat(64)) as [string, string];
   const events = [
     event(9, to(ann), 5, ben),
-    event(9, to(ann), 6, ben),
+    { ...event(9, to(ann), 6, ben), id: typo },
+    event(9, [...to(ann), ['edited', '9', typo]], 6, ben),
+    { ...event(9, to(ann), 8, ben), id: gone },
+    event(5, [['e', gone]], 9, ben),
     event(9, to(ann), 7, ann),
     event(9, to(ann), 7, 'muted'),
     event(9, to(ben), 7, 'eve'),

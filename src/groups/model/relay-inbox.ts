@@ -2,6 +2,7 @@ import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import { CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
 import { tagValue } from '#src/core/nostr/tags.ts';
 import { VELK_FORUM_KINDS, VELK_MESSAGE_KIND } from '#src/core/nostr/velk-kinds.ts';
+import { foldGroupMessages } from '../messages/fold-group-messages.ts';
 import type { GroupReader } from '../types.ts';
 import { namesPerson } from './names-person.ts';
 
@@ -24,10 +25,11 @@ export interface RelayInbox {
   readonly unreadCount: number;
 }
 
+/** Without what was deleted, and with an edited message as it reads now. */
 export function foldRelayInbox(events: readonly Rumor[], reader: GroupReader): RelayInbox {
   const { groupIds, me, mutedPubkeys, lastReadSecs } = reader;
   const inGroups = new Set(groupIds);
-  const items = events.flatMap((event): RelayInboxItem[] => {
+  const items = foldGroupMessages(events, INBOX_KINDS).messages.flatMap((event): RelayInboxItem[] => {
     const { created_at, pubkey, tags } = event;
     const groupId = tagValue(tags, 'h');
     if (groupId === undefined || !inGroups.has(groupId)) return [];

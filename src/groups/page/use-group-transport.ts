@@ -20,6 +20,7 @@ import type {
 import { useGroupModeration } from '../data/use-group-moderation.ts';
 import { useDeleteOwnGroupMessage, useEditGroupMessage } from '../messages/edit-messages.ts';
 import { pollMessage } from '../messages/poll-message.ts';
+import { useAnsweredMessages } from '../messages/use-answered-messages.ts';
 import { type GroupFocus, useGroupMessages } from '../messages/use-group-messages.ts';
 import { useGroupPins } from '../messages/use-group-pins.ts';
 import { useGroupReactions } from '../messages/use-group-reactions.ts';
@@ -48,7 +49,7 @@ export interface GroupTransportOptions {
 
 export interface GroupTransport {
   readonly transport: TimelineTransport;
-  /** With replies in threads, and with the former ids of messages that are answered by them. */
+  /** With replies in threads, with what is answered, and with the former ids of messages that are answered by them. */
   readonly allMessages: readonly TimelineMessage[];
   readonly currentIdOf: (id: string) => string;
   readonly syncFailed: boolean;
@@ -71,6 +72,8 @@ export function useGroupTransport(options: GroupTransportOptions): GroupTranspor
   const { reactionsFor } = useGroupReactions(relayUrl, groupId, [...ids, ...replies.map(({ id }) => id)]);
   const { onchainClaims, zapsFor } = useScopeZaps(`nip29:${relayUrl}:${groupId}`, [...shown, ...replies]);
   const pollFor = useGroupPolls(relayUrl, groupId, shown);
+  const listed = new Set(data.map(({ id }) => id));
+  const answered = useAnsweredMessages(relayUrl, groupId, shown, (id) => listed.has(currentIdOf(id)));
   const calendarFor = useMessageCalendar(calendar);
   const { pin, pinnedRefs, unpin } = useGroupPins(relayUrl, groupId);
   const pinOf = (id: string) => pinnedRefs.find((ref) => ref === id || currentIdOf(ref) === id);
@@ -126,7 +129,7 @@ export function useGroupTransport(options: GroupTransportOptions): GroupTranspor
       }),
       sendPoll: (poll) => send(pollMessage(poll, { relayUrl, groupId, me: self ?? '', emojis })),
     },
-    allMessages: withFormerIds(data, currentIdOf),
+    allMessages: withFormerIds(answered.length > 0 ? [...answered, ...data] : data, currentIdOf),
     currentIdOf,
     syncFailed: room.syncFailed,
     send,

@@ -105,6 +105,7 @@ function NewGroupForm({ onClose, relayUrl }: NewGroupFormProps) {
   const navigate = useNavigate();
   const isOpen = useIsMounted();
   const { data: info } = useRelayInfo(relayUrl);
+  const nips = info?.supported_nips ?? [];
   const { isVelk } = useIsVelkServer(relayUrl);
   const [ids] = useState(() => ({ plain: bytesToHex(randomBytes(GROUP_ID_BYTES)), velk: crypto.randomUUID() }));
   const groupId = isVelk ? ids.velk : ids.plain;
@@ -228,10 +229,8 @@ function NewGroupForm({ onClose, relayUrl }: NewGroupFormProps) {
         </p>
       ) : (
         !isVelk &&
-        info?.supported_nips?.length &&
-        !info.supported_nips.includes(29) && (
-          <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.noNip29)}</p>
-        )
+        nips.length > 0 &&
+        !nips.includes(29) && <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.noNip29)}</p>
       )}
       <ChromeDialogFooter>
         <Button onClick={onClose}>{formatMessage(COMMON_MESSAGES.cancel)}</Button>

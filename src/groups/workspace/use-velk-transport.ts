@@ -10,6 +10,7 @@ import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold
 import { useGroupModeration } from '../data/use-group-moderation.ts';
 import { useDeleteOwnGroupMessage, useEditVelkMessage } from '../messages/edit-messages.ts';
 import { velkMessagesKey } from '../messages/message-keys.ts';
+import { velkRoom } from '../messages/room-kinds.ts';
 import type { VelkMessages } from '../messages/types.ts';
 import { useGroupReactions } from '../messages/use-group-reactions.ts';
 import { useScopeZaps } from '../messages/use-scope-zaps.ts';
@@ -46,7 +47,9 @@ export function useVelkTransport(options: VelkTransportOptions): TimelineTranspo
   const shown = thread.rootId ? [...messages, ...threadRepliesFor(thread.rootId)] : messages;
   const ids = [...new Set(shown.map(({ id }) => id))];
   const messagesKey = velkMessagesKey(relayUrl, channelId);
-  const { reactionsFor } = useGroupReactions(relayUrl, channelId, ids, { messagesKey });
+  // Of the whole channel only the last edits and votes are read. An old message can have others.
+  const otherKinds = velkRoom({ forum: isForum }).changes;
+  const { reactionsFor } = useGroupReactions(relayUrl, channelId, ids, { messagesKey, otherKinds });
   const zaps = useScopeZaps(`velk:${relayUrl}:${channelId}`, shown);
 
   const remove = async (message: TimelineMessage) => {

@@ -2,11 +2,13 @@ import { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { resetClockOffset, setClockOffset } from '#src/core/clock.ts';
 import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { authorQueryKey } from '#src/core/profiles/author-profile.ts';
 import { announceAccountExit } from '#src/accounts/login/account-exit.ts';
 import { dispatchNotifyCandidates, type NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
+import { groupCandidate } from '#src/groups/following/group-candidates.ts';
 import { PresenterMemory } from './presenter-memory.ts';
 import { startPresenter, type PresenterHost } from './start-presenter.ts';
 
@@ -172,6 +174,17 @@ test.each([
   shown.clear();
   await receive({ ...letter('', 9), deletes: ['one'] });
   expect(texts()).toEqual([]);
+});
+
+test('whoever was told of a message in a group is not called again when it is changed', async () => {
+  const said = (id: string, content: string, ...tags: string[][]): NotifyCandidate[] => {
+    const event = { id, pubkey: ANA, kind: 9, content, created_at: START_MS / 1000 + 1, sig: '' };
+    const message = { ...event, tags: [['h', 'tea'], ...tags] } as NostrEvent;
+    return [groupCandidate(message, 'wss://groups.example' as RelayUrl, ME) ?? []].flat();
+  };
+  await receive(...said('a', 'Kettel on'));
+  await receive(...said('b', 'Kettle on', ['edited', '1', 'a']));
+  expect(texts()).toEqual(['Chat: Ana: Kettle on']);
 });
 
 test('a stranger is told without name and words', async () => {

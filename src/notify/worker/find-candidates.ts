@@ -16,6 +16,7 @@ import { openLetter } from '#src/dm/inbox/opening/open-letter.ts';
 import { legacyCandidate } from '#src/dm/legacy/legacy-candidate.ts';
 import { LEGACY_MESSAGE_KIND } from '#src/dm/legacy/legacy-messages.ts';
 import { isMessageKind } from '#src/dm/protocol/kinds.ts';
+import { isEdited } from '#src/groups/messages/edited-messages.ts';
 import type { PolicyStream, WorkerNotificationPolicy } from '../push/policy/types.ts';
 import type { PushedEvent } from './types.ts';
 
@@ -103,6 +104,7 @@ function groupCandidate(event: NostrEvent, relay: string | undefined, self: Pubk
       imetaMime: imetaMimeOf(tags),
       threadReply: isThreadReply(kind, tags),
       ...(isReaction && { reaction: true }),
+      ...(isEdited(event) && { edited: true }),
       relayUrl: relay,
       groupId,
     },

@@ -1,0 +1,35 @@
+import { isHex64, type RelayUrl } from '#src/core/contracts/ids.ts';
+import { replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { unseenKeys } from '#src/chat/timeline/room/unseen-keys.ts';
+import { findDeletions } from '../model/deleted-events.ts';
+import { groupMessagesKey } from './message-keys.ts';
+import { GROUP_ROOM } from './room-kinds.ts';
+import { useRelatedEvents } from './use-room-events.ts';
+
+const NONE: readonly TimelineMessage[] = [];
+
+/** What messages of a group answer and `isKnown` doesn't know: mostly what stands far above them. */
+export function useAnsweredMessages(
+  relayUrl: RelayUrl,
+  groupId: string,
+  messages: readonly TimelineMessage[],
+  isKnown: (id: string) => boolean,
+): readonly TimelineMessage[] {
+  const ids = unseenKeys(messages, { has: isKnown }, replyParentIdOf).filter(isHex64);
+  const events = useRelatedEvents({
+    relayUrl,
+    groupId,
+    messagesKey: groupMessagesKey(relayUrl, groupId),
+    ids,
+    filtersFor: (missing) => [
+      { kinds: GROUP_ROOM.messages, '#h': [groupId], ids: missing },
+      { kinds: GROUP_ROOM.changes, '#e': missing },
+    ],
+  });
+  const wanted = new Set<string>(ids);
+  const found = wanted.size > 0 ? events.filter(({ id }) => wanted.has(id)) : NONE;
+  if (found.length === 0) return NONE;
+  const isDeleted = findDeletions(events);
+  return found.filter((message) => !isDeleted(message));
+}
