@@ -257,7 +257,7 @@ export interface ReplyTarget extends ContentEvent {
 }
 
 export interface TimelineHandle {
-  /** False when the message is not in the list. */
+  /** False when the message is not in the list, or its row is left out. */
   readonly scrollToMessage: (id: string, focus?: boolean) => boolean;
   /** Jumps to the newest message and stays there. */
   readonly pinToBottom: () => void;

@@ -176,9 +176,7 @@ export class TimelineScroller implements TimelineHandle {
 
   readonly scrollToMessage = (id: string, focus = false): boolean => {
     const index = this.#indexOf((entry) => entry.type === 'chat' && entry.message.id === id);
-    if (index < 0 || !this.#position) return false;
-    this.#jump(index, { id, focus });
-    return true;
+    return index >= 0 && this.#position !== undefined && this.#jump(index, { id, focus });
   };
 
   readonly jumpToUnread = (): void => {
@@ -463,15 +461,17 @@ export class TimelineScroller implements TimelineHandle {
 
   // Jumps.
 
-  #jump(index: number, target: JumpTarget): void {
+  /** False when the row is left out. */
+  #jump(index: number, target: JumpTarget): boolean {
     const { list, window } = this.#drawn as DrawnTimeline;
     if (index >= window.start && index < window.end) return this.#show(target);
     this.#awaited = target;
     this.#boundary = undefined;
     this.#drawWindow(windowAround(list, index));
+    return true;
   }
 
-  #show(target: JumpTarget): void {
+  #show(target: JumpTarget): boolean {
     const element = this.#position && findTimelineElement(this.#position.content, target.id);
     this.#opensAtBottom = false;
     if (element) {
@@ -482,14 +482,15 @@ export class TimelineScroller implements TimelineHandle {
       this.#offerJumps();
       // From the very top nobody can scroll up and ask for more.
       this.#frames.request('chained check', () => this.#checkOlderSide());
-      return;
+      return true;
     }
     const { floodKeys, unfoldedIds } = this.#drawn as DrawnTimeline;
     const floodKey = floodKeys.get(target.id);
-    if (floodKey === undefined || unfoldedIds.has(target.id)) return;
+    if (floodKey === undefined || unfoldedIds.has(target.id)) return false;
     // Until it is drawn nothing else may move the window away from it.
     this.#awaited = target;
     this.#screen.unfold([...floodKeys].flatMap(([id, key]) => (key === floodKey ? [id] : [])));
+    return true;
   }
 
   #offerJumps(): void {

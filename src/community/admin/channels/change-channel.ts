@@ -54,6 +54,7 @@ export async function updateTopic(
   const name = channelNameOf(text);
   requireShortDescription(details);
   await editChannel(access, channelIdHex, (state) => {
+    requireLiveChannel(state, channelIdHex);
     if ('parentId' in details) requireTopicParent(access.community, state, channelIdHex, details.parentId);
     return { metadata: (metadata) => applyTopicDetails({ ...metadata, name }, details) };
   });

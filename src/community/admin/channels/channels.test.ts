@@ -263,5 +263,7 @@ test('a topic never stands below itself', async () => {
     topic: 'When to sail',
     custom: { 'app.ostrel.topic': { parentId: sea, names: { de: 'Gezeiten' } } },
   });
+  await deleteChannel(access, { channelIdHex: tides });
+  await expect(updateTopic(access, { channelIdHex: tides, name: 'flow', details: {} })).rejects.toThrow('was deleted');
   await expect(deleteChannel(access, { channelIdHex: MAIN_CHANNEL_ID })).rejects.toThrow('cannot be deleted');
 });

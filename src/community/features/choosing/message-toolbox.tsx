@@ -2,6 +2,8 @@ import { FolderInput, FolderPlus, Hash, ListChecks, Waypoints } from 'lucide-rea
 import { useEffect, useEffectEvent, useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { parseRoutePath } from '#src/shell/routes/route-path.ts';
+import { useLocation } from '#src/shell/routes/router.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { ChoosingGestures } from '#src/chat/timeline/list/selection/choosing-gestures.ts';
 import type { MessageAction } from '#src/chat/timeline/message/types.ts';
@@ -51,11 +53,13 @@ export function MessageToolbox({ onChange }: MessageToolboxProps) {
 function useTools(): { readonly tools: MessageTools; readonly change: (ids: ReadonlySet<string>) => void } {
   const { formatMessage } = useAppIntl();
   const { channel, channels, community, me, view } = useCommunityPage();
+  const route = parseRoutePath(useLocation().pathname);
   const { allowed } = useTopicMoves(community, channels);
   const open = useOpenPageDialog();
   const topicActions = useTopicActions();
   // Whoever goes somewhere else has ended the choice.
-  const place = view === 'channel' ? channel?.idHex : view;
+  const dialogId = route?.kind === 'tavrine' ? route.dialogId : undefined;
+  const place = view === 'channel' ? channel?.idHex : (dialogId ?? view);
   const [choice, setChoice] = useState<{ readonly place: typeof place; readonly chosen: ChosenMessages }>();
   if (choice && choice.place !== place) setChoice(undefined);
   const chosen = choice?.chosen;

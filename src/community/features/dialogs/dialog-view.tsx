@@ -39,6 +39,7 @@ import { lookInDialog, withAnswered } from './dialog-look.tsx';
 import { DIALOG_TEXTS } from './dialog-texts.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
 import { dialogRefs } from './load-dialog.ts';
+import { useAnsweredElsewhere } from './use-answered-elsewhere.tsx';
 import { useDialogLinks } from './use-dialog-links.ts';
 import { type Dialogs, useDialogs } from './use-dialogs.ts';
 import { useDialogSources } from './use-dialog-sources.ts';
@@ -106,6 +107,7 @@ function OpenDialog({ dialog: folded, dialogs }: OpenDialogProps) {
   );
   const messages = dialogFlow(dialog, known).map((message) => withAnswered(message, anchor?.id));
   useShownMessages(messages);
+  const answeredElsewhere = useAnsweredElsewhere(messages);
   const anchorMessage = messages.find(({ id }) => id === anchor?.id);
   const newDividerId = useReadMarks(anchor?.id, messages, isLoading);
 
@@ -147,6 +149,7 @@ function OpenDialog({ dialog: folded, dialogs }: OpenDialogProps) {
         newDividerId={newDividerId}
         writing={canWrite ? writing : undefined}
         messageLook={look}
+        {...answeredElsewhere}
         header={
           <>
             <DialogHeader dialog={dialog} canChange={dialogs.canChange(dialog)} />

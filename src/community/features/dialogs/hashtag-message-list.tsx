@@ -3,6 +3,7 @@ import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { ShortAge } from '#src/chat/timeline/message/row/short-age.tsx';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -19,6 +20,8 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage: 'Activity reflects available message history on this device.',
   },
 });
+
+const ROW_HEIGHT = '3.375rem';
 
 export interface HashtagMessageListProps {
   readonly messages: readonly TimelineMessage[];
@@ -37,19 +40,21 @@ export function HashtagMessageList({ messages, onLeave }: HashtagMessageListProp
         {formatMessage(MESSAGES.title)}
       </h3>
       {messages.length === 0 && <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.none)}</p>}
-      <ul>
-        {messages.map((message) => (
-          <li key={message.id}>
-            <HashtagMessageRow
-              message={message}
-              onOpen={() => {
-                onLeave?.();
-                openMessage(messageChannelId(message)!, message);
-              }}
-            />
-          </li>
-        ))}
-      </ul>
+      <div>
+        <RowBlocks items={messages} rowHeight={ROW_HEIGHT} rowsDiffer>
+          {(message) => (
+            <li key={message.id}>
+              <HashtagMessageRow
+                message={message}
+                onOpen={() => {
+                  onLeave?.();
+                  openMessage(messageChannelId(message)!, message);
+                }}
+              />
+            </li>
+          )}
+        </RowBlocks>
+      </div>
       <p className="text-xs text-muted-foreground">{formatMessage(MESSAGES.statsNote)}</p>
     </section>
   );

@@ -9,6 +9,7 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { type PlacedMessages, useChannelTools } from '#src/community/view/channel/channel-tools.ts';
 import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useShownMessages } from '#src/community/view/shown-messages.ts';
 import { type ArrivalsByChannel, SourceChannel } from '../source-channel.tsx';
 import { transportWithTopics } from './place-messages.ts';
 import { messageChannelId, type TopicMoves } from './topic-moves.ts';
@@ -18,6 +19,8 @@ const MESSAGES = messageDescriptorMap({
   from: { id: 'topics.movedFrom', defaultMessage: 'from {topic}' },
   original: { id: 'topics.originalMessage', defaultMessage: 'Open original message' },
 });
+
+const NOTHING: readonly TimelineMessage[] = [];
 
 export interface ChannelTopicsProps {
   readonly channelId: ChannelId;
@@ -39,6 +42,7 @@ export function ChannelTopics({ channelId, look }: ChannelTopicsProps) {
     setTools?.((tools) => ({ ...tools, placed }));
     return () => setTools?.((tools) => ({ ...tools, placed: undefined }));
   }, [setTools, placed]);
+  useShownMessages(placed?.arrived ?? NOTHING);
 
   const sources = sourcesOf(channelId, moves);
   return channels.map((channel) => {

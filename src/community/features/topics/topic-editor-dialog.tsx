@@ -103,14 +103,15 @@ export function TopicEditorDialog({ onClose, parentId: firstParent, topicId }: T
     const failure = await run(async () => {
       const problem = tooLong();
       if (problem) throw new Error(formatMessage(problem));
-      const { name: _, ...changed } = topic ? changes : now;
+      // Others may have deleted it meanwhile. Then it isn't made again.
+      const { name: _, ...changed } = topicId ? changes : now;
       const details: TopicDetails = {
         ...pickDetails(changed),
         ...('names' in changed && { names: trimLocalizedTexts(names) }),
         ...('descriptions' in changed && { descriptions: trimLocalizedTexts(descriptions) }),
       };
-      if (topic) {
-        await update({ channelIdHex: topic.id, name: name.trim(), details });
+      if (topicId) {
+        await update({ channelIdHex: topicId, name: name.trim(), details });
         return;
       }
       const parent = channels.find(({ idHex }) => idHex === parentId);
@@ -122,7 +123,7 @@ export function TopicEditorDialog({ onClose, parentId: firstParent, topicId }: T
       setSubscribed(made.channelIdHex, true);
     });
     if (failure !== undefined) return;
-    toast({ title: formatMessage(topic ? MESSAGES.saved : MESSAGES.created) });
+    toast({ title: formatMessage(topicId ? MESSAGES.saved : MESSAGES.created) });
     onClose();
   };
   // Where others have made a circle, the topic keeps its place until another one is chosen.
@@ -130,7 +131,7 @@ export function TopicEditorDialog({ onClose, parentId: firstParent, topicId }: T
     ({ id }) => id === parentId || (control && isValidTopicParent(topicId, id, control.channels, channels)),
   );
 
-  const title = formatMessage(topic ? TOPIC_TEXTS.edit : TOPIC_TEXTS.create);
+  const title = formatMessage(topicId ? TOPIC_TEXTS.edit : TOPIC_TEXTS.create);
 
   return (
     <Dialog open onOpenChange={(open) => !open && !isBusy && onClose()}>
@@ -198,7 +199,7 @@ export function TopicEditorDialog({ onClose, parentId: firstParent, topicId }: T
               {formatMessage(COMMON_MESSAGES.cancel)}
             </Button>
             <Button type="submit" variant="primary" busy={isRunning} disabled={!name.trim() || upload.isRunning}>
-              {formatMessage(topic ? COMMON_MESSAGES.save : COMMON_MESSAGES.create)}
+              {formatMessage(topicId ? COMMON_MESSAGES.save : COMMON_MESSAGES.create)}
             </Button>
           </ChromeDialogFooter>
         </form>

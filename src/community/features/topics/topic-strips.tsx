@@ -5,7 +5,7 @@ import { groupBy } from '#src/core/group-by.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
-import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { TopicIcon } from './topic-icon.tsx';
 import { TOPIC_TEXTS } from './topic-messages.ts';
@@ -41,20 +41,18 @@ export function Subtopics() {
 }
 
 export interface MovedAwayProps {
-  /** What is loaded of the channel. */
-  readonly openedById: ReadonlyMap<string, ChannelRow>;
+  /** Those of the channel that are loaded. */
+  readonly messages: readonly TimelineMessage[];
 }
 
 /** Where messages of the open channel have gone, and how many. */
-export function MovedAway({ openedById }: MovedAwayProps) {
+export function MovedAway({ messages }: MovedAwayProps) {
   const { formatMessage } = useAppIntl();
   const { channel, channels, community, openChannel } = useCommunityPage();
   const { moves } = useTopicMoves(community, channels);
   const { nameOf } = useTopics();
-  const gone = [...openedById.values()].flatMap(({ kind, rumorId: id, tags }) => {
-    if (!moves.has(id)) return [];
-    const message = { id, kind, tags: [...tags] };
-    if (!isPlaced(message) || commentRootEventId(message)) return [];
+  const gone = messages.flatMap((message) => {
+    if (!moves.has(message.id) || !isPlaced(message) || commentRootEventId(message)) return [];
     const topics = messageTopics(message, moves);
     return channel && topics.includes(channel.idHex) ? [] : topics;
   });

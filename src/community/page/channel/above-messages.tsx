@@ -1,17 +1,17 @@
 import { StageSlots } from '#src/chat/timeline/room/stage-slots.tsx';
 import { SelectionBar } from '#src/community/features/choosing/selection-bar.tsx';
-import { MovedAway, Subtopics } from '#src/community/features/topics/topic-strips.tsx';
+import { MovedAway, type MovedAwayProps, Subtopics } from '#src/community/features/topics/topic-strips.tsx';
 import { EventsBar } from '../calendar/events-bar.tsx';
 import { PinnedMessages, type PinnedMessagesProps } from '../pins/pinned-messages.tsx';
 
 /** Between the header of a channel and its messages. */
-export const AboveMessages = (props: PinnedMessagesProps) => (
+export const AboveMessages = ({ messages, openedById }: MovedAwayProps & PinnedMessagesProps) => (
   <>
     <SelectionBar />
     <StageSlots />
     <Subtopics />
     <EventsBar />
-    <PinnedMessages {...props} />
-    <MovedAway {...props} />
+    <PinnedMessages openedById={openedById} />
+    <MovedAway messages={messages} />
   </>
 );

@@ -124,7 +124,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
             <>
               {header}
               <LaterPart>
-                <AboveMessages openedById={openedById} />
+                <AboveMessages messages={allMessages} openedById={openedById} />
               </LaterPart>
             </>
           }

@@ -46,7 +46,7 @@ export function AllMessagesPane() {
     if (isDrawn) markBootSettled();
   }, [isDrawn]);
   return (
-    <FeedFrame scroller={scroller}>
+    <FeedFrame scroller={scroller} above={<SelectionBar />}>
       {byChannel.size > 0 && (
         <Button
           variant="ghost"
@@ -63,7 +63,6 @@ export function AllMessagesPane() {
           {formatMessage(isLoading ? MESSAGES.loading : MESSAGES.empty)}
         </EmptyState>
       )}
-      <SelectionBar />
       <FeedList scroller={scroller} rows={planFeedRows(messages, (message) => primaryMessageTopic(message, moves))} />
       {hasMore && (
         <Button busy={isLoadingOlder} onClick={loadOlder} className="mt-4 flex-none self-center">

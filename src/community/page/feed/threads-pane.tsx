@@ -12,11 +12,13 @@ import { isTombstoneRow } from '#src/chat/timeline/list/threads/tombstone.ts';
 import { useParticipatedThreads } from '#src/community/view/feed/use-participated-threads.ts';
 import { MissingParentLine } from '#src/chat/timeline/message/reply-line.tsx';
 import { ThreadSummary } from '#src/chat/timeline/message/thread-summary.tsx';
+import { SelectionBar } from '#src/community/features/choosing/selection-bar.tsx';
 import type { Community } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useWhenSeen } from '#src/chat/read-marks/use-when-seen.ts';
 import { AggregateMessage, ChannelHeading } from '#src/community/view/feed/aggregate-message.tsx';
 import { FeedFrame } from '#src/community/view/feed/feed-frame.tsx';
+import { useShownMessages } from '#src/community/view/shown-messages.ts';
 
 const MESSAGES = messageDescriptorMap({
   loading: { id: 'tavrinePage.threads.loading', defaultMessage: 'Loading threads…' },
@@ -30,7 +32,7 @@ const MESSAGES = messageDescriptorMap({
 /** The threads that the member began or answered, the latest first. */
 export function ThreadsPane() {
   const { community } = useCommunityPage();
-  return <FeedFrame>{community && <Threads community={community} />}</FeedFrame>;
+  return <FeedFrame above={<SelectionBar />}>{community && <Threads community={community} />}</FeedFrame>;
 }
 
 function Threads({ community }: { readonly community: Community }) {
@@ -38,7 +40,9 @@ function Threads({ community }: { readonly community: Community }) {
   const navigate = useNavigate();
   const { channels, communityId } = useCommunityPage();
   const { hasNew, isLoading, markAllRead, ...found } = useParticipatedThreads(community, channels);
-  const roots = new Set(useMessagesToShow(found.threads.map(({ root }) => root)));
+  const shown = useMessagesToShow(found.threads.map(({ root }) => root));
+  useShownMessages(shown);
+  const roots = new Set(shown);
   const threads = found.threads.filter(({ root }) => roots.has(root));
   // Looking at them is reading them, but what was new stays marked until the member leaves.
   const [keptNew, setKeptNew] = useState<ReadonlySet<string>>(new Set());

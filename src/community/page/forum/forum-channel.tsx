@@ -105,7 +105,7 @@ function Forum({ header, route }: ChannelViewProps) {
       <ChannelToolsContext value={[tools, setTools, calendarSource]}>
         <div className="flex min-h-0 min-w-0 flex-1 flex-col">
           {header}
-          <AboveMessages openedById={openedById} />
+          <AboveMessages messages={allMessages} openedById={openedById} />
           <div className="relative flex min-h-0 flex-1 flex-col">
             {/* It keeps its place for whoever comes back. */}
             <div inert={isCovered || isFound} className={cn('flex min-h-0 flex-1 flex-col', isCovered && 'invisible')}>

@@ -13,6 +13,7 @@ import { JUMP_BUTTON } from '#src/community/view/feed/jump-attribute.ts';
 import { planFeedRows } from '#src/community/view/feed/plan-feed-rows.ts';
 import { searchFreeText } from './grammar/search-tokens.ts';
 import type { ChannelSearch } from '#src/community/view/channel/search-types.ts';
+import { useShownMessages } from '#src/community/view/shown-messages.ts';
 import { SearchChips } from './search-chips.tsx';
 import { useChannelSearch } from './use-channel-search.ts';
 import { type OpenSearch, useOpenSearch } from './use-open-search.ts';
@@ -38,6 +39,7 @@ function Results({ change, follow, search, showMore }: OpenSearch & { readonly s
   const { filters, followed, limit } = search;
   const { hasMore, isHistoryIncomplete, isLoading, isLoadingMore, ...found } = useChannelSearch(filters, limit);
   const messages = useMessagesToShow(found.messages);
+  useShownMessages(messages);
   const list = useRef<HTMLElement>(null);
   const hasFollowed = messages.some(({ id }) => id === followed);
   // Whoever comes back goes on from the result that led away.

@@ -28,11 +28,13 @@ const TABS = ['all', 'pulse', 'mentions', 'threads'] as const satisfies readonly
 interface FeedFrameProps {
   /** What scrolls. */
   readonly scroller?: Ref<HTMLElement>;
+  /** Stays in view meanwhile. */
+  readonly above?: ReactNode;
   readonly children: ReactNode;
 }
 
 /** One view of the feed, with the way to the others. */
-export function FeedFrame({ children, scroller }: FeedFrameProps) {
+export function FeedFrame({ above, children, scroller }: FeedFrameProps) {
   const { formatMessage } = useAppIntl();
   const { community, openPane, view } = useCommunityPage();
   const { panes } = usePageParts();
@@ -56,6 +58,7 @@ export function FeedFrame({ children, scroller }: FeedFrameProps) {
           </button>
         ))}
       </nav>
+      {above}
       <ScrollArea
         ref={scroller}
         aria-label={formatMessage(MESSAGES.views)}

@@ -60,12 +60,14 @@ function bandsAround(
       const place = places.get(id);
       if (!place) return undefined;
       const { band, isBreak } = place;
+      const isCollapsed = band !== undefined && collapsed.has(band.dialogId);
       return {
-        beginsGroup: isBreak || (band !== undefined && band.header !== 'none'),
+        beginsGroup: isBreak || isCollapsed || (band !== undefined && band.header !== 'none'),
         draw: (row) => (
           <DialogBand
             place={place}
-            isCollapsed={band !== undefined && collapsed.has(band.dialogId)}
+            messageId={id}
+            isCollapsed={isCollapsed}
             isPlain={band !== undefined && plain.has(band.dialogId)}
             onAction={(action, dialogId) => (action === 'loadOlder' ? void loadOlder?.() : act(action, dialogId))}
           >

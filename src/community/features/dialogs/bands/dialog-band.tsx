@@ -12,6 +12,8 @@ import type { ReactNode } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { parseRoutePath } from '#src/shell/routes/route-path.ts';
+import { useLocation } from '#src/shell/routes/router.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import {
@@ -45,14 +47,18 @@ interface BandProps {
 
 export interface DialogBandProps extends BandProps {
   readonly place: BandPlace;
+  readonly messageId: string;
   /** The message. */
   readonly children: ReactNode;
 }
 
 /** A message with the part of a dialog's band that lies behind it. */
-export function DialogBand({ children, place, ...props }: DialogBandProps) {
+export function DialogBand({ children, messageId, place, ...props }: DialogBandProps) {
   const { band, lanes } = place;
   const { isCollapsed, isPlain } = props;
+  const route = parseRoutePath(useLocation().pathname);
+  // Whoever follows a link to a message wants to see it.
+  const isShown = !isCollapsed || (route?.kind === 'tavrine' && route.messageId === messageId);
   if (!band) {
     return (
       <div className="relative">
@@ -62,7 +68,7 @@ export function DialogBand({ children, place, ...props }: DialogBandProps) {
     );
   }
   const hasHeader = band.header !== 'none';
-  if (isCollapsed && !hasHeader) return null;
+  if (!isShown && !hasHeader) return null;
   const { color } = band;
   return (
     <div
@@ -82,7 +88,7 @@ export function DialogBand({ children, place, ...props }: DialogBandProps) {
     >
       <Lanes lanes={lanes} />
       {hasHeader && <BandHeader band={band} {...props} />}
-      {!isCollapsed && (
+      {isShown && (
         <div className="overflow-x-clip">
           <div className={cn('-ms-1.75 -me-1', hasHeader && '-mt-2')}>{children}</div>
         </div>

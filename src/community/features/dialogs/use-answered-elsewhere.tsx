@@ -1,0 +1,31 @@
+import type { ConversationProps } from '#src/chat/conversation/types.ts';
+import { ConversationMessage } from '#src/chat/conversation/conversation-message.tsx';
+import { useSteady } from '#src/chat/conversation/use-steady.ts';
+import { replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { useChannelReplyParents } from '#src/community/view/channel/use-channel-reply-parents.ts';
+import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { messageChannelId } from '../topics/topic-moves.ts';
+
+/** A dialog can hold an answer without its question. That shows above the answer, and leads to where it was said. */
+export function useAnsweredElsewhere(
+  messages: readonly TimelineMessage[],
+): Pick<ConversationProps, 'allMessages' | 'renderMessage'> {
+  const { channels, community, openMessage } = useCommunityPage();
+  const listed = new Set(messages.map(({ id }) => id));
+  const answered = useChannelReplyParents(community, channels, messages, listed);
+  const open = useSteady((id: string) => {
+    // One that this device lacks is found near its answer.
+    const message = answered.get(id) ?? messages.find((answer) => replyParentIdOf(answer) === id);
+    const channelId = message && messageChannelId(message);
+    if (channelId) openMessage(channelId, message);
+  });
+  return {
+    allMessages: [...answered.values(), ...messages],
+    renderMessage: (message, continuation, propsOf) => {
+      const answeredId = replyParentIdOf(message);
+      if (!answeredId || listed.has(answeredId)) return undefined;
+      return <ConversationMessage {...propsOf()} continuation={continuation} onJumpToReply={open} />;
+    },
+  };
+}
