@@ -5,6 +5,7 @@ import { render } from 'vitest-browser-react';
 import type { NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
+import { seedAuthorProfile } from '#src/core/profiles/profile-sync.ts';
 import { NostrProvider } from '#src/core/relay/nostr-provider.tsx';
 import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
 import { FollowedPeopleContext } from './followed-people.ts';
@@ -29,7 +30,7 @@ const MUTES = { mutedPubkeys: new Set([annoying.pubkey]), ready: true, wireReady
 
 const searches: string[] = [];
 
-/** Knows everybody and searches their names. */
+/** Knows everybody but Oona, and searches their names; for hers it can't. */
 class Relay {
   onopen?: () => void;
   onclose?: () => void;
@@ -57,6 +58,7 @@ function findProfiles({ search, authors }: NostrFilter) {
   if (search === undefined) return PROFILES.filter(({ pubkey }) => authors?.includes(pubkey));
   searches.push(search);
   const [word = ''] = search.split(' ');
+  if (word === 'oona') return PROFILES;
   return PROFILES.filter(({ content }) => content.toLowerCase().includes(word));
 }
 
@@ -74,6 +76,8 @@ function Found({ text }: { readonly text: string }) {
 test('people come from the follow list and the relays, the best match first, muted ones never, one search a pause', async () => {
   vi.stubGlobal('WebSocket', Relay);
   const queryClient = new QueryClient();
+  const oona = profileOf('Oona');
+  seedAuthorProfile(queryClient, oona.pubkey, oona);
   const search = (text: string) => (
     <QueryClientProvider client={queryClient}>
       <EventStoreProvider>
@@ -99,4 +103,9 @@ test('people come from the follow list and the relays, the best match first, mut
 
   await rerender(search('annab'));
   expect(container.textContent, 'whoever no longer fits leaves with the letter').toBe('Annabel… | ');
+
+  await rerender(search('oona'));
+  await expect
+    .poll(() => container.textContent, { message: 'anybody whom a relay names hides nobody' })
+    .toMatch(/^Oona .+ \| $/);
 });

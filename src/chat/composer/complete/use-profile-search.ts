@@ -87,10 +87,12 @@ function mergeFound(
 ): readonly ProfileCandidate[] | undefined {
   if (!query) return found;
   const followed = rankProfiles(matching(followedProfiles, query), query);
-  if (followed.length === 0 && !found?.length) return searchCachedAuthors(queryClient, query, followedPubkeys);
-  const known = new Set(followed.map(({ pubkey }) => pubkey));
+  // Relays that can't search answer with anybody.
+  const isAnybodyFound = followed.length > 0 || matching(found ?? [], query).length > 0;
+  const met = isAnybodyFound ? followed : searchCachedAuthors(queryClient, query, followedPubkeys);
+  const known = new Set(met.map(({ pubkey }) => pubkey));
   const others = (found ?? []).filter(({ pubkey }) => !known.has(pubkey));
-  return sortBy([...followed, ...others], (profile) => [profileMatchScore(profile, query)]);
+  return sortBy([...met, ...others], (profile) => [profileMatchScore(profile, query)]);
 }
 
 const matching = (profiles: readonly ProfileCandidate[], query: string): ProfileCandidate[] =>

@@ -30,6 +30,7 @@ import { highlightText } from './inline/highlight-text.tsx';
 import { renderInlineMarkdown, renderInlineNodes } from './inline/render-inline-nodes.tsx';
 import { Hashtag } from './links/hashtag.tsx';
 import { MentionChip, UnknownMention } from './links/mention-chip.tsx';
+import { letKeysScroll } from './let-keys-scroll.ts';
 import { LINK_CLASS, MarkdownLink, OutsideLink, PlainLink } from './links/plain-link.tsx';
 import { CHIP_CLASS, SelfLinkChip } from './links/self-link-chip.tsx';
 import { shownAddress } from './links/shown-address.ts';
@@ -328,7 +329,7 @@ const ALIGN = { left: 'text-left', center: 'text-center', right: 'text-right' } 
 function renderTable({ align, header, rows }: TableToken, view: TokenView): ReactNode {
   const cellClass = (column: number) => cn('border border-line px-2 py-1 align-top', ALIGN[align[column] ?? 'left']);
   return (
-    <div className="my-1 max-w-full overflow-x-auto">
+    <div ref={letKeysScroll} className="my-1 max-w-full overflow-x-auto">
       <table className="border-collapse text-ui">
         <thead className="bg-wash">
           <tr>

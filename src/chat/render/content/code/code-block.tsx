@@ -7,6 +7,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useHighlightedCode } from '#src/media/code/use-highlighted-code.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
+import { letKeysScroll } from '../let-keys-scroll.ts';
 import { useCopied } from '../use-copied.ts';
 import './highlight.css';
 import { renderHighlightNodes } from './render-highlight-nodes.tsx';
@@ -37,14 +38,6 @@ export function CodeBlock({ code, lang }: CodeBlockProps) {
       <CopyButton code={code} hasLine={lang !== undefined} />
     </div>
   );
-}
-
-/** Long lines are reached with the arrow keys, which go to what has the focus. */
-export function letKeysScroll(box: HTMLPreElement | null): void {
-  // Asked at once, the browser would lay out the messages before all of them are there.
-  requestAnimationFrame(() => {
-    if (box && box.scrollWidth > box.clientWidth) box.tabIndex = 0;
-  });
 }
 
 function CopyButton({ code, hasLine }: { readonly code: string; readonly hasLine: boolean }) {

@@ -3,6 +3,7 @@
 import { MATH_SOURCE } from '#src/chat/timeline/dom-attributes.ts';
 import { createLazyAnswers, useLazyAnswer } from '#src/media/workers/lazy-answers.ts';
 import { createTimedWorker } from '#src/media/workers/timed-worker.ts';
+import { letKeysScroll } from '../let-keys-scroll.ts';
 import type { Formula } from './formula.ts';
 
 /** All formulas of a message share so many letters of markup, about 1,500 elements. */
@@ -48,5 +49,7 @@ export function MathRender({ latex, raw, display, space }: MathRenderProps) {
       </span>
     );
   }
-  return <span {...attributes} className={className} dangerouslySetInnerHTML={{ __html: markup }} />;
+  return (
+    <span ref={letKeysScroll} {...attributes} className={className} dangerouslySetInnerHTML={{ __html: markup }} />
+  );
 }
