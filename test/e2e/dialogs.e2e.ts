@@ -39,6 +39,8 @@ test('messages kept under a title go on as a conversation, whose beginning survi
   await greta.getByRole('button', { name: 'Create', exact: true }).click();
   await greta.waitForURL(/\/dialogs\/[0-9a-f]{64}$/);
   await expect.poll(() => conversation(greta).getByRole('article').count()).toBe(2);
+  // What one of them answers stands elsewhere.
+  await messageWith(greta, 'Who has the spare antenna?').getByText('Tonight’s pass').waitFor();
 
   scriptRelays({ refuseEvents: ({ content }) => (content.length > NAMES_MESSAGE_CHARS ? 'blocked: full' : undefined) });
   await write(greta, 'We also need a lamp');
@@ -73,6 +75,12 @@ test('messages kept under a title go on as a conversation, whose beginning survi
   await yuki.reload();
   await band.last().waitFor();
   expect(await messageWith(yuki, 'We also need a lamp').count()).toBe(0);
+  // A way to one of them shows it all the same.
+  await band.last().tap();
+  await messageWith(yuki, 'I bring the long cable').getByRole('button', { name: 'Chat' }).tap();
+  await yuki.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
+  await messageWith(yuki, 'I bring the long cable').waitFor();
+  expect(await messageWith(yuki, 'We also need a lamp').count()).toBe(0);
 
   await greta.getByRole('link', { name: 'Dialogs' }).click();
   await greta.getByRole('article', { name: 'Things for the roof' }).click({ button: 'right' });
@@ -80,6 +88,12 @@ test('messages kept under a title go on as a conversation, whose beginning survi
   await greta.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await band.first().waitFor({ state: 'detached' });
   await messageWith(yuki, 'We also need a lamp').waitFor();
+
+  // Where threads of all channels stand together, messages can be chosen as well.
+  await greta.goto(mainChat().replace(/[^/]+$/, 'threads'));
+  await greta.getByRole('article').filter({ hasText: 'We also need a lamp' }).last().click({ button: 'right' });
+  await greta.getByRole('menuitem', { name: 'Select messages' }).click();
+  await greta.getByRole('toolbar', { name: '1 selected message' }).waitFor();
 });
 
 test('a message is found by hashtags, and nobody without the right changes what others have put in order', async () => {

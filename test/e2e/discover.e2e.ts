@@ -46,6 +46,12 @@ test('a member looks through communities and themes, and finds the way into one'
   await openCommunities(page);
   await page.getByRole('button', { name: 'Themes' }).click();
   await page.getByRole('searchbox', { name: 'Search themes…' }).waitFor();
+  // The way back to the communities is in the settings, which lie over this very page.
+  await page.getByRole('button', { name: 'What Discover shows' }).click();
+  await page.getByRole('button', { name: 'Discover settings' }).click();
+  await page.getByRole('link', { name: 'Browse Discover' }).click();
+  await search.waitFor();
+  await page.getByRole('button', { name: 'Themes' }).click();
   await card(page, 'Old Terminal').getByRole('button', { name: 'Try this theme' }).click();
   await page.getByRole('button', { name: 'Use this theme' }).waitFor();
 });

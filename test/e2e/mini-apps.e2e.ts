@@ -91,6 +91,12 @@ async function shareList(first: Page, second: Page, text: string): Promise<void>
 test('in a channel', async () => {
   const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
   await shareList(alice, bob, `Who brings what at ${Date.now()}?`);
+  // On a phone whose keyboard is open the text box shows as well.
+  const height = 420;
+  await alice.setViewportSize({ width: 390, height });
+  const textBox = alice.getByRole('textbox', { name: 'Message #Chat' });
+  await expect.poll(async () => (await textBox.boundingBox())?.y).toBeLessThan(height - 30);
+  expect(await app(alice).isVisible()).toBe(true);
 });
 
 test('in a relay group, where two also play, and see at once where the other one aims', async () => {

@@ -100,6 +100,8 @@ test('by keyboard the figures say what members have recorded, and lead to what w
   for (const key of ['End', 'ArrowLeft', 'ArrowLeft', 'ArrowLeft']) await page.keyboard.press(key);
   const evening = new RegExp(`^${yesterday}, 8 PM · ${IN_VOICE[20]! * 60}$`);
   await expect.poll(() => heat.getByRole('status').innerText()).toMatch(evening);
+  // On a busy machine it comes last, and its place alone has nothing to say.
+  await page.getByRole('complementary', { name: 'Members' }).waitFor();
   expect(await pageFaults(page)).toEqual([]);
 
   await page.getByRole('radio', { name: 'Messages' }).press('Space');

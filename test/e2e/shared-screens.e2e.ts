@@ -14,11 +14,22 @@ describe('a shared screen', needs('livekit-server'), () => {
 
     await button(alice, 'Share screen').click();
     await choose(alice, 'Resolution', '720p');
+    // The stage behind the dialog becomes another one.
+    await button(bob, 'Turn on camera').click();
+    await alice.locator('video').first().waitFor();
     await alice.getByRole('dialog').getByRole('button', { name: 'Share screen' }).click();
     await button(bob, 'Watch stream').waitFor();
     expect(await seenHeights(bob)).toEqual([]);
     await button(bob, 'Watch stream').click();
     await expect.poll(() => seenHeights(bob)).toEqual([720]);
+
+    // What opens from a picture in full screen can be seen there.
+    await button(bob, 'View stream fullscreen').click();
+    const fullscreen = bob.locator(':fullscreen');
+    await fullscreen.getByRole('button', { name: 'Audio settings' }).click();
+    await bob.getByRole('menuitem', { name: 'Record call…' }).click();
+    await fullscreen.getByRole('dialog', { name: 'Record call' }).getByRole('button', { name: 'Close' }).click();
+    await fullscreen.getByRole('button', { name: 'Exit fullscreen' }).click();
 
     // Another codec is sent anew, without a press by anybody else.
     await button(alice, 'Screen share options').click();

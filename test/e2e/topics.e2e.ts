@@ -47,6 +47,11 @@ test('messages that staff move stand elsewhere in their old order, and lead to w
   const forged = { by: memberNamed('lin'), from: 'noticeboard', messageId: messageId!, under: ['antennas'] };
   await publish(relayUrl(), await writeMove(seededCommunity([relayUrl()]), forged));
   await openChannel(alice, 'noticeboard');
+  // What came from elsewhere can be chosen like all others.
+  await alice.getByRole('button', { name: 'Select messages' }).click();
+  await messageOf(alice, 'Measured the new one').getByRole('checkbox').click();
+  await alice.getByText('Selected: 1').waitFor();
+  await alice.keyboard.press('Escape');
   await messageOf(alice, 'Film night').click({ button: 'right' });
   await alice.getByRole('menuitem', { name: 'Move to topic…' }).click();
   await dialog.getByRole('checkbox', { name: 'how-to', exact: true }).click();

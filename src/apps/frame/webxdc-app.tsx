@@ -28,7 +28,7 @@ export function WebxdcApp({ scope, sync, url, sessionId, name, encryption }: Web
   const id = appOriginId(seed, { scopeKey: chatScopeKey(scope), sessionId, url, encryption, pubkey: user?.pubkey });
   const title = name || formatMessage(DEFAULT_NAME);
   return (
-    <div className="h-[min(70vh,600px)] w-full bg-white">
+    <div className="h-[min(70vh,600px,var(--app-room,100vh))] w-full bg-white">
       <ConnectedFrame key={id} id={id} xdc={url} encryption={encryption} title={title} sync={sync} />
     </div>
   );

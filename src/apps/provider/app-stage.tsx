@@ -68,7 +68,8 @@ function AppPanel({ active: { app, scope, sessionId }, isOpen, onClose, onToggle
         </IconButton>
       </header>
       {isOpen && (
-        <div className="max-h-[80vh] overflow-y-auto">
+        // The text box below stays on the screen, also beside the keyboard of a phone.
+        <div className="max-h-[min(80vh,var(--app-room))] overflow-y-auto [--app-room:calc(100dvh-12rem)]">
           {app.type === 'youtube' ? (
             <WatchAlongPlayer sync={sync} />
           ) : (

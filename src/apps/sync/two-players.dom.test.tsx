@@ -7,6 +7,8 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { loadPageParts, startAs } from '#src/core/names/start-as.fixture.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { APP_STATE_KIND } from '#src/community/protocol/kinds.ts';
+import type { ChannelSendInput } from '#src/community/protocol/types.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
 import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
 import { joinPeerKey } from '#src/dm/conversation-key.ts';
@@ -14,6 +16,7 @@ import { Person } from '#src/dm/person.fixture.ts';
 import type { TestRelay } from '../../../test/network/relay.ts';
 import { openTabNode } from '../realtime/tab-node.fixture.ts';
 import type { MiniAppSync } from '../types.ts';
+import { stateTags } from './state-update.ts';
 
 const ana = new Person();
 const bo = new Person();
@@ -23,6 +26,8 @@ const SOON = { interval: 20, timeout: 20_000 };
 interface Player {
   readonly sync: MiniAppSync;
   readonly close: Release;
+  /** Writes in the channel, whatever another program would. */
+  readonly write?: (input: ChannelSendInput) => Promise<unknown>;
 }
 const open = new Set<Release>();
 let runs = 0;
@@ -51,6 +56,7 @@ async function startDevice(name: string, openDevice: () => Promise<Player>): Pro
   open.add(close);
   await vi.waitFor(() => expect(player.sync).toBeDefined(), SOON);
   return {
+    ...player,
     close,
     get sync() {
       return player.sync;
@@ -72,11 +78,15 @@ async function inChannel(relay: TestRelay): Promise<Play> {
       const { AppSync } = await import('./app-sync.tsx');
       const { usePendingChannelSendRecovery } =
         await import('#src/community/sync/send/use-pending-channel-send-recovery.ts');
+      const { useCommunityChannels } = await import('#src/community/sync/control/use-community-channels.ts');
+      const { useSendChannelMessage } = await import('#src/community/sync/send/use-send-channel-message.ts');
       await loadPageParts();
       const scope = { kind: 'tavrine', community, channel: { idHex: bytesToHex(generalChannelId) } } as const;
       let sync: MiniAppSync;
+      let write: Player['write'];
       function App() {
         usePendingChannelSendRecovery();
+        write = useSendChannelMessage(community, useCommunityChannels(community)[0]);
         return (
           <AppSync scope={scope} sessionId={SESSION}>
             {(next) => {
@@ -90,6 +100,7 @@ async function inChannel(relay: TestRelay): Promise<Play> {
       await vi.waitFor(() => expect(device.screen.isReady).toBe(true), SOON);
       return {
         close: device.close,
+        write: (input) => write!(input),
         get sync() {
           return sync;
         },
@@ -149,6 +160,15 @@ test.each([
   expect(payloadsOf(again)).toHaveLength(3);
   const tablet = await play('tablet', ana, bo);
   await vi.waitFor(() => expect(payloadsOf(tablet)).toEqual([...moves, 'resigns']), SOON);
+});
+
+test('what other programs say in one moment counts whole', async () => {
+  const play = await inChannel(await openScreenRelay());
+  const his = await play('bo', bo, ana);
+  const hers = await play('ana', ana, bo);
+  const moment = { kind: APP_STATE_KIND, extraTags: stateTags(SESSION, {}), ms: nowSeconds() * 1_000 };
+  for (const content of ['1', '2']) await hers.write?.({ ...moment, content });
+  await vi.waitFor(() => expect(new Set(payloadsOf(his))).toEqual(new Set([1, 2])), SOON);
 });
 
 test.each([

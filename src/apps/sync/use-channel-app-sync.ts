@@ -87,9 +87,10 @@ export function useChannelAppSync(
   });
   return {
     ...realtime,
-    // Under new keys an update may be sent once more. It has another id then, and its own time.
+    // Under new keys an update may be sent once more. It has another id then, but its own time and text. The time alone
+    // does not tell updates apart: other programs send several in one millisecond.
     stateUpdates: useStateUpdates(
-      rows.map(({ author, content, ms, tags }) => ({ content, id: `${author} ${ms}`, tags })),
+      rows.map(({ author, content, ms, tags }) => ({ content, id: `${author} ${ms} ${content}`, tags })),
     ),
     sendState(payload, notes) {
       if (!sender) return;

@@ -21,7 +21,7 @@ export interface NotifyCandidate {
   readonly kind: number;
   readonly eventId: string;
   readonly wrapId?: string;
-  /** Empty for groups, whose keys the presenter makes from `relayUrl` and `groupId`. */
+  /** Can be empty for groups, whose keys the presenter makes from `relayUrl` and `groupId`. */
   readonly roomKey: string;
   readonly readKey: string;
   readonly path: string;

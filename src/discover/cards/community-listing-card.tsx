@@ -257,7 +257,7 @@ function ListingOptions({ listing, name }: { readonly listing: DiscoverListing; 
   const remove = async () => {
     setRemoving(true);
     try {
-      await unlistLinks([listing.linkSigner]);
+      await unlistLinks([listing.linkSigner], [listing]);
       toast({
         title: formatMessage(MESSAGES.removedTitle),
         description: formatMessage(MESSAGES.removedDescription, { name }),

@@ -59,15 +59,22 @@ const ThemeCreatorDialog = lazyPart(
   async () => (await import('#src/personal/themes/theme-creator-dialog.tsx')).ThemeCreatorDialog,
 );
 
+const viewOf = (search: string): View =>
+  new URLSearchParams(search).get('tab') === 'communities' ? 'communities' : 'themes';
+
 /** What people have shared with everybody: themes, and communities to join. */
 export function DiscoverPage() {
   const { formatMessage } = useAppIntl();
-  const { search } = useLocation();
+  const { key, search } = useLocation();
   const swipes = useSwipeRailLayout();
   const isSignedIn = useCurrentUser().user !== undefined;
-  const [view, setView] = useState<View>(() =>
-    new URLSearchParams(search).get('tab') === 'communities' ? 'communities' : 'themes',
-  );
+  const [view, setView] = useState(() => viewOf(search));
+  const [visit, setVisit] = useState(key);
+  // The settings lead here too, and they may lie over this very page.
+  if (visit !== key) {
+    setVisit(key);
+    setView(viewOf(search));
+  }
   const [queries, setQueries] = useState<Readonly<Record<View, string>>>({ communities: '', themes: '' });
   const [chosenScope, setScope] = useState<DiscoverScope>('network');
   const scope = isSignedIn ? chosenScope : 'network';

@@ -34,12 +34,16 @@ export function useDiscoverThemes(searchText: string, scope: DiscoverScope): Dis
   const query = useInfiniteQuery({
     queryKey: [...DISCOVER_THEMES_KEY, relays, authorsKey(authors), search],
     queryFn: async ({ pageParam, signal }) => {
-      const page = await fetchFeedPage(nostr, relays, {
-        groups: authorFilterGroups(authors, (some) => themeFilters(some, search)),
-        until: pageParam,
-        isWanted: ({ kind, pubkey }) => kind === THEME_DEFINITION_KIND && isByAuthor(pubkey),
-        signal,
-      });
+      const read = (words: string) =>
+        fetchFeedPage(nostr, relays, {
+          groups: authorFilterGroups(authors, (some) => themeFilters(some, words)),
+          until: pageParam,
+          isWanted: ({ kind, pubkey }) => kind === THEME_DEFINITION_KIND && isByAuthor(pubkey),
+          signal,
+        });
+      const found = await read(search);
+      // Some relays refuse the whole question when they can't search.
+      const page = found.isAnswered || !search ? found : await read('');
       if (!page.isAnswered) throw new Error('No relay has answered');
       return page;
     },

@@ -113,3 +113,12 @@ test('links and shares lead on while the program runs', async () => {
   shell?.emit('App', 'appUrlOpen', { url: 'ostrel://open/dm' });
   expect(opened).toHaveLength(3);
 });
+
+test('what was never sent does not stand in for a share that is on its way', async () => {
+  const { setPendingShare, share, unroutedShare } = await start('android');
+  setPendingShare({ text: 'Of yesterday', files: [] });
+  vi.stubGlobal('fetch', () => new Promise(() => {}));
+  share({ files: [{ path: '/film', name: 'film.mp4', type: 'video/mp4' }] });
+  await vi.advanceTimersByTimeAsync(100);
+  expect(unroutedShare()).toBeUndefined();
+});

@@ -14,7 +14,7 @@ import {
 } from '#src/core/native/received-share.ts';
 import { shortcutTargetRoute } from '../routes/route-functions.ts';
 import { parseDeepLink } from './parse-deep-link.ts';
-import { joinSharedTexts, setPendingShare } from './pending-share.ts';
+import { clearPendingShare, joinSharedTexts, setPendingShare } from './pending-share.ts';
 
 type OpenPath = (path: string) => void;
 type Path = string | undefined;
@@ -102,6 +102,8 @@ async function askLaunchLink(): Promise<Path> {
 async function receiveShare(): Promise<Path> {
   const { pending, shortcutId } = await peekReceivedShare();
   if (!pending) return undefined;
+  // Something that was never sent must not stand there until the files have come.
+  clearPendingShare();
   const target = routeOf(shortcutId);
   void keepShare();
   return target ?? SHARE_PAGE;

@@ -22,7 +22,7 @@ export function ChannelCallsProvider({ children }: { readonly children: ReactNod
       value={{
         ...rosters,
         join: (...place) => {
-          if (call) void loadJoining().then(({ joinVoiceOf }) => joinVoiceOf(call, ...place));
+          if (call) void loadJoining().then(({ joinVoice }) => joinVoice(call, ...place));
         },
       }}
     >

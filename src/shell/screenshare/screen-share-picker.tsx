@@ -1,9 +1,10 @@
 import { MonitorUp } from 'lucide-react';
-import { useEffect, useId, useState, useSyncExternalStore } from 'react';
+import { useEffect, useId, useState } from 'react';
 import { openDesktopScreenCaptureSettings } from '#src/core/desktop/desktop-access.ts';
 import type { LinuxShareAudioSelection, LinuxShareAudioSources, ScreenSource } from '#src/core/desktop/types.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useFullscreenElement } from '../gestures/use-fullscreen-element.ts';
 import { Button } from '../ui/inputs/button.tsx';
 import { Label } from '../ui/inputs/label.tsx';
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../ui/inputs/select.tsx';
@@ -188,15 +189,4 @@ function AudioSection({ sources, choice, disabled, hasFailed, onChoose }: AudioS
       )}
     </div>
   );
-}
-
-/** A page in full screen shows only what is inside of it. */
-function useFullscreenElement(): HTMLElement | null {
-  const element = useSyncExternalStore(subscribeFullscreen, () => document.fullscreenElement);
-  return element instanceof HTMLElement ? element : null;
-}
-
-function subscribeFullscreen(onChange: () => void) {
-  document.addEventListener('fullscreenchange', onChange);
-  return () => document.removeEventListener('fullscreenchange', onChange);
 }

@@ -16,8 +16,11 @@ export interface DiscoverUnlist {
   /** Takes down those that the account has published, and resolves with their number. */
   readonly unlist: (listings: readonly DiscoverListing[]) => Promise<number>;
   readonly isUnlisting: boolean;
-  /** The same for all that the account has published of these invite links. Fails when nobody can say what there is. */
-  readonly unlistLinks: (linkSigners: readonly Hex64[]) => Promise<number>;
+  /**
+   * The same for all that the account has published of these invite links. Fails when nobody can say what there is. `known`
+   * are taken down also when the relay that has them is silent now.
+   */
+  readonly unlistLinks: (linkSigners: readonly Hex64[], known?: readonly DiscoverListing[]) => Promise<number>;
 }
 
 export function useDiscoverUnlist(): DiscoverUnlist {
@@ -45,10 +48,10 @@ export function useDiscoverUnlist(): DiscoverUnlist {
       return ids.size;
     },
   });
-  const unlistLinks = async (linkSigners: readonly Hex64[]) => {
+  const unlistLinks = async (linkSigners: readonly Hex64[], known: readonly DiscoverListing[] = []) => {
     if (!user) throw new Error(translate(SIGN_IN));
     const query = { linkSigners: new Set(linkSigners), authors: [user.pubkey], isStrict: true };
-    return unlist(await fetchDiscoverListings(nostr, relays, query));
+    return unlist([...known, ...(await fetchDiscoverListings(nostr, relays, query))]);
   };
   return { unlist, isUnlisting: isPending, unlistLinks };
 }

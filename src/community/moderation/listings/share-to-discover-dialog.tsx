@@ -149,7 +149,8 @@ function SharePanel({ idHex, onDone }: SharePanelProps) {
   const name = folded?.metadata?.name?.trim() || community.name || formatMessage(MESSAGES.thisCommunity);
   const own = found.listings.filter(({ source }) => source.pubkey === user?.pubkey);
   const isListed = own.length > 0;
-  const becomesPublic = links.length === 0 && folded?.liveInviteLinks.size === 0;
+  // The account's own links may have ended, or lead to former keys.
+  const becomesPublic = folded?.liveInviteLinks.size === 0;
   const run = async (failed: string, action: () => Promise<void>) => {
     setError(undefined);
     setWorking(true);

@@ -34,7 +34,9 @@ export function MemberAreasPane() {
             </p>
           )}
           {!isReady && ['a', 'b', 'c'].map((key) => <Skeleton key={key} className="h-32 rounded-sm" />)}
+          {/* Without the community's own choices nobody knows what it asks. */}
           {isReady &&
+            !hasFailed &&
             sections
               .filter((section) => offersChoice(catalog, section))
               .map((section) => (

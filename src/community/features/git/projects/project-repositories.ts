@@ -116,7 +116,8 @@ function matchesAllWords(search: string, fields: readonly (string | undefined)[]
 export const repositoryMatches = (
   { address, channels, description, name }: ProjectRepository,
   search: string,
-): boolean => matchesAllWords(search, [name, address.identifier, description, ...channels]);
+): boolean =>
+  matchesAllWords(search, [name, address.identifier, description, ...channels.map((channel) => `#${channel}`)]);
 
 export const ticketMatches = ({ ticket }: TicketView, repository: string, search: string): boolean =>
   matchesAllWords(search, [ticket.subject, ticket.content, repository, ...ticket.labels]);

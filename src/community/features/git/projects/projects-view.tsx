@@ -109,10 +109,11 @@ export function ProjectsView({ isLoading, onOpen, repositories, tickets, tools }
   const nameOf = ({ repository: { coordinate } }: TicketView) =>
     repositories.find(({ address }) => address.coordinate === coordinate)?.name ?? '';
   const isTicketTab = tab === 'issues' || tab === 'prs';
-  const ofTab = inScope.filter(({ ticket }) => (ticket.type === 'issue') === (tab === 'issues'));
+  const isOfTab = ({ ticket }: TicketView) => (ticket.type === 'issue') === (tab === 'issues');
   const shownTickets = sortTickets(
-    ofTab.filter(
+    inScope.filter(
       (view) =>
+        isOfTab(view) &&
         (status === 'all' || isSettled(view.status) === (status === 'closed')) &&
         (!label || view.ticket.labels.includes(label)) &&
         ticketMatches(view, nameOf(view), search),
@@ -161,7 +162,7 @@ export function ProjectsView({ isLoading, onOpen, repositories, tickets, tools }
         />
       );
     }
-    if (isTicketTab && ofTab.length === 0 && !selected) {
+    if (isTicketTab && !tickets.some(isOfTab)) {
       return (
         <EmptyState icon={tab === 'issues' ? <CircleDot /> : <GitPullRequest />}>
           {formatMessage(tab === 'issues' ? MESSAGES.noIssues : MESSAGES.noPullRequests)}.{' '}

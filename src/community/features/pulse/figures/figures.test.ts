@@ -105,6 +105,9 @@ test('a week is compared with the one before, as far as both are known', () => {
   );
   const short = series(...hoursOf(week + 2 * DAY, NOON, 5));
   expect(short).toMatchObject({ comparisonReason: 'history', range: { start: week + 2 * DAY, end: NOON } });
+  // Nobody was there in the first night.
+  const late = series(...hoursOf(week + 7 * HOUR, NOON, 5));
+  expect(late).toMatchObject({ range: { start: week }, previousRange: { start: before } });
   const patchy = series(...hoursOf(before, before + DAY, 4), ...hoursOf(week, NOON, 5));
   expect(patchy).toMatchObject({ comparison: undefined, comparisonReason: 'coverage' });
 });

@@ -45,9 +45,12 @@ export function previousPeriodStart(period: PulsePeriod, start: number): number 
   );
 }
 
+/** 1 January 2020. Whoever dates something earlier is wrong, and decades in which nothing was would hold up the page. */
+const FIRST_SECS = 1_577_836_800;
+
 /** Since when records and messages are needed. */
 export function historyStart(period: PulsePeriod, now: number, isCompared: boolean): number {
-  if (period === 'all') return 0;
+  if (period === 'all') return FIRST_SECS;
   const { start } = periodWindow(period, now);
   return isCompared ? previousPeriodStart(period, start) : start;
 }

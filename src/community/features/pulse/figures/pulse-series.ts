@@ -60,15 +60,16 @@ export function buildPulseSeries({ isCompared, messages, metric, now, period, ..
   const input: PulseInput = { ...known, messages: groupBy(messages, ({ at }) => hourOf(at)) };
   const firstKnown = firstKnownOf(metric, now, input, messages);
   const window = periodWindow(period, now, firstKnown);
-  const isShort = period !== 'day' && firstKnown !== undefined && firstKnown > window.start;
-  const range = isShort ? { start: Math.max(window.start, localMidnight(firstKnown)), end: now } : window;
+  const isLater = period !== 'day' && firstKnown !== undefined && firstKnown > window.start;
+  const range = isLater ? { start: Math.max(window.start, localMidnight(firstKnown)), end: now } : window;
   const isEmpty = period !== 'day' && firstKnown === undefined;
   const hourly = isEmpty ? [] : hourlyPoints(metric, range, now, input);
   const bucketsOf = (span: Span, hours: readonly PulsePoint[]): Span[] =>
     period === 'day' ? hours.map(({ start }) => ({ start, end: start + HOUR })) : calendarBuckets(period, span);
   const buckets = isEmpty ? [] : bucketsOf(range, hourly);
 
-  const hasNoHistory = isShort || firstKnown === undefined;
+  // Nobody has to have been there in the first hour of the first day.
+  const hasNoHistory = range.start > window.start || firstKnown === undefined;
   const reason = period === 'all' ? 'all' : hasNoHistory ? 'history' : undefined;
   const previousRange = isCompared && !reason ? spanBefore(period, range) : undefined;
   const before = previousRange && hourlyPoints(metric, previousRange, now, input);

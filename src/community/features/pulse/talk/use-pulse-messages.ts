@@ -12,6 +12,7 @@ import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { openedRumorToEvent } from '#src/community/view/transport/display-events.ts';
 import { useChannelRules } from '#src/community/view/use-channel-rules.ts';
 import { useCommunityMessageRules } from '#src/community/view/use-community-message-rules.ts';
+import { useQuarantines } from '#src/community/view/use-quarantines.ts';
 import { walkChannelRanges } from './walk-channel-ranges.ts';
 
 export interface PulseMessages {
@@ -33,6 +34,7 @@ export function usePulseMessages(channels: readonly CommunityChannel[], start: n
   const self = useCurrentUser().user?.pubkey;
   const rules = useCommunityMessageRules(community, false);
   const rulesOf = useChannelRules(community, channels);
+  const quarantineOf = useQuarantines(community?.idHex);
   const ids = channels.map(({ idHex }) => idHex).sort();
   // By whole days, or the next hour would begin with nothing.
   const since = start - (start % DAY);
@@ -51,13 +53,19 @@ export function usePulseMessages(channels: readonly CommunityChannel[], start: n
   });
   const isReady = data !== undefined && rules.ready;
   const folded = isReady
-    ? Array.from(data.rows, ([id, rows]) => assembleChatRows(rows, nowSeconds(), rules, { self, ...rulesOf(id) }))
+    ? Array.from(data.rows, ([id, rows]) => ({
+        ...assembleChatRows(rows, nowSeconds(), rules, { self, ...rulesOf(id) }),
+        id,
+      }))
     : undefined;
   return {
     messages:
-      folded?.flatMap(({ messages, quarantined }) =>
-        messages.filter(({ ms, rumorId }) => ms >= since * 1000 && !quarantined.has(rumorId)).map(openedRumorToEvent),
-      ) ?? NO_MESSAGES,
+      folded?.flatMap(({ id, messages, quarantined }) => {
+        const spam = quarantineOf(id);
+        return messages
+          .filter(({ ms, rumorId }) => ms >= since * 1000 && !quarantined.has(rumorId) && !spam.has(rumorId))
+          .map(openedRumorToEvent);
+      }) ?? NO_MESSAGES,
     reactions: folded ? reactionCounts(folded) : NO_REACTIONS,
     isLoading: !isError && (isPending || !rules.ready),
     isLimited: isError || data?.isLimited === true,

@@ -10,7 +10,7 @@ import { ItemButtons } from '../../item-buttons.tsx';
 import type { AreaCategory } from '../catalog/types.ts';
 import { AreaList, type EditingProps, useItemDialog } from './area-list.tsx';
 import { CategoryFields } from './category-fields.tsx';
-import { areasOfLines, deleteCategory, moveItem, newAreaIn, withItem } from './edit-catalog.ts';
+import { areasOfLines, changeCategory, deleteCategory, moveItem, newAreaIn } from './edit-catalog.ts';
 import { EDITOR_MESSAGES } from './editor-messages.ts';
 
 interface CategoryEditorProps extends EditingProps {
@@ -45,7 +45,7 @@ export function CategoryEditor({ category, ...editing }: CategoryEditorProps) {
           category={category}
           languages={languages}
           disabled={disabled}
-          onChange={(next) => onChange({ ...content, categories: withItem(categories, next) })}
+          onChange={(next) => onChange(changeCategory(content, next))}
         />
       </div>
       <AreaList {...editing} areas={content.areas.filter((area) => area.category === category.id)} onEdit={edit} />

@@ -86,6 +86,26 @@ export const deleteGroup = (content: CatalogContent, id: string): CatalogContent
   areas: content.areas.filter(({ group, kind }) => kind !== 'discipline' || group !== id),
 });
 
+/** Its areas go along, also those that were there before it had a star or stood for genders or ages. */
+export function changeCategory(content: CatalogContent, category: AreaCategory): CatalogContent {
+  const { areas, categories = [] } = content;
+  const { aboutField, competence, id } = category;
+  const isStarNew = categories.some((before) => before.id === id && before.competence !== competence);
+  return {
+    ...content,
+    categories: withItem(categories, category),
+    areas: areas.map((area) =>
+      area.category === id
+        ? {
+            ...area,
+            ...(isStarNew && { competence: competence && canCarryCompetence(area.kind) }),
+            ...(aboutField && area.aboutValue === undefined && { aboutValue: newAreaId() }),
+          }
+        : area,
+    ),
+  };
+}
+
 /** A community that had none goes back to the kinds when its first one is taken out again. */
 export function deleteCategory(content: CatalogContent, id: string): CatalogContent {
   const { areas, categories = [], raw = {} } = content;

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { areasOfLines, changeCategory, newArea, newCategory } from './edit-catalog.ts';
+
+test('areas follow their category when it gets a star, or stands for genders, after they were written down', () => {
+  const category = newCategory();
+  const [wood] = areasOfLines('Wood', 'en', category);
+  const content = { categories: [category], groups: [], areas: [wood!, newArea('leisure', { competence: false })] };
+  const starred = changeCategory(content, { ...category, competence: true });
+  expect(starred.areas.map(({ competence }) => competence)).toEqual([true, false]);
+
+  const { areas } = changeCategory(content, { ...category, aboutField: 'gender' });
+  expect(areas.map(({ aboutValue }) => typeof aboutValue)).toEqual(['string', 'undefined']);
+  // What members have chosen rests on it.
+  expect(changeCategory({ ...content, areas }, { ...category, aboutField: 'age' }).areas).toEqual(areas);
+});
