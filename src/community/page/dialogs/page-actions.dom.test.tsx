@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
+import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
 import { loadPageWave } from '#src/shell/ui/parts/page-wave.ts';
 import {
   UserModerationContext,
@@ -42,11 +43,13 @@ test.each([
   }
   const page = { channels: [], community: hasKey ? { ...rest, controlPk } : rest, me: me.pubkey, members: [], can: {} };
   close = showScreen(
-    <CommunityPageContext value={page as unknown as CommunityPage}>
-      <PageActions>
-        <Probe />
-      </PageActions>
-    </CommunityPageContext>,
+    <MemoryRouter>
+      <CommunityPageContext value={page as unknown as CommunityPage}>
+        <PageActions>
+          <Probe />
+        </PageActions>
+      </CommunityPageContext>
+    </MemoryRouter>,
   );
   loadPageWave();
   await vi.waitFor(() => expect(new Set(seen).size).toBeGreaterThan(1));
