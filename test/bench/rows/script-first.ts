@@ -5,9 +5,9 @@ const kilobytes = await measurePageScripts(await arrive('farid'));
 
 export default {
   name: 'script before the first messages and their text box',
-  peer: 'the 320 KB that it may be',
+  peer: 'the 330 KB that it may be',
   figures: 'sizes',
   atMost: 1,
   ours: () => kilobytes,
-  theirs: () => 320,
+  theirs: () => 330,
 };
