@@ -62,6 +62,9 @@ test('it tells what is talked about now, and what has come back to life', async 
 
 test('by keyboard the figures say what members have recorded, and lead to what was said', async () => {
   await addRecords();
+  // Just after midnight nobody else has said anything today.
+  const saidToday = await writeMessages('antennas', [{ text: 'The mast is up.', ms: Date.now() }]);
+  for (const relay of ownRelays()) relay.add(...saidToday);
   const page = await arrive('alice', { ...DESK, timezoneId: 'UTC' });
   await openPulse(page);
   await page.getByRole('radio', { name: 'Online' }).press('Space');

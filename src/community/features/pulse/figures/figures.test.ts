@@ -112,6 +112,21 @@ test('a week is compared with the one before, as far as both are known', () => {
   expect(patchy).toMatchObject({ comparison: undefined, comparisonReason: 'coverage' });
 });
 
+test('what was said just now counts for today, just after midnight too', () => {
+  const midnight = secs(2026, 8, 24);
+  const now = midnight + 10 * 60;
+  const { points } = buildPulseSeries({
+    ...inputOf(),
+    messages: [...written(midnight - 60, 'ann', 2), ...written(now - 60, 'ben', 3)],
+    messageCoverage: { start: midnight - 7 * DAY, end: now },
+    metric: 'messages',
+    period: 'week',
+    now,
+    isCompared: false,
+  });
+  expect(points.slice(-2).map(({ value }) => value)).toEqual([2, 3]);
+});
+
 test('half an hour on each side of the full one belongs to two cells', () => {
   const start = secs(2026, 8, 21, 10, 30);
   const point = { start, end: start + HOUR, value: 6, observedSeconds: HOUR };

@@ -133,9 +133,12 @@ function headlineOf(metric: PulseMetric, hours: readonly PulsePoint[], { end, st
   return { value: metric === 'activity' && coverage < LEAST_COVERAGE ? undefined : value, coverage };
 }
 
-/** An hour belongs to the bucket that holds its middle. Buckets are asked for in their order. */
+/**
+ * An hour belongs to the bucket that holds its middle, and the present hour ends now. Buckets are asked for in their
+ * order.
+ */
 function inBuckets(metric: PulseMetric, hours: readonly PulsePoint[]): (bucket: Span) => Aggregate {
-  const middle = ({ start }: Span) => start + HOUR / 2;
+  const middle = ({ end, start }: Span) => (start + end) / 2;
   let next = 0;
   return (bucket) => {
     while (next < hours.length && middle(hours[next]!) < bucket.start) next++;
