@@ -148,10 +148,11 @@
     const own = theme === 'custom' ? config.customTheme?.colors : undefined;
     const colors = areColors(own) ? own : (BUILT_IN[theme] ?? BUILT_IN.dark);
 
-    const rules = Object.entries(derive(colors)).map(([name, color]) => `--${name}:${color};`);
+    // As the program writes them: each change of this text has the whole page styled anew.
+    const rules = Object.entries(derive(colors)).map(([name, color]) => `  --${name}: ${color};`);
     const style = document.getElementById('theme-vars') ?? document.createElement('style');
     style.id = 'theme-vars';
-    style.textContent = `:root{${rules.join('')}--radius:0.75rem;--top-bar-height:3rem;--bottom-nav-height:3.25rem;}`;
+    style.textContent = `:root {\n${rules.join('\n')}\n}`;
     if (!style.isConnected) document.head.append(style);
 
     const root = document.documentElement;

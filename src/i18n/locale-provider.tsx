@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState, type ReactNode } from 'react';
+import { useEffect, useInsertionEffect, useMemo, useState, type ReactNode } from 'react';
 import { createAppIntl } from './app-intl.ts';
 import { getLoadedCatalog, hasCatalog, loadCatalog, type MessageCatalog } from './catalogs.ts';
 import { useEffectiveLocale } from './locale-choice.ts';
@@ -17,8 +17,12 @@ export function LocaleProvider({ children }: { readonly children: ReactNode }) {
   const [shown, setShown] = useState(() => languageAtStart(wanted));
   const { language } = shown;
 
+  // Before anything is measured: the whole page is styled anew for it, in the same language too.
+  useInsertionEffect(() => {
+    const { documentElement: page } = document;
+    if (page.lang !== language) page.lang = language;
+  }, [language]);
   useEffect(() => {
-    document.documentElement.lang = language;
     if (wanted === language) return undefined;
     const end = new AbortController();
     void bringCatalog(wanted, end.signal).then((messages) => {

@@ -89,6 +89,13 @@ export async function reload(page: Page): Promise<number> {
   return page.evaluate(() => performance.getEntriesByName('messages')[0]?.startTime ?? 0);
 }
 
+/** For rows with a narrow limit: one reload takes up to a quarter more or less than the next. */
+export async function usualReload(page: Page): Promise<number> {
+  const times: number[] = [];
+  while (times.length < 5) times.push(await reload(page));
+  return times.toSorted((a, b) => a - b)[2] ?? Number.NaN;
+}
+
 /** From now on no relay answers. */
 export async function stopRelays(): Promise<void> {
   const { network } = await openChat();

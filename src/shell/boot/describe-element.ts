@@ -58,14 +58,21 @@ export function describeElement(element: Element): ElementPicture | undefined {
   return { tag, attributes, children, ...(scrollTop > 0 && { scrolledUpPx: scrollHeight - clientHeight - scrollTop }) };
 }
 
+/** By address. The same people stand beside many messages, and to copy their pictures takes longest of all. */
+const copies = new Map<string, string>();
+
 /** Addresses of this page's own data end with it. */
 function sourceOf(image: HTMLImageElement): string | undefined {
   const { currentSrc, naturalHeight, naturalWidth } = image;
   if (!currentSrc.startsWith('blob:')) return currentSrc;
   if (naturalWidth === 0 || Math.max(naturalWidth, naturalHeight) > MAX_COPIED_PX) return undefined;
+  const known = copies.get(currentSrc);
+  if (known) return known;
   const canvas = document.createElement('canvas');
   canvas.width = naturalWidth;
   canvas.height = naturalHeight;
-  canvas.getContext('2d')?.drawImage(image, 0, 0);
-  return canvas.toDataURL('image/webp');
+  canvas.getContext('2d', { willReadFrequently: true })?.drawImage(image, 0, 0);
+  const copy = canvas.toDataURL('image/webp');
+  copies.set(currentSrc, copy);
+  return copy;
 }

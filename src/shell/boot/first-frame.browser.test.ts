@@ -1,8 +1,10 @@
 // The page as a browser shows it while the program itself is still on its way.
 import { afterEach, expect, test } from 'vitest';
 import page from '../../../index.html?raw';
-import { buildThemePalette, themeCssVarName, type PaletteToken } from '#src/shell/theme/palette.ts';
+import { BUILTIN_THEME_COLORS } from '#src/shell/theme/builtin-colors.ts';
+import { buildThemePalette, themeCssText, themeCssVarName, type PaletteToken } from '#src/shell/theme/palette.ts';
 import { THEME_PRESETS } from '#src/shell/theme/presets.ts';
+
 import { describeElement } from './describe-element.ts';
 import type { LastScreen } from './picture-of-page.ts';
 
@@ -109,6 +111,12 @@ test.each(Object.entries(THEME_PRESETS))('its colours are those of the program: 
     style.getPropertyValue(themeCssVarName(token as PaletteToken)),
   ]);
   expect(Object.fromEntries(shown)).toEqual(palette);
+});
+
+test.each(['dark', 'light'] as const)('the program has nothing to paint anew in the %s theme', async (theme) => {
+  const document = await openPage({ stored: { 'ostrel:app-config': { theme } } });
+  const text = themeCssText(buildThemePalette(BUILTIN_THEME_COLORS[theme]));
+  expect(document.getElementById('theme-vars')?.textContent).toBe(text);
 });
 
 test.each<[string, Device, boolean, boolean, boolean]>([

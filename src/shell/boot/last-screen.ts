@@ -1,9 +1,10 @@
 // How a conversation looked when its page was left. At the next start public/boot/last-screen.js shows that in the place
 // of the splash, until the program draws the page itself: what was said last can be read before any of it has loaded.
+import { steadyMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { writeLocal } from '#src/core/local-storage.ts';
-import { LAST_SCREEN_KEY } from '#src/core/names/storage-keys.ts';
+import { readLocal, writeLocal } from '#src/core/local-storage.ts';
+import { ACTIVE_PUBKEY_KEY, LAST_SCREEN_KEY } from '#src/core/names/storage-keys.ts';
 import { isBootSettled } from '#src/core/sync/boot-settled.ts';
 import { lazyModule } from '#src/core/waves.ts';
 
@@ -13,13 +14,36 @@ lazyModule('page', async () => {
   takePicture = (await import('./picture-of-page.ts')).pictureOfPage;
 });
 
+/** After that somebody has stayed here after all. */
+const LEAVING_MS = 3_000;
+
+interface EarlyPicture {
+  readonly text: string | null;
+  readonly takenMs: number;
+  readonly account: string | null;
+}
+
 export function watchLastScreen(): Release {
+  let early: EarlyPicture | undefined;
+  // Whoever leaves before that has seen the one that is kept.
+  const canTake = () => takePicture !== undefined && isBootSettled();
+  // The next page is still on its way then. It would have to wait for a picture that is taken at the very end.
+  const onAsked = () =>
+    setTimeout(() => {
+      if (!canTake()) return;
+      early = { text: takePicture!(), takenMs: steadyMs(), account: readLocal(ACTIVE_PUBKEY_KEY) };
+    });
   const onLeave = () => {
-    // Whoever leaves before that has seen the one that is kept.
-    if (takePicture && isBootSettled()) writeLocal(LAST_SCREEN_KEY, takePicture());
+    if (!canTake()) return;
+    const isTrue = early && steadyMs() - early.takenMs < LEAVING_MS && early.account === readLocal(ACTIVE_PUBKEY_KEY);
+    writeLocal(LAST_SCREEN_KEY, isTrue ? early!.text : takePicture!());
   };
+  window.addEventListener('beforeunload', onAsked);
   window.addEventListener('pagehide', onLeave);
-  const stop = () => window.removeEventListener('pagehide', onLeave);
+  const stop = () => {
+    window.removeEventListener('beforeunload', onAsked);
+    window.removeEventListener('pagehide', onLeave);
+  };
   const unregister = registerExitReset('last screen', () => {
     stop();
     writeLocal(LAST_SCREEN_KEY, null);

@@ -18,7 +18,9 @@ const statusBar = nativePlugin<{ setStyle(options: { style: 'DARK' | 'LIGHT' }):
 function applyDocumentTheme(choice: ThemeChoice): void {
   const mode = resolveThemeMode(choice.theme);
   const colors = themeColorsFor(choice);
-  styleElement(STYLE_ID).textContent = themeCssText(buildThemePalette(colors));
+  const style = styleElement(STYLE_ID);
+  const text = themeCssText(buildThemePalette(colors));
+  if (style.textContent !== text) style.textContent = text;
   const { classList } = document.documentElement;
   classList.toggle('dark', mode === 'dark' || (mode === 'custom' && isDarkColor(colors.background)));
   classList.toggle('custom', mode === 'custom');

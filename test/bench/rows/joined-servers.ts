@@ -1,6 +1,6 @@
 import { memberNamed, type MemberName } from '../../network/seed-members.ts';
 import { startTestRelay } from '../../network/relay.ts';
-import { arrive, openChat, reload } from '../chat.ts';
+import { arrive, openChat, usualReload } from '../chat.ts';
 
 const { network } = await openChat();
 const others = await Promise.all([startTestRelay(), startTestRelay(), startTestRelay()]);
@@ -25,6 +25,6 @@ export default {
   name: 'the first messages of somebody who has joined five servers, one of them dead',
   peer: 'with none',
   atMost: 1.05,
-  ours: () => reload(joined),
-  theirs: () => reload(alone),
+  ours: () => usualReload(joined),
+  theirs: () => usualReload(alone),
 };
