@@ -10,6 +10,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { reactionEmojiTags } from '#src/chat/timeline/fold/reactions/reaction-content.ts';
 import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
+import { nextTask } from '#src/core/store/next-task.ts';
 import { useWakeAt } from '#src/core/use-wake-at.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -175,6 +176,8 @@ export function useDm17Conversation(key: DmConversationKey | undefined, focusMes
       const able = await requireWriter();
       const content = text.trim();
       if (content) writeMessage(able, content, extraTags);
+      // The text box is not drawn anew before the message has left.
+      await new Promise<void>(nextTask);
     },
     async sendWebxdc(instanceTopic, content, { lastUpdateSecs, ...info }) {
       writeAppUpdate({ ...(await requireWriter()), lastUpdateSecs }, instanceTopic, content, info);

@@ -6,6 +6,7 @@ import { registerExitReset } from '#src/core/exit-resets.ts';
 import { DM_OUTBOX_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { Deliveries } from '#src/core/publish/deliveries.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
+import { nextTask } from '#src/core/store/next-task.ts';
 import { isOnline } from '#src/shell/routes/online.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import type { DmConversationKey, DmSendStatus } from '../types.ts';
@@ -41,10 +42,14 @@ export function removeDmOutboxEntry(id: EventId): void {
 /** Hears when something is written, changed or gone, in whichever tab. */
 export const onDmOutboxEntries = (listener: () => void): Release => entries.subscribe(listener);
 
-/** The same, and what becomes of it on its way. Also has the stored entries read. */
+/**
+ * The same, and what becomes of it on its way. Also has the stored entries read. It is for what draws them: by the next task
+ * a message has left if a key of this device signs it, and others see it sooner.
+ */
 export function subscribeDmOutbox(listener: () => void): Release {
   void dmOutboxReady();
-  const releases = [entries.subscribe(listener), dmDeliveries.subscribe(listener)];
+  const tell = () => nextTask(listener);
+  const releases = [entries.subscribe(tell), dmDeliveries.subscribe(tell)];
   return () => {
     for (const release of releases) release();
   };
