@@ -8,6 +8,7 @@ import { queryChannelEvents, toChannelRows } from '#src/community/sync/store/que
 
 /** More at once would hold up the page. */
 const ROWS_AT_ONCE = 250;
+const HIDDEN_MEANWHILE_MS = 100;
 
 interface RowPage {
   readonly rows: readonly ChannelRumor[];
@@ -29,7 +30,7 @@ export async function* readStoredRows(
   const read = (filter: NostrFilter) => queryChannelEvents(communityIdHex, channelIdHex, [filter], { signal });
   let until = nowSeconds() + FUTURE_SKEW_MS / 1000;
   while (until >= since) {
-    await giveWay();
+    await nextFrame();
     const page = await read({ since, until, limit: ROWS_AT_ONCE });
     const oldest = page.length < ROWS_AT_ONCE ? -Infinity : page.at(-1)!.created_at;
     const events = oldest === until ? await read({ since: until, until }) : page;
@@ -40,3 +41,12 @@ export async function* readStoredRows(
     yield { rows: toChannelRows(fresh, channelIdHex), readDownTo: until };
   }
 }
+
+/** Two blocks in a row, together with what the browser does to tidy up, would hold up a frame. Hidden pages draw none. */
+const nextFrame = (): Promise<void> =>
+  globalThis.document?.visibilityState === 'visible'
+    ? new Promise((resolve) => {
+        requestAnimationFrame(() => resolve());
+        setTimeout(resolve, HIDDEN_MEANWHILE_MS);
+      })
+    : giveWay();
