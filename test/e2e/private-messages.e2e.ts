@@ -133,6 +133,8 @@ test('a member is no stranger, and a link to a message leads whoever takes part 
     farid!.rumor([lin!], { content: `Step ${at}`, createdAt: now() }),
   );
   for (const step of steps) await publish(relayUrl(), await farid!.letter(lin!, step));
+  // Of one second, the link could stand above them.
+  await expect.poll(now).toBeGreaterThan(steps[0]!.created_at);
   await composer(from).fill(link);
   await composer(from).press('Enter');
   await rowOf(to, /^Farid/).click();

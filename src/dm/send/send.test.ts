@@ -15,7 +15,7 @@ import { closeConnections, Person } from '../person.fixture.ts';
 import { openGiftWrap } from '../protocol/open-gift-wrap.ts';
 import { loadDmRows } from '../store/conversation-list.ts';
 import { queryDm17Conversation } from '../store/conversation-rows.ts';
-import { dmOutboxReady, unsentLettersOf } from './dm-outbox.ts';
+import { dmOutboxReady, subscribeDmOutbox, unsentLettersOf } from './dm-outbox.ts';
 import { discardLetters, retryLetters, watchDmOutbox } from './send-letters.ts';
 import type { DmDelivery } from './types.ts';
 import { countUnsentLetters, discardUnsentLetters } from './unsent-letters.ts';
@@ -75,6 +75,17 @@ test('a message arrives where the reader looks, then on the own devices', async 
   expect(await readBy(ana, me)).toEqual(['hello', 'hello']);
   expect(await readBy(me, ana)).toEqual(['hello', 'hello']);
   expect(addressedTo(home, me)).toHaveLength(2);
+});
+
+test('with a key on this device it has left before the page draws it', async () => {
+  const seen: string[] = [];
+  const release = subscribeDmOutbox(() => seen.push('drawn'));
+  const event = async () => void seen.push('left');
+  const pool = { relay: () => ({ event }) } as unknown as DmDelivery['pool'];
+  writeMessage(writerTo([ana], { pool }), 'hello');
+  await expect.poll(() => seen).toContain('drawn');
+  release();
+  expect(seen[0]).toBe('left');
 });
 
 test('messages keep their order, however fast they are written', async () => {

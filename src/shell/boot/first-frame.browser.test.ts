@@ -4,7 +4,6 @@ import page from '../../../index.html?raw';
 import { BUILTIN_THEME_COLORS } from '#src/shell/theme/builtin-colors.ts';
 import { buildThemePalette, themeCssText, themeCssVarName, type PaletteToken } from '#src/shell/theme/palette.ts';
 import { THEME_PRESETS } from '#src/shell/theme/presets.ts';
-
 import { describeElement } from './describe-element.ts';
 import type { LastScreen } from './picture-of-page.ts';
 
