@@ -27,22 +27,26 @@ const MESSAGE_ID = 'own lists';
 
 export const ownListsFilter = (pubkey: string): NostrFilter => ({ authors: [pubkey], kinds: OWN_LIST_KINDS });
 
-type RelayLists = Map<string, FollowedLists>;
+interface AccountLists {
+  readonly relays: Map<string, FollowedLists>;
+  isAwaited: boolean;
+}
 
-/** By account and relay. */
-const followed = new WeakMap<ReadingPool, Map<string, RelayLists>>();
+/** By account. */
+const followed = new WeakMap<ReadingPool, Map<string, AccountLists>>();
 
 /**
  * The pool for whoever only shows lists of the account. What a relay has said holds there until it says something else, so
  * whoever writes a list reads it from `pool` itself.
  */
 export function ownListsPool(pool: ReadingPool, pubkey: string): ReadingPool {
-  const relays = followedRelays(pool, pubkey);
+  const account = followedLists(pool, pubkey);
+  const { relays } = account;
   const follow = (url: string): FollowedLists => {
     const known = relays.get(url);
     if (known) return known;
     const lists: FollowedLists = new FollowedLists(
-      (signal) => askForLists(pool.relay(url), pubkey, signal),
+      (signal) => askForLists(pool.relay(url), pubkey, signal, account.isAwaited),
       () => {
         if (relays.get(url) === lists) relays.delete(url);
       },
@@ -74,25 +78,34 @@ export function ownListsPool(pool: ReadingPool, pubkey: string): ReadingPool {
   return own;
 }
 
-function followedRelays(pool: ReadingPool, pubkey: string): RelayLists {
-  const accounts = followed.get(pool) ?? new Map<string, RelayLists>();
+/** Somebody waits for what a list says: the request leaves at once, also for those who have asked for it before. */
+export function hastenOwnLists(pool: ReadingPool, pubkey: string): void {
+  const account = followedLists(pool, pubkey);
+  if (account.isAwaited) return;
+  account.isAwaited = true;
+  for (const lists of account.relays.values()) lists.hasten();
+}
+
+function followedLists(pool: ReadingPool, pubkey: string): AccountLists {
+  const accounts = followed.get(pool) ?? new Map<string, AccountLists>();
   followed.set(pool, accounts);
-  const relays: RelayLists = accounts.get(pubkey) ?? new Map();
-  accounts.set(pubkey, relays);
+  const account: AccountLists = accounts.get(pubkey) ?? { relays: new Map(), isAwaited: false };
+  accounts.set(pubkey, account);
   registerExitReset('own lists', () => {
-    for (const lists of [...accounts.values()].flatMap((each) => [...each.values()])) lists.end();
+    for (const lists of [...accounts.values()].flatMap(({ relays }) => [...relays.values()])) lists.end();
   });
-  return relays;
+  return account;
 }
 
 async function* askForLists(
   relay: RelayClient,
   pubkey: string,
   signal: AbortSignal,
+  isAwaited: boolean,
 ): AsyncGenerator<RelayMessage, void> {
   // A device that knows the account's communities shows what it has, and can wait for the rest.
   const { events } = await queryStoreByAuthor(getEventStore(), pubkey, [COMMUNITY_LIST_KIND], signal);
-  const turn = events.length > 0 ? 'later' : undefined;
+  const turn = events.length > 0 && !isAwaited ? 'later' : undefined;
   yield* relay.req([ownListsFilter(pubkey)], { signal, turn, isLasting: true, cache: false });
 }
 
@@ -106,15 +119,25 @@ class FollowedLists {
   readonly #readers = new Set<Reader>();
   /** The newest edition of each. */
   readonly #events = new Map<string, NostrEvent>();
-  readonly #stop = new AbortController();
+  readonly #ask: (signal: AbortSignal) => AsyncIterable<RelayMessage>;
   readonly #onEnd: () => void;
   readonly #silenceTimer = setTimeout(() => this.end(), SILENCE_MS);
   #lingerTimer: ReturnType<typeof setTimeout> | undefined;
+  #stop = new AbortController();
   #isAnswered = false;
 
   constructor(ask: (signal: AbortSignal) => AsyncIterable<RelayMessage>, onEnd: () => void) {
+    this.#ask = ask;
     this.#onEnd = onEnd;
-    void this.#follow(ask(this.#stop.signal));
+    void this.#follow(this.#stop.signal);
+  }
+
+  /** Asks anew, unless the relay has answered. */
+  hasten(): void {
+    if (this.#isAnswered) return;
+    this.#stop.abort();
+    this.#stop = new AbortController();
+    void this.#follow(this.#stop.signal);
   }
 
   async *read(filters: readonly NostrFilter[], signal?: AbortSignal): AsyncGenerator<RelayMessage, void> {
@@ -146,10 +169,10 @@ class FollowedLists {
     this.#stop.abort();
   }
 
-  async #follow(messages: AsyncIterable<RelayMessage>): Promise<void> {
+  async #follow(signal: AbortSignal): Promise<void> {
     let failure: unknown;
     try {
-      for await (const message of messages) {
+      for await (const message of this.#ask(signal)) {
         if (message[0] === 'EVENT') this.#keep(message[2]);
         else if (message[0] === 'EOSE') {
           clearTimeout(this.#silenceTimer);
@@ -160,6 +183,8 @@ class FollowedLists {
     } catch (error) {
       failure = error;
     }
+    // Another request has taken the place of this one.
+    if (signal !== this.#stop.signal) return;
     this.end();
     for (const { messages: queue } of this.#readers) queue.finish(failure);
   }

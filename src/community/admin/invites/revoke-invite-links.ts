@@ -1,6 +1,7 @@
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { hastenOwnLists } from '#src/accounts/lists/own/own-lists.ts';
 import { buildInviteRevocationEvent } from '#src/community/protocol/invites/bundle-events.ts';
 import { entryEpoch, inviteTombstoneOf } from '#src/community/protocol/invites/creator-invite-list.ts';
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
@@ -84,6 +85,7 @@ export async function revokeOwnInviteLinks(
 
 /** The account's links into this community. */
 export async function ownInviteLinks(access: InviteAccess): Promise<readonly InviteLinkEntry[]> {
+  hastenOwnLists(access.pool, access.user.pubkey);
   const { entries } = await readCreatorInviteList(access);
   return entries.filter(({ community_id }) => community_id === access.community.idHex);
 }

@@ -4,11 +4,11 @@ import { nowSeconds } from '#src/core/clock.ts';
 import { shareWebOrigin } from '#src/core/config/web-origin.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { parseInviteLink, rebaseInviteUrl } from '#src/community/protocol/invites/invite-link.ts';
-import type { InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
+import type { CreatorInviteList, InviteLinkEntry } from '#src/community/protocol/invites/types.ts';
 import type { Community, ControlState, Hex64 } from '#src/community/protocol/types.ts';
 import { useListAccess } from '#src/community/sync/list/use-list-access.ts';
 import { openInvite } from '../join/open-invite.ts';
-import { creatorInviteListKey } from './creator-invite-copy.ts';
+import { creatorInviteListKey, readInviteCopy } from './creator-invite-copy.ts';
 import { readCreatorInviteList } from './creator-invite-list.ts';
 
 /** The root epochs that the account's links of a community lead to, by their tokens. */
@@ -23,7 +23,13 @@ export function useCreatorInviteList() {
   const openAccess = useListAccess();
   return useQuery({
     queryKey: creatorInviteListKey(user?.pubkey),
-    queryFn: async ({ signal }) => readCreatorInviteList(await openAccess(), signal),
+    queryFn: async ({ client, queryKey, signal }) => {
+      const access = await openAccess();
+      // Mostly that is all there is, and the relays may answer late.
+      const { list } = await readInviteCopy(access.user.pubkey).catch(() => ({ list: undefined }));
+      if (list?.entries.length) client.setQueryData<CreatorInviteList>(queryKey, (shown) => shown ?? list);
+      return readCreatorInviteList(access, signal);
+    },
     enabled: user?.signer.nip44 !== undefined,
     staleTime: STALE_MS,
   });
