@@ -1,6 +1,8 @@
 // The community of the local network on relays and a media server that other people wrote.
+import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
 import { inject } from 'vitest';
 import { WebSocket } from 'ws';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { startMediaServer } from '../network/media-server.ts';
@@ -31,7 +33,9 @@ export async function startRealNetwork(plans: readonly RelayPlan[]): Promise<Rea
     add: (...added: readonly NostrEvent[]) => void events.push(...added),
   }));
   const { inviteUrl } = await seedNetwork({ relays: places, media: faces, site: inject('network').app });
-  const distinct = [...new Map(events.map((event) => [event.id, event])).values()];
+  // After a restart, rnostr writes the first new event over the first that it was ever given.
+  const spare = finalizeEvent({ kind: 1, content: '', tags: [], created_at: nowSeconds() }, generateSecretKey());
+  const distinct = [...new Map([spare, ...events].map((event) => [event.id, event])).values()];
   await Promise.all(relays.map(({ url }) => publishAll(url, distinct)));
   await Promise.all(relays.map((relay, index) => relay.restart(plans[index]![1])));
   const urls = relays.map(({ url }) => url);
