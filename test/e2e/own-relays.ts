@@ -97,7 +97,7 @@ export async function openDeviceOn(
     readonly BITCOIN_EXPLORERS: string;
   };
   const { BITCOIN_EXPLORERS, GIFVERSE_ORIGIN, LINK_PREVIEW_ENDPOINT } = settings;
-  const body = `globalThis.ENV = ${JSON.stringify({
+  const own = JSON.stringify({
     ...settings,
     RELAYS: asked.join(),
     BLOSSOM_SERVERS: media[0],
@@ -117,9 +117,13 @@ export async function openDeviceOn(
       .join(),
     OSTREL_INVITE_URL: inviteUrl,
     OSTREL_APPLY: applicationForm,
-  })};`;
-  // A service worker would answer before the settings can be exchanged.
+  });
+  // A service worker would fetch the whole program once more.
   const device = await browser.newContext({ ...options, serviceWorkers: 'block' });
-  await device.route('**/env.js', (route) => route.fulfill({ contentType: 'text/javascript', body }));
+  // Were the server's answer exchanged instead, the browser would keep nothing that it loads.
+  await device.addInitScript(`{
+    const own = ${own};
+    Object.defineProperty(globalThis, 'ENV', { get: () => own, set() {} });
+  }`);
   return device;
 }
