@@ -66,11 +66,9 @@ function chunkOf(id: string, graph: ModuleGraph): string | null {
   if (reading.has(id)) return signIn.has(id) ? 'start' : 'reading';
   // What brings messages doesn't wait for the page.
   if (following.has(id)) return 'following';
-  const folders = pageShares.get(id);
-  if (!folders) return null;
-  if (signIn.has(id)) return 'tools';
-  // What only one folder needs stays with it: a picture in the conversation must not wait for all menus.
-  return folders.size > 1 ? 'page' : `${[...folders].join()}-parts`;
+  // What only one part needs stays with it: a picture in the conversation must not wait for all menus.
+  if ((pageShares.get(id) ?? 0) < 2) return null;
+  return signIn.has(id) ? 'tools' : 'page';
 }
 
 /** The program's own files that a start needs, for signing in and for reading. */
@@ -87,8 +85,8 @@ interface Stages {
   readonly following: ReadonlySet<string>;
   /** Of the start and of reading. */
   readonly firstIcons: ReadonlySet<string>;
-  /** The folders whose parts of the page need a module. */
-  readonly pageShares: ReadonlyMap<string, ReadonlySet<string>>;
+  /** How many parts of the page need a module. */
+  readonly pageShares: ReadonlyMap<string, number>;
 }
 
 const known = new WeakMap<ModuleGraph, Stages>();
@@ -104,10 +102,9 @@ function findStages(graph: ModuleGraph): Stages {
   const signIn = importsOf(declaredIn(start, 'sign-in', graph), graph);
   const reading = importsOf(partsOf('reading', start, graph), graph);
   const following = importsOf(partsOf('following', new Set([...start, ...reading]), graph), graph);
-  const pageShares = new Map<string, Set<string>>();
+  const pageShares = new Map<string, number>();
   for (const part of partsOf('page', new Set([...start, ...reading, ...following]), graph)) {
-    const [folder = ''] = part.slice(SOURCES.length).split('/');
-    for (const id of importsOf([part], graph)) pageShares.set(id, (pageShares.get(id) ?? new Set()).add(folder));
+    for (const id of importsOf([part], graph)) pageShares.set(id, (pageShares.get(id) ?? 0) + 1);
   }
   return { start, signIn, reading, following, firstIcons: iconsIn([...start, ...reading]), pageShares };
 }

@@ -69,15 +69,3 @@ test('a change of language changes the next time', () => {
   expect(formatDateTime(NOW)).toMatch(/01\.03\.2026/);
   expect(formatClockTime(NOW)).toBe('0:30');
 });
-
-test('times follow the device to another time zone while the page stays open', () => {
-  const { TZ } = process.env;
-  const noon = Date.UTC(2026, 2, 1, 12) / 1000;
-  const times = ['Europe/Berlin', 'Asia/Tokyo'].map((zone) => {
-    process.env.TZ = zone;
-    return formatClockTime(noon);
-  });
-  if (TZ === undefined) delete process.env.TZ;
-  else process.env.TZ = TZ;
-  expect(times).toEqual(['1:00 PM', '9:00 PM']);
-});

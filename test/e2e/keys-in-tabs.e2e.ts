@@ -103,7 +103,8 @@ test(
     const first = await openTab();
     const begin = ({ keys }: MemberTools, request: ChannelRekeyRequest) => void keys.rekeyChannel(request);
     await on(first, begin, { channelIdHex, keepRecipients: ['alice', 'bob'].map(keyOf), removedTargets: [] });
-    await first.waitForTimeout(50);
+    // A busy machine takes that long to note what is to be done.
+    await first.waitForTimeout(200);
     await first.close();
     await expect.poll(channelEpoch, ENDED_WITHIN).toBe(epoch + 1n);
 

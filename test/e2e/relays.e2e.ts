@@ -232,4 +232,6 @@ test('nothing goes on at the relays for an account that has been left', async ()
   const page = await arrive('alice');
   await chooseFromAccountMenu(page, 'Alice', 'Log out');
   await expect.poll(() => network.relays.map(({ socketCount }) => socketCount)).toEqual([0, 0]);
+  // A device that is closed while it starts anew can hang.
+  await page.getByRole('button', { name: 'Enter OSTREL' }).waitFor();
 });

@@ -1,0 +1,11 @@
+// Pages fetch the compiled engine for signatures from their server. Here it comes from the disk: without it, each of the
+// thousands of signatures in these tests takes ten times as long.
+import { readFile } from 'node:fs/promises';
+
+const FILE = 'node_modules/nostr-wasm/public/out/secp256k1.wasm';
+const { fetch } = globalThis;
+
+globalThis.fetch = async (...[resource, options]: Parameters<typeof fetch>) =>
+  typeof resource === 'string' && resource.endsWith(FILE)
+    ? new Response(await readFile(FILE))
+    : fetch(resource, options);
