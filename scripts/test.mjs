@@ -52,7 +52,7 @@ async function step(name, command) {
   if (files.size > 0 && files.size <= MAX_AGAIN) {
     // Beside others a page can be slower than its test allows. A fault shows in a run of its own as well.
     notes.push(`AGAIN   ${name}`, ...failures.filter((line) => line.startsWith(' FAIL ')));
-    ({ isPassed, text } = await run(`${command} --maxWorkers=1 ${[...files].join(' ')}`));
+    ({ isPassed, text } = await run(`${command} --no-file-parallelism ${[...files].join(' ')}`));
     failures = report(`${name}, those that failed once more`, isPassed, text);
   }
   if (!isPassed) notes.push(`FAILED  ${name}`, ...failures);
