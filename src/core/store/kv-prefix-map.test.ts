@@ -33,6 +33,27 @@ test('a reset ends a read that has begun and keeps the stored entries', async ()
   expect(map.get('a')).toBe(1);
 });
 
+test('whoever looks into the store on hearing of a change finds it changed', async () => {
+  const { map } = await storedMap({ deleted: 1, set: 1, updated: 1 });
+  await map.ready();
+  const changes = {
+    deleted: () => map.delete('deleted'),
+    set: () => map.set('set', 2),
+    updated: () => void map.update('updated', () => 2),
+  };
+  for (const [id, change] of Object.entries(changes)) {
+    const found = new Promise((resolve) => {
+      const release = map.subscribe(() => {
+        release();
+        resolve(map.latest(id));
+      });
+    });
+    change();
+    const value = id === 'deleted' ? undefined : 2;
+    expect([await found, map.get(id)]).toEqual([value, value]);
+  }
+});
+
 test('clearing deletes what was stored, not what is set afterwards', async () => {
   const { map, prefix } = await storedMap({ a: 1, b: 1 });
   const clearing = map.clear();

@@ -60,20 +60,19 @@ export class KvPrefixMap<Value> {
   }
 
   set(id: string, value: Value): void {
+    // Asked for before anybody hears of it: who then reads the store at once must not find the old value.
+    const stored = getLocalDb().kv.set(this.#prefix + id, value);
     this.#change(id, value);
-    getLocalDb()
-      .kv.set(this.#prefix + id, value)
-      .then(
-        () => this.#refused.delete(id),
-        () => this.#refused.add(id),
-      );
+    stored.then(
+      () => this.#refused.delete(id),
+      () => this.#refused.add(id),
+    );
   }
 
   delete(id: string): void {
+    const deleted = getLocalDb().kv.delete(this.#prefix + id);
     this.#change(id, undefined);
-    getLocalDb()
-      .kv.delete(this.#prefix + id)
-      .catch(() => {});
+    deleted.catch(() => {});
   }
 
   /**
@@ -82,6 +81,8 @@ export class KvPrefixMap<Value> {
    */
   async update(id: string, change: (value: Value | undefined) => Value | undefined): Promise<void> {
     this.#change(id, change(this.#entries.get(id)));
+    // Whoever has heard of it may be reading what is stored until now.
+    this.#dropReadings(id);
     const changeStored = (stored: unknown) => change((stored ?? undefined) as Value | undefined);
     try {
       await this.#read([id], async (kv) => [await kv.update(this.#prefix + id, changeStored)]);
@@ -143,9 +144,13 @@ export class KvPrefixMap<Value> {
   }
 
   #change(id: string, value: Value | undefined): void {
-    for (const ids of this.#readings) ids.delete(id);
+    this.#dropReadings(id);
     this.#put(id, value);
     this.#listeners.notify();
+  }
+
+  #dropReadings(id: string): void {
+    for (const ids of this.#readings) ids.delete(id);
   }
 
   #put(id: string, value: Value | undefined): void {
