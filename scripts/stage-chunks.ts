@@ -59,16 +59,20 @@ function chunkOf(id: string, graph: ModuleGraph): string | null {
   // What loads the stages belongs to none of them.
   if (id.includes('vite/preload-helper')) return 'preload';
   if (GROUND.test(id)) return 'react';
-  const { firstIcons, following, pageShares, reading, signIn, start } = stagesOf(graph);
+  const { firstIcons, following, pageShares, reading, signIn, signingIn, start } = stagesOf(graph);
   if (ICON.test(id)) return firstIcons.has(id) ? 'icons' : 'more-icons';
   if (start.has(id)) return 'start';
   // Nobody signs in with the whole conversation page, and what both need comes with the start.
   if (reading.has(id)) return signIn.has(id) ? 'start' : 'reading';
   // What brings messages doesn't wait for the page.
   if (following.has(id)) return 'following';
-  // What only one part needs stays with it: a picture in the conversation must not wait for all menus.
-  if ((pageShares.get(id) ?? 0) < 2) return null;
-  return signIn.has(id) ? 'tools' : 'page';
+  const folders = pageShares.get(id);
+  if (!folders) return null;
+  if (signIn.has(id)) return 'tools';
+  if (folders.size > 1) return 'page';
+  // What only one folder needs stays with it: a picture in the conversation must not wait for all menus, nor must
+  // somebody who signs in.
+  return signingIn.has(id) ? null : `${[...folders].join()}-parts`;
 }
 
 /** The program's own files that a start needs, for signing in and for reading. */
@@ -81,12 +85,14 @@ export function firstSources(graph: ModuleGraph): string[] {
 interface Stages {
   readonly start: ReadonlySet<string>;
   readonly signIn: ReadonlySet<string>;
+  /** What that brings on the way. */
+  readonly signingIn: ReadonlySet<string>;
   readonly reading: ReadonlySet<string>;
   readonly following: ReadonlySet<string>;
   /** Of the start and of reading. */
   readonly firstIcons: ReadonlySet<string>;
-  /** How many parts of the page need a module. */
-  readonly pageShares: ReadonlyMap<string, number>;
+  /** The folders whose parts of the page need a module. */
+  readonly pageShares: ReadonlyMap<string, ReadonlySet<string>>;
 }
 
 const known = new WeakMap<ModuleGraph, Stages>();
@@ -100,13 +106,19 @@ function stagesOf(graph: ModuleGraph): Stages {
 function findStages(graph: ModuleGraph): Stages {
   const start = importsOf(graph.getModuleInfo(`${SOURCES}main.tsx`)?.dynamicallyImportedIds ?? [], graph);
   const signIn = importsOf(declaredIn(start, 'sign-in', graph), graph);
+  const ownOfSignIn = [...signIn].filter((id) => !start.has(id));
+  const signingIn = importsOf(
+    ownOfSignIn.flatMap((id) => graph.getModuleInfo(id)?.dynamicallyImportedIds ?? []),
+    graph,
+  );
   const reading = importsOf(partsOf('reading', start, graph), graph);
   const following = importsOf(partsOf('following', new Set([...start, ...reading]), graph), graph);
-  const pageShares = new Map<string, number>();
+  const pageShares = new Map<string, Set<string>>();
   for (const part of partsOf('page', new Set([...start, ...reading, ...following]), graph)) {
-    for (const id of importsOf([part], graph)) pageShares.set(id, (pageShares.get(id) ?? 0) + 1);
+    const [folder = ''] = part.slice(SOURCES.length).split('/');
+    for (const id of importsOf([part], graph)) pageShares.set(id, (pageShares.get(id) ?? new Set()).add(folder));
   }
-  return { start, signIn, reading, following, firstIcons: iconsIn([...start, ...reading]), pageShares };
+  return { start, signIn, signingIn, reading, following, firstIcons: iconsIn([...start, ...reading]), pageShares };
 }
 
 /** All icons come from one module that names them, so only the sources tell who draws which. */

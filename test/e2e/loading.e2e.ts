@@ -1,14 +1,14 @@
 // What people can do with a page that has just been opened, and with one that has lost its network.
-import { chromium, type Browser, type Page, type WebSocketRoute } from 'playwright-core';
+import type { Browser, Page, WebSocketRoute } from 'playwright-core';
 import { afterAll, beforeAll, expect, inject, test } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
+import { openBrowser } from './open-browser.ts';
 import { composerMenu, mainChat, member, signIn } from './steps.ts';
 
 let browser: Browser;
 
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
 });
 afterAll(() => browser.close());
 
@@ -90,7 +90,7 @@ test('"Enter OSTREL" says that it needs a network, and works with the next one',
 
 test('the account menu says that it needs a network when that went right after signing in, and opens with the next one', async () => {
   const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
-  await page.route(/\/assets\/.*account-menu.*\.js$/, (route) => route.abort('internetdisconnected'));
+  await page.route(/\/assets\/settings-parts.*\.js$/, (route) => route.abort('internetdisconnected'));
   await signIn(page, member('alice').nsec);
   await composerMenu(page).waitFor();
   await page.context().setOffline(true);

@@ -10,15 +10,14 @@ import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import { SyncStatusIndicator } from '#src/shell/ui/status/sync-status-indicator.tsx';
 import { ChatHeaderBack } from '#src/chat/timeline/panels/header/chat-header-back.tsx';
 import { ChatHeaderTitle } from '#src/chat/timeline/panels/header/chat-header-title.tsx';
-import { ChannelAvatar, ChatHeaderActions, ChatHeaderBar } from '#src/chat/timeline/room/chat-header.tsx';
+import { ChatHeaderActions, ChatHeaderBar } from '#src/chat/timeline/room/chat-header.tsx';
 import { useSyncActivities } from '#src/chat/timeline/room/use-sync-activities.ts';
 import { isTopic } from '#src/community/view/channel/is-topic.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { CommunityAvatar } from './community-avatar.tsx';
 import { useChannelHeading } from './use-channel-heading.tsx';
 
 const PaneTitle = lazyPart('page', async () => (await import('./panes/pane-title.tsx')).PaneTitle);
-
-const CommunityAvatar = lazyPart('page', async () => (await import('./community-avatar.tsx')).CommunityAvatar);
 const ChannelButtons = lazyPart('page', async () => (await import('./channel/channel-buttons.tsx')).ChannelButtons);
 const PageMenu = lazyPart('page', async () => (await import('./panes/page-menu.tsx')).PageMenu);
 
@@ -39,11 +38,7 @@ export function PageHeader({ onBack }: PageHeaderProps) {
   const heading = useChannelHeading();
   const isInTopic = view === 'channel' && channel !== undefined && isTopic(channel);
   const place = {
-    avatar: (
-      <SeldomPart place={<ChannelAvatar src="/logo.svg" />}>
-        <CommunityAvatar />
-      </SeldomPart>
-    ),
+    avatar: <CommunityAvatar />,
     context: name || '…',
     onContextClick: () => openPane('settings'),
     contextLabel: formatMessage(SETTINGS),
