@@ -24,8 +24,8 @@ const SANDBOX = 'allow-scripts allow-same-origin allow-forms allow-downloads all
 const MAX_MESSAGES_A_SECOND = 10_000;
 /** Taking the keyboard from somebody who writes counts as so many. */
 const TAKEN_KEYBOARD = 2_000;
-/** And so does a millisecond of reading: a single message can take seconds. */
-const READING_MS = 15;
+/** And so does a millisecond of work: a single message can take seconds, and a slow device less than a fast one. */
+const WORKING_MS = 15;
 
 /** Holds a stranger's program. What it loads comes from here, and it reaches nothing else. */
 export function SandboxFrame({ id, onFlood, title, ...host }: SandboxFrameProps) {
@@ -57,9 +57,8 @@ export function SandboxFrame({ id, onFlood, title, ...host }: SandboxFrameProps)
     const take = (event: MessageEvent) => {
       if (event.origin !== origin || !event.source || event.source !== frame.current?.contentWindow) return;
       const startMs = steadyMs();
-      const data: unknown = event.data;
-      countUp(1 + (steadyMs() - startMs) * READING_MS);
-      void answer(data, post);
+      void answer(event.data, post);
+      countUp(1 + (steadyMs() - startMs) * WORKING_MS);
     };
     window.addEventListener('message', take);
     const release = keepKeyboard(frame.current!, sheet.current!, () => countUp(TAKEN_KEYBOARD));
