@@ -1,11 +1,11 @@
 // An account moves to other relays and back, in the settings, and is whole on another device, wherever it lies.
-import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
+import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { signCommunityListFragments } from '#src/community/sync/list/publish-fragments.ts';
 import { RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { memberNamed } from '../network/seed-members.ts';
+import { openBrowser } from './open-browser.ts';
 import { startOwnRelays } from './own-relays.ts';
 import { publishSettings } from './published-settings.ts';
 import { chooseFromAccountMenu, enterKey, member, pageFaults, signIn } from './steps.ts';
@@ -13,7 +13,7 @@ import { chooseFromAccountMenu, enterKey, member, pageFaults, signIn } from './s
 let browser: Browser;
 let network: Awaited<ReturnType<typeof startOwnRelays>>;
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
 });
 afterAll(() => browser.close());
 beforeEach(async () => {

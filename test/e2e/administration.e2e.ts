@@ -1,10 +1,10 @@
 // Running a community: its owner, a moderator, a member and a stranger, each on a device of their own. The functions behind
 // the screens do it; what comes of it, the others see.
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import { openBrowser } from './open-browser.ts';
 import type { ActionInput, ActionName, ActionResult } from './community-tools.ts';
 import { startNetworkWithTools } from './network-with-tools.ts';
 import { enterKey, followTopic } from './steps.ts';
@@ -17,7 +17,7 @@ let member: Page;
 
 beforeAll(async () => {
   network = await startNetworkWithTools();
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
   [owner, moderator, member] = await Promise.all([openDevice('owner'), openDevice('alice'), openDevice('greta')]);
 });
 afterAll(async () => {
@@ -31,7 +31,11 @@ const PATIENCE_MS = 120_000;
 /** With the community of the network open. */
 async function openDevice(name: string): Promise<Page> {
   // Else the page would ask whether to notify, once nothing has happened on it for a while.
-  const context = await browser.newContext({ serviceWorkers: 'block', permissions: ['notifications'] });
+  const context = await browser.newContext({
+    reducedMotion: 'reduce',
+    serviceWorkers: 'block',
+    permissions: ['notifications'],
+  });
   const page = await context.newPage();
   page.setDefaultTimeout(PATIENCE_MS);
   const { app, members } = network.info;
@@ -110,7 +114,7 @@ test('a link lets strangers in until it ends or is revoked', async () => {
     await act(moderator, 'createInviteLink', {}),
     await act(moderator, 'createInviteLink', { expiresAtMs: endMs }),
   ];
-  const stranger = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  const stranger = await (await browser.newContext({ reducedMotion: 'reduce', serviceWorkers: 'block' })).newPage();
   stranger.setDefaultTimeout(PATIENCE_MS);
   await stranger.goto(kept);
   await stranger.getByRole('button', { name: 'Sign in to accept' }).waitFor();

@@ -1,5 +1,5 @@
 // Files on their way from one member to another, past media servers that may not know them.
-import { chromium, type Browser, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
 import { decryptAttachment } from '#src/core/media/attachment-crypto.ts';
 import { parseImetaTags, type ImetaInfo } from '#src/core/profiles/imeta.ts';
@@ -19,7 +19,7 @@ import {
   tiffText,
   webpFile,
 } from '#src/media/metadata/media-files.fixture.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { openBrowser } from './open-browser.ts';
 import { makeFilm } from './make-film.ts';
 import { startOwnRelays } from './own-relays.ts';
 import { member, pickFiles, signIn } from './steps.ts';
@@ -28,7 +28,7 @@ import { storedEvents } from './stored-events.ts';
 let browser: Browser;
 beforeAll(async () => {
   const microphone = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'];
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: [...CHROMIUM_ARGS, ...microphone] });
+  browser = await openBrowser(...microphone);
 });
 afterAll(() => browser.close());
 /** Pages of former tests would keep the machine busy. */

@@ -1,9 +1,9 @@
 // Bans that change the keys, by the functions behind the screens.
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { DEFAULT_EVERYONE_PERMISSIONS, PERMISSIONS as P } from '#src/community/protocol/roster/permissions.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { openBrowser } from './open-browser.ts';
 import { on, openMemberDevice } from './member-devices.ts';
 import { startNetworkWithTools } from './network-with-tools.ts';
 
@@ -11,7 +11,7 @@ let network: Awaited<ReturnType<typeof startNetworkWithTools>>;
 let browser: Browser;
 
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
 });
 afterAll(() => browser.close());
 beforeEach(async () => {

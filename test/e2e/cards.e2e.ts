@@ -1,11 +1,11 @@
 // What stands behind the links of a message: quoted events and web pages as cards.
-import { chromium, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
+import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { safeNaddrEncode, safeNeventEncode } from '#src/core/nostr/nip19.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { drawPortrait } from '../network/portrait.ts';
 import { memberNamed, type MemberName } from '../network/seed-members.ts';
+import { openBrowser } from './open-browser.ts';
 import { startOwnRelays } from './own-relays.ts';
 import { member, pageFaults, signIn } from './steps.ts';
 import { writeMessages } from './written-messages.ts';
@@ -26,7 +26,7 @@ let browser: Browser;
 let network: Awaited<ReturnType<typeof startOwnRelays>>;
 
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
 });
 afterAll(() => browser.close());
 beforeEach(async () => {

@@ -1,12 +1,12 @@
 // What members hear of relay groups and workspaces while they are elsewhere, and how they come into them.
-import { chromium, type Browser, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
 import { encodeRelayForRoute } from '#src/core/config/relay-url.ts';
 import { safeNaddrEncode, safeNpubEncode } from '#src/core/nostr/nip19.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { closeClients, openClient } from '../network/plain-client.ts';
 import { memberNamed, type MemberName } from '../network/seed-members.ts';
+import { openBrowser } from './open-browser.ts';
 import { publish } from './publish.ts';
 import { shownOn, takeTurns } from './shown-notifications.ts';
 import { member, signIn } from './steps.ts';
@@ -17,7 +17,7 @@ const PATIENT = { timeout: 90_000, interval: 2_000 };
 
 let browser: Browser;
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
 });
 afterAll(() => browser.close());
 afterEach(async () => {

@@ -3,16 +3,15 @@ import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
-import { chromium } from 'playwright-core';
 import { inject, test } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { startMediaServer } from '../network/media-server.ts';
 import { startTestRelay } from '../network/relay.ts';
+import { openBrowser } from './open-browser.ts';
 import { enterKey, openLogin } from './steps.ts';
 
 test('a community is founded on relays of its own, its owner writes in it, and somebody comes by the link', async () => {
   const [relay, media] = [await startTestRelay(), await startMediaServer()];
-  const browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  const browser = await openBrowser();
   try {
     const { app } = inject('network');
     const asked = ['--name', 'Harbour', '--relays', relay.url, '--media', media.url, '--site', app];

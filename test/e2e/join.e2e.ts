@@ -1,9 +1,9 @@
 // Into the community: by an invite link, and by the one that the deployment has for new accounts.
 import { nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
-import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
+import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { openBrowser } from './open-browser.ts';
 import { startOwnRelays } from './own-relays.ts';
 import { enterKey, mainChat, member, openLogin, signIn } from './steps.ts';
 
@@ -12,7 +12,7 @@ let contexts: BrowserContext[];
 let page: Page;
 
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
 });
 afterAll(() => browser.close());
 beforeEach(async () => {
@@ -22,7 +22,7 @@ beforeEach(async () => {
 afterEach(() => Promise.all(contexts.map((context) => context.close())));
 
 async function openDevice(): Promise<Page> {
-  const context = await browser.newContext({ serviceWorkers: 'block' });
+  const context = await browser.newContext({ reducedMotion: 'reduce', serviceWorkers: 'block' });
   contexts.push(context);
   return context.newPage();
 }

@@ -1,11 +1,11 @@
 // What changes a community's keys happens once, however many tabs are open, and also when the tab that began it is closed. The
 // tests call the functions behind the screens.
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { ChannelRekeyRequest } from '#src/community/sync/rekey/types.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { openBrowser } from './open-browser.ts';
 import type { MemberTools } from './member-tools.tsx';
 import { on, openMemberDevice, openMemberTab } from './member-devices.ts';
 import { startNetworkWithTools } from './network-with-tools.ts';
@@ -19,7 +19,7 @@ let browser: Browser;
 let tabs: readonly [Page, Page];
 
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
   network = await startNetworkWithTools();
 });
 afterAll(async () => {
@@ -102,9 +102,9 @@ test(
     const epoch = (await channelEpoch())!;
     const first = await openTab();
     const begin = ({ keys }: MemberTools, request: ChannelRekeyRequest) => void keys.rekeyChannel(request);
+    const isNoted = on(tabs[0], ({ channelRekeyNoted }) => channelRekeyNoted(), undefined);
     await on(first, begin, { channelIdHex, keepRecipients: ['alice', 'bob'].map(keyOf), removedTargets: [] });
-    // A busy machine takes that long to note what is to be done.
-    await first.waitForTimeout(200);
+    await isNoted;
     await first.close();
     await expect.poll(channelEpoch, ENDED_WITHIN).toBe(epoch + 1n);
 

@@ -1,8 +1,8 @@
 // Somebody is banned for good: the others read on, and the banned one's device opens nothing that comes after.
-import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
+import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { bundle } from '../bench/browser-page.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { openBrowser } from './open-browser.ts';
 import type { KeysPage } from './keys-page.ts';
 import { startOwnRelays } from './own-relays.ts';
 import { member, signIn } from './steps.ts';
@@ -17,7 +17,7 @@ let own: Awaited<ReturnType<typeof startOwnRelays>>;
 let contexts: BrowserContext[];
 
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
   // There are no buttons for it yet.
   scripts = await bundle('test/e2e/keys-page.ts');
 });

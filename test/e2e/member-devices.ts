@@ -16,7 +16,7 @@ const OPENING_MS = 240_000;
 /** A member's own device, with the community open. */
 export async function openMemberDevice(browser: Browser, network: NetworkInfo, name: string): Promise<Page> {
   const { nsec, pubkey } = network.members.find((member) => member.name === name)!;
-  const context = await browser.newContext({ serviceWorkers: 'block' });
+  const context = await browser.newContext({ reducedMotion: 'reduce', serviceWorkers: 'block' });
   const login = JSON.stringify([{ id: name, type: 'nsec', pubkey, data: { nsec } }]);
   await context.addInitScript(([key, value]) => localStorage.setItem(key!, value!), [LOGIN_KEY, login]);
   return openMemberTab(context, network);

@@ -1,8 +1,8 @@
 // Members who look at the program on a desk or a phone; for files that need nothing of their own beside that.
-import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core';
+import type { Browser, BrowserContext, BrowserContextOptions, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, inject } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import type { RelayScript, TestRelay } from '../network/relay.ts';
+import { openBrowser } from './open-browser.ts';
 import { type OwnRelaysOptions, startOwnRelays } from './own-relays.ts';
 import { member, signIn } from './steps.ts';
 
@@ -20,7 +20,7 @@ export function openMemberPages({ inOwnCommunity = false, ...places }: MemberPag
   let own: Awaited<ReturnType<typeof startOwnRelays>> | undefined;
   const devices: BrowserContext[] = [];
   beforeAll(async () => {
-    browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+    browser = await openBrowser();
     if (inOwnCommunity) own = await startOwnRelays(places);
   });
   afterAll(async () => {

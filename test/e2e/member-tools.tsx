@@ -16,6 +16,7 @@ import type { Community, ControlState, Hex64 } from '#src/community/protocol/typ
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { isServed } from '#src/community/sync/rekey/adopt-root.ts';
+import { channelRekeyNotes, onChannelRekeyNotes } from '#src/community/sync/rekey/channel-rekey-notes.ts';
 import { findPresentRotation } from '#src/community/sync/rekey/refound-community.ts';
 import { useCommunity, useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -52,6 +53,15 @@ function useTools(communityId: string) {
       const rotation = community && (await findPresentRotation(pool, community));
       return rotation && pubkeys.filter((pubkey) => isServed(rotation, pubkey));
     },
+    /** Resolves when this tab knows that a private channel gets a new key, in whichever tab. */
+    channelRekeyNoted: () =>
+      new Promise<void>((resolve) => {
+        const release = onChannelRekeyNotes(() => {
+          if (!community || !user || channelRekeyNotes(user.pubkey, community.idHex).length === 0) return;
+          release();
+          resolve();
+        });
+      }),
     /** Signs and sends whatever it is told to, as no screen would. */
     forge: async (vsk: string, entity: Hex64, content: string) => {
       if (!community || !state || !user) throw new Error('Not ready.');

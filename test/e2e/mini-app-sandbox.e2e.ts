@@ -10,6 +10,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest
 import { WEBXDC_MIME } from '#src/core/media/file-types.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { packApp } from '../network/apps/games.ts';
+import { openBrowser } from './open-browser.ts';
 import type { openApp } from './app-tools.tsx';
 import { startNetworkWithTools } from './network-with-tools.ts';
 
@@ -25,7 +26,7 @@ const trap = createServer(({ url = '' }, response) => {
 });
 beforeAll(async () => {
   await new Promise<void>((resolve) => trap.listen(0, '127.0.0.1', resolve));
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
   network = await startNetworkWithTools();
 });
 afterAll(async () => {

@@ -1,9 +1,9 @@
 // Members use an app together that one of them has sent, and all see the same, whoever was away.
-import { chromium, type Browser, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, inject, onTestFinished, test } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { encodeRelayForRoute } from '#src/core/config/relay-url.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { openBrowser } from './open-browser.ts';
 import { on, openMemberDevice } from './member-devices.ts';
 import { DESK } from './member-pages.ts';
 import { startNetworkWithTools } from './network-with-tools.ts';
@@ -11,7 +11,7 @@ import { composerMenu, enterKey, member } from './steps.ts';
 
 let browser: Browser;
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
 });
 afterAll(() => browser.close());
 afterEach(async () => {

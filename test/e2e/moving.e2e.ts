@@ -1,9 +1,9 @@
 // A community moves to other relays, and takes everything with it.
-import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
+import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { startTestRelay, type TestRelay } from '../network/relay.ts';
 import { LAST_WORDS, PRIVATE_CHANNEL } from '../network/seed-conversation.ts';
+import { openBrowser } from './open-browser.ts';
 import { openDeviceOn, startOwnRelays } from './own-relays.ts';
 import { member, signIn } from './steps.ts';
 
@@ -15,7 +15,7 @@ let next: TestRelay;
 let devices: BrowserContext[];
 
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
 });
 afterAll(() => browser.close());
 beforeEach(async () => {

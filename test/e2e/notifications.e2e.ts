@@ -1,11 +1,11 @@
 // What the open program tells of messages: by notifications of the system, and on a page of its own.
-import { chromium, type Browser, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { Person } from '#src/dm/person.fixture.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { memberNamed, type MemberName } from '../network/seed-members.ts';
+import { openBrowser } from './open-browser.ts';
 import { publish } from './publish.ts';
 import { shownOn, takeTurns } from './shown-notifications.ts';
 import { member, pageFaults, signIn } from './steps.ts';
@@ -18,7 +18,7 @@ const KNOCKING = 'spare-parts';
 
 let browser: Browser;
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
 });
 afterAll(() => browser.close());
 afterEach(async () => {

@@ -2,11 +2,11 @@
 import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { chromium, type Browser, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { serveFolder } from '../network/app-server.ts';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
+import { openBrowser } from './open-browser.ts';
 import { freePortBase } from './free-port-base.ts';
 import { buildIn, writeNextBuild } from './next-build.ts';
 import { enterKey, mainChat, member, signIn } from './steps.ts';
@@ -23,7 +23,7 @@ let server: Awaited<ReturnType<typeof serveFolder>>;
 let settings: string;
 
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
   temporary = await mkdtemp(join(tmpdir(), 'releases-'));
   const [second, third] = [join(temporary, '2'), join(temporary, '3')];
   await writeNextBuild(builtApp, second);
@@ -38,7 +38,7 @@ afterAll(async () => {
 beforeEach(async () => {
   port = await freePortBase();
   server = await serveFolder(builtApp, port, settings);
-  page = await (await browser.newContext({ permissions: ['notifications'] })).newPage();
+  page = await (await browser.newContext({ reducedMotion: 'reduce', permissions: ['notifications'] })).newPage();
 });
 afterEach(async () => {
   await page.context().close();
@@ -87,7 +87,9 @@ test('without the web server the chat opens and takes a message, which leaves wi
 
   // The relays are back, the web server is not.
   await page.context().setOffline(false);
-  const reader = await (await browser.newContext({ permissions: ['notifications'] })).newPage();
+  const reader = await (
+    await browser.newContext({ reducedMotion: 'reduce', permissions: ['notifications'] })
+  ).newPage();
   await signIn(reader, member('bob').nsec);
   await conversation(reader).getByText(text).waitFor();
   await reader.context().close();

@@ -1,10 +1,10 @@
 // The program on relays and a media server that other people wrote.
 import { nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
-import { type Browser, chromium } from 'playwright-core';
+import type { Browser } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { needs } from '../real-servers.ts';
+import { openBrowser } from './open-browser.ts';
 import { type RelayPlan, startRealNetwork } from './real-network.ts';
 import { showSignerCode, startRealSigner } from './real-signer.ts';
 import { enterKey, mainChat } from './steps.ts';
@@ -15,7 +15,7 @@ const FIRST_VISIT_MS = 20_000;
 
 let browser: Browser;
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
 });
 afterAll(() => browser.close());
 

@@ -1,12 +1,12 @@
 // Relays of a test's own, which it can make misbehave while others run on the shared ones. They hold the same community.
-import { chromium, type Browser, type BrowserContext, type BrowserContextOptions } from 'playwright-core';
+import type { Browser, BrowserContext, BrowserContextOptions } from 'playwright-core';
 import { afterAll, inject } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { startMediaServer } from '../network/media-server.ts';
 import type { NetworkInfo } from '../network/network.ts';
 import { startTestRelay, type TestRelay } from '../network/relay.ts';
 import { seedAvatars } from '../network/seed-avatars.ts';
 import { seedNetwork } from '../network/seed.ts';
+import { openBrowser } from './open-browser.ts';
 
 export interface OwnRelaysOptions {
   /** The settings name no invite link, so a ban changes the keys. */
@@ -56,7 +56,7 @@ export async function startOwnRelays({ hasForm = false, isClosed = false, voice 
 
 /** With a browser, for the tests of one file, which waits for both at its head. */
 export async function openOwnRelays() {
-  const browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  const browser = await openBrowser();
   const network = await startOwnRelays();
   afterAll(async () => {
     await browser.close();

@@ -1,9 +1,9 @@
 // Notifications while every page is closed: the device is registered, a push wakes the service worker, and nothing of it
 // outlives a logout.
-import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
+import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
 import { notificationSettingsReadyKey } from '#src/core/names/storage-keys.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { openBrowser } from './open-browser.ts';
 import { chooseFromAccountMenu, member, signIn } from './steps.ts';
 import { channelStream, writeMessages } from './written-messages.ts';
 
@@ -13,11 +13,11 @@ let browser: Browser;
 let context: BrowserContext;
 
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
 });
 afterAll(() => browser.close());
 beforeEach(async () => {
-  context = await browser.newContext({ permissions: ['notifications'] });
+  context = await browser.newContext({ reducedMotion: 'reduce', permissions: ['notifications'] });
 });
 afterEach(() => context.close());
 

@@ -1,6 +1,6 @@
 // Who may do what in a community, on the devices of several members. The tests call the functions behind the screens.
 import { hexToBytes } from '@noble/hashes/utils.js';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { EntityIds } from '#src/community/protocol/editions/entity-ids-of.ts';
@@ -12,7 +12,7 @@ import {
   PERMISSIONS as P,
 } from '#src/community/protocol/roster/permissions.ts';
 import { serializeRoleV2 } from '#src/community/protocol/roster/role-content.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
+import { openBrowser } from './open-browser.ts';
 import { on, openMemberDevice } from './member-devices.ts';
 import { startNetworkWithTools } from './network-with-tools.ts';
 
@@ -20,7 +20,7 @@ let network: Awaited<ReturnType<typeof startNetworkWithTools>>;
 let browser: Browser;
 
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
 });
 afterAll(() => browser.close());
 beforeEach(async () => {

@@ -1,12 +1,12 @@
 // What comes into a conversation from other programs, and from other conversations.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { chromium, type Browser, type BrowserContext, type Locator, type Page } from 'playwright-core';
+import type { Browser, BrowserContext, Locator, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
 import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { drawPortrait } from '../network/portrait.ts';
 import { fixedBytes } from '../network/seed-members.ts';
+import { openBrowser } from './open-browser.ts';
 import { publish } from './publish.ts';
 import { enterKey, member, openLogin, signIn } from './steps.ts';
 import { writeMessages } from './written-messages.ts';
@@ -14,7 +14,7 @@ import { writeMessages } from './written-messages.ts';
 let browser: Browser;
 const devices: BrowserContext[] = [];
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
 });
 afterAll(() => browser.close());
 afterEach(async () => {

@@ -1,10 +1,9 @@
 // `npm start` and `npm run dev` as people use them: side by side on one machine, and gone when they are told to end.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
-import { chromium } from 'playwright-core';
 import { afterEach, expect, test, vi } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import type { NetworkInfo } from '../network/network.ts';
+import { openBrowser } from './open-browser.ts';
 import { freePortBase } from './free-port-base.ts';
 
 const started: ChildProcess[] = [];
@@ -51,7 +50,7 @@ test('two networks run side by side, and each ends with all it started', { timeo
   await expect.poll(() => isAlive(networks[0])).toBe(false);
   await expect(fetch(one!.app)).rejects.toThrow('fetch failed');
   expect(await (await fetch(`${other!.app}/env.js`)).text()).toContain(other!.relays.join());
-  const browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  const browser = await openBrowser();
   const page = await browser.newPage();
   await page.goto(other!.app, { timeout: PATIENCE_MS });
   await page.getByRole('button', { name: 'Enter OSTREL' }).waitFor({ timeout: PATIENCE_MS });

@@ -1,9 +1,9 @@
 // Coming and going: every way to sign in that a browser has, several accounts, and what a logout leaves behind.
 import { decode } from 'nostr-tools/nip19';
-import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
+import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
-import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
 import { startRemoteSigner, type RemoteSigner } from '../network/remote-signer.ts';
+import { openBrowser } from './open-browser.ts';
 import { everythingStored } from './everything-stored.ts';
 import { chooseFromAccountMenu, enterKey, mainChat, member, openLogin, signIn } from './steps.ts';
 
@@ -13,11 +13,11 @@ let page: Page;
 let signer: RemoteSigner | undefined;
 
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  browser = await openBrowser();
 });
 afterAll(() => browser.close());
 beforeEach(async () => {
-  context = await browser.newContext({ serviceWorkers: 'block' });
+  context = await browser.newContext({ reducedMotion: 'reduce', serviceWorkers: 'block' });
   page = await context.newPage();
 });
 afterEach(async () => {
