@@ -125,7 +125,7 @@ export default mergeConfig(
             include: ['test/{e2e,storm}/**/*.e2e.ts'],
             globalSetup: ['test/e2e/network.ts'],
             // Most files have two or three devices, each of which keeps more than one core busy.
-            maxWorkers: Math.ceil(availableParallelism() * 0.75),
+            maxWorkers: Math.ceil(availableParallelism() * 0.6),
             ...PATIENT,
             // Several browsers lose more moments than one; a fault shows each time.
             retry: 2,

@@ -101,10 +101,12 @@ test(
     const channelIdHex = await on(tabs[0], findPrivate, undefined);
     const epoch = (await channelEpoch())!;
     const first = await openTab();
-    const begin = ({ keys }: MemberTools, request: ChannelRekeyRequest) => void keys.rekeyChannel(request);
-    const isNoted = on(tabs[0], ({ channelRekeyNoted }) => channelRekeyNoted(), undefined);
+    const begin = async ({ channelRekeyNoted, keys }: MemberTools, request: ChannelRekeyRequest) => {
+      const noted = channelRekeyNoted();
+      void keys.rekeyChannel(request);
+      await noted;
+    };
     await on(first, begin, { channelIdHex, keepRecipients: ['alice', 'bob'].map(keyOf), removedTargets: [] });
-    await isNoted;
     await first.close();
     await expect.poll(channelEpoch, ENDED_WITHIN).toBe(epoch + 1n);
 

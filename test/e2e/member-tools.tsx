@@ -16,7 +16,11 @@ import type { Community, ControlState, Hex64 } from '#src/community/protocol/typ
 import { publishControlEdition } from '#src/community/sync/control/publish-control-edition.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { isServed } from '#src/community/sync/rekey/adopt-root.ts';
-import { channelRekeyNotes, onChannelRekeyNotes } from '#src/community/sync/rekey/channel-rekey-notes.ts';
+import {
+  channelRekeyNotes,
+  latestChannelRekey,
+  onChannelRekeyNotes,
+} from '#src/community/sync/rekey/channel-rekey-notes.ts';
 import { findPresentRotation } from '#src/community/sync/rekey/refound-community.ts';
 import { useCommunity, useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -53,13 +57,14 @@ function useTools(communityId: string) {
       const rotation = community && (await findPresentRotation(pool, community));
       return rotation && pubkeys.filter((pubkey) => isServed(rotation, pubkey));
     },
-    /** Resolves when this tab knows that a private channel gets a new key, in whichever tab. */
+    /** Resolves when the device has noted the next new key of a private channel that this tab begins with. */
     channelRekeyNoted: () =>
-      new Promise<void>((resolve) => {
+      new Promise<unknown>((resolve) => {
         const release = onChannelRekeyNotes(() => {
-          if (!community || !user || channelRekeyNotes(user.pubkey, community.idHex).length === 0) return;
+          const [note] = community && user ? channelRekeyNotes(user.pubkey, community.idHex) : [];
+          if (!note) return;
           release();
-          resolve();
+          resolve(latestChannelRekey(note));
         });
       }),
     /** Signs and sends whatever it is told to, as no screen would. */

@@ -1,4 +1,5 @@
 import { type ComponentProps, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import { steadyMs } from '#src/core/clock.ts';
 import { answerFrame, type SandboxHost } from './answer-frame.ts';
 import { appOrigin } from './app-origin.ts';
@@ -24,8 +25,8 @@ const SANDBOX = 'allow-scripts allow-same-origin allow-forms allow-downloads all
 const MAX_MESSAGES_A_SECOND = 10_000;
 /** Taking the keyboard from somebody who writes counts as so many. */
 const TAKEN_KEYBOARD = 2_000;
-/** And so does a millisecond of work: a single message can take seconds, and a slow device less than a fast one. */
-const WORKING_MS = 15;
+/** And so does a millisecond of reading: a single message can take seconds. */
+const READING_MS = 15;
 
 /** Holds a stranger's program. What it loads comes from here, and it reaches nothing else. */
 export function SandboxFrame({ id, onFlood, title, ...host }: SandboxFrameProps) {
@@ -41,14 +42,17 @@ export function SandboxFrame({ id, onFlood, title, ...host }: SandboxFrameProps)
   useLayoutEffect(() => {
     let count = 0;
     let countedMs = steadyMs();
+    let isOver = false;
     const countUp = (messages: number) => {
+      if (isOver) return;
       const nowMs = steadyMs();
       const forgotten = ((nowMs - countedMs) / 1_000) * MAX_MESSAGES_A_SECOND;
       count = Math.max(0, count - forgotten) + messages;
       countedMs = nowMs;
       if (count <= MAX_MESSAGES_A_SECOND) return;
       end();
-      stop();
+      // At once: a drawing that waits for its turn waits for all messages that the frame sends meanwhile.
+      flushSync(stop);
     };
     const post = (message: WebxdcRpcMessage) => {
       countUp(weightOf(message));
@@ -57,12 +61,14 @@ export function SandboxFrame({ id, onFlood, title, ...host }: SandboxFrameProps)
     const take = (event: MessageEvent) => {
       if (event.origin !== origin || !event.source || event.source !== frame.current?.contentWindow) return;
       const startMs = steadyMs();
-      void answer(event.data, post);
-      countUp(1 + (steadyMs() - startMs) * WORKING_MS);
+      const data: unknown = event.data;
+      countUp(1 + (steadyMs() - startMs) * READING_MS);
+      void answer(data, post);
     };
     window.addEventListener('message', take);
     const release = keepKeyboard(frame.current!, sheet.current!, () => countUp(TAKEN_KEYBOARD));
     const end = () => {
+      isOver = true;
       window.removeEventListener('message', take);
       release();
     };
