@@ -77,7 +77,7 @@ describe('on relays that other people wrote', needs('nostr-rs-relay', 'rnostr', 
 
   test('the owner reads that a relay of short messages is too small', async () => {
     const owner = await arrive(browser, await start(['rnostr', { maxChars: 4_096 }]), 'owner');
-    await ban(owner, 'Greta');
-    await owner.getByText("can't keep this community's keys").waitFor();
+    // It is gone after some seconds.
+    await Promise.all([owner.getByText("can't keep this community's keys").waitFor(), ban(owner, 'Greta')]);
   });
 });

@@ -23,6 +23,11 @@ const SANDBOX = 'allow-scripts allow-same-origin allow-forms allow-downloads all
 
 /** More than any app has to say, and less than what holds up a page. */
 const MAX_MESSAGES_A_SECOND = 10_000;
+/**
+ * A message to the page counts as so many. A busy device takes in few thousand a second, and what is forgotten sooner than
+ * it is counted never ends a flood.
+ */
+const TAKEN_IN = 4;
 /** Taking the keyboard from somebody who writes counts as so many. */
 const TAKEN_KEYBOARD = 2_000;
 /** And so does a millisecond of reading: a single message can take seconds. */
@@ -62,7 +67,7 @@ export function SandboxFrame({ id, onFlood, title, ...host }: SandboxFrameProps)
       if (event.origin !== origin || !event.source || event.source !== frame.current?.contentWindow) return;
       const startMs = steadyMs();
       const data: unknown = event.data;
-      countUp(1 + (steadyMs() - startMs) * READING_MS);
+      countUp(TAKEN_IN + (steadyMs() - startMs) * READING_MS);
       void answer(data, post);
     };
     window.addEventListener('message', take);
