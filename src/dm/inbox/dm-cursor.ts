@@ -38,7 +38,7 @@ export const mergeDmCursor = (pubkey: Pubkey, update: DmSyncCursor, relays: read
       const [before, read] = [stored[name] ?? {}, update[name] ?? {}];
       const values = relays.flatMap((relay) => {
         const known = [before[relay], read[relay]].filter((value) => value !== undefined);
-        return known.length > 0 ? [[relay, known.reduce(choose)] as const] : [];
+        return known.length > 0 ? [[relay, known.reduce((a, b) => choose(a, b))] as const] : [];
       });
       return Object.fromEntries(values);
     };

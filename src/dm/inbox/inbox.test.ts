@@ -77,6 +77,17 @@ test('a new device gets every message, also of relays that send few at once, and
   expect(second.received).toHaveLength(asked);
 });
 
+test('a new device behind an extension gets the whole history', async () => {
+  setDecryptConsent('allowed');
+  const now = nowSeconds();
+  const letters = await lettersAt(...Array.from({ length: 1_000 }, (_, at) => now - at * 600));
+  for (const relay of relays) relay.add(...letters);
+  const context = me.context(undefined, { method: 'extension', openSecretKey: undefined });
+  await scanDm17Inbox(context);
+  for (let step = 0; step < 40 && (await dm17HistoryWalk(context)).hasMore; step++);
+  expect(await received()).toHaveLength(1_000);
+});
+
 test('a wrap that is dated in the future keeps nothing else from coming', async () => {
   const now = nowSeconds();
   const [ahead, ...others] = await lettersAt(now + 9_000_000, now - 100_000, now - 5);
