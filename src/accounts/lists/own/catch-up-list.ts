@@ -30,7 +30,8 @@ export async function catchUpList(access: ListAccess, kind: number, reading: Lis
   if (plan && !event) return reading;
 
   const newest = event ?? reading.newest;
-  const isSettled = !made.isSeen && (reading.isComplete || (newest && !isStillAtRisk(made, newest)));
+  const isWhole = reading.isComplete && made.base !== undefined;
+  const isSettled = !made.isSeen && (isWhole || (newest && !isStillAtRisk(made, newest)));
   const seen = plan?.type === 'add-missing' ? plan.older : plan && reading.newest;
   if (isSettled) await forgetMadeChange(access, kind);
   else if (seen) await writeMadeChange(access, kind, { ...made, base: { id: seen.id, created_at: seen.created_at } });

@@ -233,6 +233,7 @@ test('two devices that block somebody at the same moment both keep their block',
 
 test('a block that another device has lifted does not come back with the next one', async () => {
   const [ben, cleo] = ['b'.repeat(64), 'c'.repeat(64)] as [string, string];
+  for (const relay of network.relays) relay.add(edition({ kind: 10_000 }));
   const phone = await network.openDevice();
   await updateMuteList(phone, withBlocked(ana));
   const { created_at, tags } = newestOn(network.relays, 10_000)!;

@@ -43,7 +43,9 @@ export const changeList = <Result extends ListEdition | undefined>(
       known: await known?.(),
     });
     if (found.answered.length === 0) throw new Error(translate(unconfirmed));
-    const reading = await catchUpList(access, kind, found);
+    const caughtUp = await catchUpList(access, kind, found);
+    // The account may have a list on relays that this device has not heard of yet.
+    const reading = { ...caughtUp, isComplete: caughtUp.isComplete && caughtUp.newest !== undefined };
     const edition = await edit(reading);
     if (!edition) return undefined as Published<Result>;
     const event = await publishEdition(access, kind, reading, edition, (published) => keep?.(published, reading));
