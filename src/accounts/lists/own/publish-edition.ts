@@ -1,4 +1,5 @@
 import { nowSeconds } from '#src/core/clock.ts';
+import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import { madeChangeName } from '#src/core/names/kv-prefixes.ts';
 import { isDateRefused, publishEvent } from '#src/core/publish/publish-event.ts';
@@ -48,7 +49,7 @@ export async function publishEdition(
   const { newest, isComplete } = reading;
   const last = await readMadeChange(access, kind);
   const before = last && !isOver(last, nowSeconds()) ? last : undefined;
-  const change = isComplete && !edition.outlastsOthers ? undefined : await changeMade(access, newest, edition, before);
+  const change = await changeMade(access, newest, edition, before);
   const made = change && {
     ...change,
     base: before && !isComplete ? before.base : newest && { id: newest.id, created_at: newest.created_at },
@@ -58,8 +59,13 @@ export async function publishEdition(
     isSeen: isComplete,
   };
   const tags = withMark(edition.tags, newest, made?.mark, made && last?.mark);
-  return publishMarked(access, kind, reading, { ...edition, tags }, async (event) => {
+  const publishing = publishMarked(access, kind, reading, { ...edition, tags }, async (event) => {
     await Promise.all([keep(event), made && writeMadeChange(access, kind, made)]);
+  });
+  return publishing.catch(async (error: unknown) => {
+    // Another device may write before this edition has left.
+    if (made && isPublishQueuedError(error)) await writeMadeChange(access, kind, { ...made, isSeen: false });
+    throw error;
   });
 }
 
