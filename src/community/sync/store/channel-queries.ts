@@ -10,15 +10,13 @@ import { APP_STATE_KIND, CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds
 import { CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS } from './channel-kinds.ts';
 import { type ChannelRumor, channelOf, communityStore, toPlainRumor } from './community-store.ts';
 import { queryChannelEvents, queryChannelRumors, toChannelRows, withoutExpired } from './query-channel-rumors.ts';
+import { countsAbout, queryCounted } from './query-counted.ts';
 
 const SIDE_EVENTS_PER_MESSAGE = 4;
 /** They decide what a message says, or whether it shows at all. */
 const CORRECTION_KINDS = [DELETION_KIND, CHANNEL_EDIT_KIND];
-/** Anybody can name a message in vain. That must not crowd out those who may correct it. */
-const SPARE_CORRECTIONS = 1000;
 const MAX_APP_RUMORS = 2000;
 const MAX_APP_STATES = 1000;
-const MAX_APP_PAGES = 20;
 
 /** What somebody dates hours ahead is never the newest: a hundred such messages would be all that a channel shows. */
 const MAX_AHEAD_SECS = MAX_WAIT_MS / 1000;
@@ -32,15 +30,20 @@ export async function queryChannelPage(
 ): Promise<ChannelRumor[]> {
   const until = before === undefined ? newestSecs() : before - 1;
   const read = (filter: NostrFilter) =>
-    queryChannelEvents(communityIdHex, channelIdHex, [{ ...filter, until }], { signal });
+    queryChannelEvents(communityIdHex, channelIdHex, [{ until, ...filter }], { signal });
   const maxSideEvents = limit * SIDE_EVENTS_PER_MESSAGE;
   const [messages, sideEvents] = await Promise.all([
     read({ kinds: CHANNEL_MESSAGE_KINDS, limit }),
     read({ kinds: CHANNEL_SIDE_KINDS, limit: maxSideEvents }),
   ]);
-  const corrections =
-    sideEvents.length < maxSideEvents ? [] : await correctionsOf(communityIdHex, channelIdHex, messages, { signal });
-  return toChannelRows(distinct([...messages, ...sideEvents, ...corrections]), channelIdHex);
+  // Whatever goes with a message is younger. When they don't reach back to the first one, some may be missing.
+  const isCrowded = (sideEvents.at(-1)?.created_at ?? 0) > (messages.at(-1)?.created_at ?? Infinity);
+  const kinds = isCrowded ? CHANNEL_SIDE_KINDS : CORRECTION_KINDS;
+  const missing =
+    sideEvents.length < maxSideEvents
+      ? []
+      : await queryAbout(communityIdHex, channelIdHex, messages, kinds, { signal });
+  return toChannelRows(distinct([...messages, ...sideEvents, ...missing]), channelIdHex);
 }
 
 /**
@@ -119,10 +122,11 @@ export async function loadChannelMessagesById(
 ): Promise<ChannelRumor[]> {
   const messages = await queryChannelMessagesByIds(communityIdHex, channelIdHex, ids, options);
   if (messages.length === 0) return [];
-  const events = await correctionsOf(
+  const events = await queryAbout(
     communityIdHex,
     channelIdHex,
-    messages.map(({ rumorId }) => ({ id: rumorId })),
+    messages.map(({ author, rumorId }) => ({ id: rumorId, pubkey: author })),
+    CORRECTION_KINDS,
     options,
   );
   return [...messages, ...toChannelRows(events, channelIdHex)];
@@ -198,18 +202,13 @@ export async function queryChannelAppState(
   sessionId: string,
   { counts = () => true, signal }: QueryOptions & { readonly counts?: (row: ChannelRumor) => boolean } = {},
 ): Promise<ChannelRumor[]> {
-  const filter = { kinds: [APP_STATE_KIND], '#i': [sessionId], limit: MAX_APP_STATES };
-  const states = new Map<string, ChannelRumor>();
-  let until = newestSecs();
-  for (let page = 0; page < MAX_APP_PAGES && states.size < MAX_APP_STATES; page++) {
-    const events = await queryChannelEvents(communityIdHex, channelIdHex, [{ ...filter, until }], { signal });
-    for (const row of toChannelRows(events, channelIdHex)) if (counts(row)) states.set(row.rumorId, row);
-    const oldestSecs = events.at(-1)?.created_at;
-    if (oldestSecs === undefined || events.length < MAX_APP_STATES) break;
-    // A page may begin within a second, or be all of one.
-    until = Math.min(oldestSecs, until - 1);
-  }
-  return [...states.values()].slice(0, MAX_APP_STATES);
+  const filter = { kinds: [APP_STATE_KIND], '#i': [sessionId] };
+  const states = await queryCounted(
+    (part) => queryChannelEvents(communityIdHex, channelIdHex, [{ ...filter, ...part }], { signal }),
+    (event) => toChannelRows([event], channelIdHex).some(counts),
+    { limit: MAX_APP_STATES, until: newestSecs() },
+  );
+  return toChannelRows(states, channelIdHex);
 }
 
 export interface RecentRumors {
@@ -224,14 +223,17 @@ export async function loadRecentOf(
   channelIdHex: ChannelId,
   { perChannel: limit, signal }: QueryOptions & { readonly perChannel: number },
 ): Promise<RecentRumors> {
-  const newest = { until: newestSecs(), limit };
-  const [messages, sideEvents] = (await Promise.all(
-    [CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS].map((kinds) =>
-      queryChannelEvents(communityIdHex, channelIdHex, [{ ...newest, kinds }], { signal }),
-    ),
-  )) as [Rumor[], Rumor[]];
+  const until = newestSecs();
+  const read = (filter: NostrFilter) =>
+    queryChannelEvents(communityIdHex, channelIdHex, [{ until, ...filter }], { signal });
+  const [messages, sideEvents] = await Promise.all([
+    read({ kinds: CHANNEL_MESSAGE_KINDS, limit }),
+    read({ kinds: CHANNEL_SIDE_KINDS, limit }),
+  ]);
   const corrections =
-    sideEvents.length < limit ? [] : await correctionsOf(communityIdHex, channelIdHex, messages, { signal });
+    sideEvents.length < limit
+      ? []
+      : await queryAbout(communityIdHex, channelIdHex, messages, CORRECTION_KINDS, { signal });
   const rumors = toChannelRows(distinct([...messages, ...sideEvents, ...corrections]), channelIdHex);
   // What has expired counts here, or older messages would seem to be missing.
   const oldestSecs = messages.reduce((oldest, { created_at }) => Math.min(oldest, created_at), Infinity);
@@ -256,40 +258,33 @@ async function withSideEvents(
   options?: QueryOptions,
 ): Promise<ChannelRumor[]> {
   if (messages.length === 0) return [];
-  const read = (kinds: readonly number[], events: readonly Rumor[], limit: number) =>
-    queryChannelEvents(communityIdHex, channelIdHex, [{ kinds, '#e': events.map(({ id }) => id), limit }], options);
-  const maxSideEvents = messages.length * SIDE_EVENTS_PER_MESSAGE;
-  const found = await read(CHANNEL_SIDE_KINDS, messages, maxSideEvents);
-  const corrections =
-    found.length < maxSideEvents ? [] : await correctionsOf(communityIdHex, channelIdHex, messages, options);
-  const sideEvents = distinct([...found, ...corrections]);
+  const limit = messages.length * SIDE_EVENTS_PER_MESSAGE;
+  const filter = { kinds: CHANNEL_SIDE_KINDS, '#e': messages.map(({ id }) => id), limit };
+  const newest = await queryChannelEvents(communityIdHex, channelIdHex, [filter], options);
+  const sideEvents =
+    newest.length < limit
+      ? newest
+      : await queryAbout(communityIdHex, channelIdHex, messages, CHANNEL_SIDE_KINDS, options);
   const undoable = sideEvents.filter(({ kind }) => kind !== DELETION_KIND);
-  const deletions =
-    undoable.length > 0 ? await read([DELETION_KIND], undoable, SPARE_CORRECTIONS + undoable.length) : [];
+  const deletions = await queryAbout(communityIdHex, channelIdHex, undoable, [DELETION_KIND], options);
   return toChannelRows(distinct([...messages, ...sideEvents, ...deletions]), channelIdHex);
 }
 
-/** Asked for by themselves where reactions may have filled the answer: a deleted message must not come back for them. */
-const correctionsOf = (
+/** What names these messages and counts, however much else does. A deleted message must not come back for that. */
+const queryAbout = (
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
-  messages: readonly { readonly id: string }[],
+  messages: readonly Pick<Rumor, 'id' | 'pubkey'>[],
+  kinds: readonly number[],
   options?: QueryOptions,
-): Promise<Rumor[]> =>
-  messages.length === 0
-    ? Promise.resolve([])
-    : queryChannelEvents(
-        communityIdHex,
-        channelIdHex,
-        [
-          {
-            kinds: CORRECTION_KINDS,
-            '#e': messages.map(({ id }) => id),
-            limit: SPARE_CORRECTIONS + messages.length * SIDE_EVENTS_PER_MESSAGE,
-          },
-        ],
-        options,
-      );
+): Promise<Rumor[]> => {
+  if (messages.length === 0) return Promise.resolve([]);
+  const filter = { kinds, '#e': messages.map(({ id }) => id) };
+  return queryCounted(
+    (part) => queryChannelEvents(communityIdHex, channelIdHex, [{ ...filter, ...part }], options),
+    countsAbout(messages, messages.length * SIDE_EVENTS_PER_MESSAGE),
+  );
+};
 
 const distinct = (events: readonly Rumor[]): Rumor[] => [...new Map(events.map((event) => [event.id, event])).values()];
 const distinctTexts = (texts: Iterable<string>): string[] => [...new Set(texts)].filter(Boolean);

@@ -139,6 +139,48 @@ describe('reading a channel', () => {
     expect(contentsOf(rows)).toEqual(expect.arrayContaining(['rude', 'again 0', 'rude indeed']));
   });
 
+  test("one member's junk undoes no deletion and no edit, and empties no poll", async () => {
+    const [insult, price] = [
+      await general.row('insult', { from: ben, at: NOW - 100 }),
+      await general.row('Pay to the WRONG account', { from: ana, at: NOW - 99 }),
+    ];
+    const corrections = [
+      await about(insult, 'by staff', 5, ana, NOW - 50),
+      await about(price, 'Pay to the right account', 3302, ana, NOW - 50),
+    ];
+    const votes = await Promise.all([newMember(), newMember()].map((one) => about(price, 'vote', 1018, one, NOW - 50)));
+    await take(insult, price, ...corrections, ...votes);
+    const tags = [insult, price].map(({ rumorId }) => ['e', rumorId]);
+    const spammer = newMember();
+    const junk = await Promise.all(
+      [5, 3302, 5, 1018].map((kind) => general.row('junk', { kind, from: spammer, at: NOW, tags })),
+    );
+    // Many of them in the very second of what they are to hide.
+    const flood = Array.from({ length: 1_600 }, (_, index) => ({
+      ...junk[index % 4]!,
+      rumorId: index.toString(16).padStart(64, '0') as EventId,
+      content: `junk ${index}`,
+      createdAt: NOW - (index < 1_300 ? 50 : index % 40),
+    }));
+    await take(...flood);
+    const { communityIdHex, idHex } = general;
+    const ids = [insult, price].map(({ rumorId }) => rumorId);
+    const whole = await Promise.all([
+      queryChannelPage(communityIdHex, idHex, { limit: 10 }),
+      queryChannelBefore(communityIdHex, idHex, { until: NOW, skip: new Set(), limit: 10 }).then(
+        ({ events }) => events,
+      ),
+    ]);
+    for (const found of whole) expect(found.filter(({ content }) => content === 'vote')).toHaveLength(2);
+    const others = await Promise.all([
+      loadRecentOf(communityIdHex, idHex, { perChannel: 40 }).then(({ rumors }) => rumors),
+      loadChannelMessagesById(communityIdHex, idHex, ids),
+    ]);
+    for (const found of [...whole, ...others]) {
+      expect(contentsOf(found)).toEqual(expect.arrayContaining(['by staff', 'Pay to the right account']));
+    }
+  });
+
   test('pages and spans lose nothing of a second', async () => {
     const rows = await Promise.all(
       ['a', 'b', 'c', 'd', 'e'].map((text, index) => general.row(text, { at: index < 4 ? NOW : NOW - 5 })),
