@@ -9,14 +9,15 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { MAX_AHEAD_SECS } from '#src/chat/conversation/date-after.ts';
 import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import type { ChatScope } from '#src/chat/timeline/room/chat-scope.ts';
+import { oldKeyRule } from '#src/community/protocol/rules/old-key-rule.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useAwaitedHistories } from '#src/community/sync/history/use-awaited-histories.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
-import { filterRetiredEpochRows } from '#src/community/sync/opening/filter-retired-epoch-rows.ts';
 import { mergeChannelRows } from '#src/community/sync/send/channel-rows.ts';
 import { useChannelSender } from '#src/community/sync/send/use-channel-sender.ts';
 import { queryChannelAppState } from '#src/community/sync/store/channel-queries.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
+import { useGuestbookRules } from '#src/community/view/use-channel-rules.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import { hasRealtimeNode } from '../realtime/realtime-node.ts';
 import { useRealtimeChannel } from '../realtime/use-realtime-channel.ts';
@@ -43,16 +44,17 @@ export function useChannelAppSync(
   const channel = useCommunityChannels(community).find((each) => each.idHex === idHex);
   const sender = useChannelSender(community, channel);
   const state = sender?.state;
+  const { given, history } = useGuestbookRules(community);
   const queryKey = channelAppStateKey(idHex, sessionId);
   const { data: rows = NO_ROWS } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey,
     queryFn:
       // An app is told of each update for good, so it waits until it is known who may say something.
-      community && channel && state
+      community && channel && state && (history || community.rootEpoch === 0n)
         ? async ({ signal }) => {
-            const counts = (row: ChannelRumor) =>
-              !state.banned.has(row.author) && filterRetiredEpochRows([row], channel).length > 0;
+            const standingOf = oldKeyRule(community, channel.idHex, given) ?? (() => 'counts');
+            const counts = (row: ChannelRumor) => !state.banned.has(row.author) && standingOf(row) === 'counts';
             return mergeChannelRows(
               await queryChannelAppState(community.idHex, channel.idHex, sessionId, { counts, signal }),
             );

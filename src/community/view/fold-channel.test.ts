@@ -10,7 +10,7 @@ import { type ChannelFoldInput, foldChannel } from './fold-channel.ts';
 beforeEach(() => void vi.useFakeTimers({ now: NOW_MS, toFake: ['Date'] }));
 
 const state = controlStateWith({ ownerHex: personOf('owner') });
-const community = { id: new Uint8Array(32), heldRoots: [] } as unknown as Community;
+const community = { id: new Uint8Array(32), heldRoots: [], privateChannels: [], rootEpoch: 0n } as unknown as Community;
 const viewer = personOf('me');
 
 const fold = (rows: ChannelFoldInput['rows'], more: Partial<ChannelFoldInput> = {}) =>

@@ -4,8 +4,10 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
+import type { GivenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
 import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
 import { type ChannelRules, channelRulesFor, type Timeouts } from '#src/community/protocol/rules/channel-rules.ts';
+import { oldKeyRule } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
@@ -26,18 +28,18 @@ const NO_TIMEOUTS: Timeouts = new Map();
 export interface GuestbookRules {
   readonly timeouts: Timeouts;
   readonly history?: GuestbookHistory | undefined;
+  readonly given?: GivenRoots | undefined;
   /** The moment for which this holds. */
   readonly nowMs: number;
 }
 
-/** With `withModeration` the guestbook counts too: who is timed out, and who had left when they wrote. */
+/** The guestbook counts too: who is timed out, who had left when they wrote, and whom nobody knows. */
 export function useChannelRules(
   community: Community | undefined,
   channels: readonly RuledChannel[],
-  withModeration = false,
 ): ChannelRulesLookup {
   const { data: state } = useControlState(community, false);
-  const guestbook = useGuestbookRules(withModeration ? community : undefined);
+  const guestbook = useGuestbookRules(community);
   return channelRulesLookup(community, state, channels, guestbook);
 }
 
@@ -51,10 +53,10 @@ export function useGuestbookRules(community: Community | undefined): GuestbookRu
     rumors?.length && community && state
       ? deriveGuestbookState(community, rumors, state, dissolvedAtMs ?? undefined, judgedMs)
       : undefined;
-  const { history, timeouts = NO_TIMEOUTS, validUntil = Infinity } = guestbook ?? {};
+  const { given, history, timeouts = NO_TIMEOUTS, validUntil = Infinity } = guestbook ?? {};
   // What was folded away shows again when the time-out is over.
   useWakeAt(validUntil < Infinity ? validUntil : undefined, judgeAnew);
-  return { timeouts, history, nowMs: judgedMs };
+  return { timeouts, history, given, nowMs: judgedMs };
 }
 
 function useStoredGuestbook(community: Community | undefined): readonly PlainRumor[] | undefined {
@@ -103,6 +105,12 @@ export const rulesOfChannel = (
   community: Community | undefined,
   state: ControlState | undefined,
   channelIdHex: ChannelId,
-  { history, nowMs: judgedMs, timeouts }: GuestbookRules,
+  { given, history, nowMs: judgedMs, timeouts }: GuestbookRules,
   publicUntil: number | undefined,
-): ChannelRules => channelRulesFor(state, channelIdHex, community?.id, timeouts, history, judgedMs, publicUntil);
+): ChannelRules => {
+  const standing = community && oldKeyRule(community, channelIdHex, given);
+  return {
+    ...channelRulesFor(state, channelIdHex, community?.id, timeouts, history, judgedMs, publicUntil),
+    ...(standing && { standing }),
+  };
+};

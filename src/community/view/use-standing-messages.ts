@@ -1,7 +1,6 @@
 import { useContext } from 'react';
 import { nowSeconds } from '#src/core/clock.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
-import { isMessageSuppressed } from '#src/community/protocol/rules/channel-rules.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { filterRetiredEpochRows } from '#src/community/sync/opening/filter-retired-epoch-rows.ts';
 import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
@@ -30,14 +29,16 @@ export function useStandingMessages(
 ): StandingMessages {
   const { mutedPubkeys } = useContext(MuteListContext);
   const rules = useCommunityMessageRules(community, enabled);
-  const rulesOf = useChannelRules(community, channels, true);
+  const rulesOf = useChannelRules(community, channels);
   const quarantineOf = useQuarantines(community?.idHex);
   const among = (rows: readonly ChannelRumor[]): ChatRow[] =>
     Array.from(rules.ready ? rowsByChannel(rows) : [], ([id, own]) => {
       const channel = channels.find(({ idHex }) => idHex === id);
       const hidden = quarantineOf(id);
-      return assembleChatRows(channel ? filterRetiredEpochRows(own, channel) : [], nowSeconds(), rules).messages.filter(
-        (row) => !mutedPubkeys.has(row.author) && !hidden.has(row.rumorId) && !isMessageSuppressed(rulesOf(id), row),
+      const inTime = channel ? filterRetiredEpochRows(own, channel) : [];
+      const { messages, ruled } = assembleChatRows(inTime, nowSeconds(), rules, rulesOf(id));
+      return messages.filter(
+        ({ author, rumorId }) => !mutedPubkeys.has(author) && !hidden.has(rumorId) && !ruled.has(rumorId),
       );
     })
       .flat()

@@ -8,10 +8,13 @@ import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { type AppDataId, appDataLabel, isLabelled } from '#src/community/protocol/app-data/app-data-streams.ts';
+import type { GivenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
+import { isByMember } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
 import { readAppDataPlane } from '#src/community/sync/control/planes/read-planes.ts';
 import { watchStoredPlanes } from '#src/community/sync/control/watch-stored-planes.ts';
 import { loadPlaneRumors } from '#src/community/sync/store/plane-rumors.ts';
+import { useGuestbookRules } from '#src/community/view/use-channel-rules.ts';
 
 const REREAD_MS = 600_000;
 /** Clocks differ a little. */
@@ -42,6 +45,7 @@ export function useAppData(community: Community | undefined, appId: AppDataId, i
   const idHex = community?.idHex;
   const storedKey = storedAppDataKey(idHex);
   const label = idHex ? appDataLabel(appId, idHex) : '';
+  const { given } = useGuestbookRules(community);
   const stored = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: storedKey,
@@ -79,7 +83,7 @@ export function useAppData(community: Community | undefined, appId: AppDataId, i
   }, [idHex, queryClient]);
 
   return {
-    entries: stored.data ?? NOTHING,
+    entries: community && stored.data ? entriesByMembers(stored.data, community, given) : NOTHING,
     isReady: stored.isFetched,
     isLoading: relays.isPending,
     failures: relays.data ?? 0,
@@ -94,6 +98,22 @@ function entriesWith(rumors: readonly PlainRumor[], label: string): readonly Pla
   const entries = known.get(label) ?? rumors.filter(({ tags }) => isLabelled(tagValue(tags, 'd'), label));
   known.set(label, entries);
   return entries;
+}
+
+const byMembers = new WeakMap<readonly PlainRumor[], readonly PlainRumor[]>();
+
+/** The same array for as long as the same entries are left. */
+function entriesByMembers(
+  entries: readonly PlainRumor[],
+  community: Community,
+  given: GivenRoots | undefined,
+): readonly PlainRumor[] {
+  const known = byMembers.get(entries);
+  const left = entries.filter(isByMember(community, given));
+  if (left.length === entries.length) return entries;
+  if (known?.length === left.length && known.every((entry, at) => entry === left[at])) return known;
+  byMembers.set(entries, left);
+  return left;
 }
 
 /** Folds the same entries under the same circumstances only once, however many parts of a page ask. */

@@ -61,7 +61,9 @@ export function currentMembers(
   const posting = [...firstPostedMs].filter(([pubkey, postedMs]) => {
     const bannedAt = bannedAtSecs?.get(pubkey);
     if (bannedAt !== undefined && postedMs <= bannedAt * 1000) return false;
-    if (refound && postedMs !== 0 && postedMs <= refound.cut && !refound.base.has(pubkey)) return false;
+    // Under the old keys whoever was left out can still write until the end of that second.
+    const isBefore = refound && postedMs !== 0 && Math.floor(postedMs / 1000) <= Math.floor(refound.cut / 1000);
+    if (isBefore && !refound.base.has(pubkey)) return false;
     const entry = latest.get(pubkey);
     return !entry || entry.state === 'join' || entry.ms < postedMs;
   });

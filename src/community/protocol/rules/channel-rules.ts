@@ -7,6 +7,7 @@ import { everyoneCanSend } from '../roster/channel-permissions.ts';
 import { holdsSendInChannel } from '../roster/may-send-in-channel.ts';
 import type { ControlState, PlainRumor } from '../types.ts';
 import { channelWriterRule } from './channel-writer-rule.ts';
+import type { OldKeyRule } from './old-key-rule.ts';
 
 export interface JudgedMessage extends Pick<PlainRumor, 'author' | 'kind' | 'ms' | 'tags'> {
   /** When it was last edited. */
@@ -19,6 +20,8 @@ export interface ChannelRules {
   readonly collapse?: (message: JudgedMessage) => boolean;
   /** Not shown: the channel's writer log does not stand for it. */
   readonly hold?: (message: JudgedMessage) => boolean;
+  /** What was written under keys that have been replaced. */
+  readonly standing?: OldKeyRule;
 }
 
 export type Timeouts = ReadonlyMap<Pubkey, Pick<MemberTimeout, 'fromSecs' | 'until'>>;

@@ -54,6 +54,7 @@ test('what follows from the state before is what all entries together say', () =
     const next = deriveGuestbookState(community, rumors, state, undefined, NOW + at);
     const elsewhere = { ...community, idHex: String(at) as CommunityId };
     const whole = deriveGuestbookState(elsewhere, structuredClone(rumors), state, undefined, NOW + at);
-    expect([next.coalesced, next.history, next.refound]).toEqual([whole.coalesced, whole.history, whole.refound]);
+    const factsOf = ({ coalesced, given, history, refound }: typeof next) => [coalesced, given, history, refound];
+    expect(factsOf(next)).toEqual(factsOf(whole));
   }
 });

@@ -4,6 +4,7 @@ import { parseAuthorityTag } from '#src/community/protocol/authority.ts';
 import { MAX_AHEAD_MS, moderationRumors, targetOf } from '#src/community/protocol/guestbook/admitted-rumors.ts';
 import { foldNicknames } from '#src/community/protocol/guestbook/fold-nicknames.ts';
 import { foldTimeouts, isTimeoutActive } from '#src/community/protocol/guestbook/fold-timeouts.ts';
+import { givenRoots, type GivenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
 import { guestbookHistory } from '#src/community/protocol/guestbook/guestbook-history.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { latestGuestbookStates, refoundSnapshot } from '#src/community/protocol/guestbook/latest-guestbook-states.ts';
@@ -29,6 +30,8 @@ export interface GuestbookState {
   readonly coalesced: GuestbookStates;
   readonly history: GuestbookHistory;
   readonly refound: RefoundSnapshot | undefined;
+  /** Nothing until the list of the present root is whole. */
+  readonly given: GivenRoots | undefined;
   /** Which entries count. */
   readonly coalesceOpts: GuestbookContext;
   readonly timeouts: ReadonlyMap<Pubkey, MemberTimeout>;
@@ -71,8 +74,8 @@ export function deriveGuestbookState(
   const coalesceOpts = guestbookCoalesceOptions(community, controlState, nowMs, dissolvedAtMs);
   const before = known ?? latest.get(community.idHex)?.deref();
   const facts =
-    (before?.inputs.roots === inputs.roots && factsAfter(before, rumors, coalesceOpts)) ||
-    foldFacts(rumors, coalesceOpts);
+    (before?.inputs.roots === inputs.roots && factsAfter(before, community, rumors, coalesceOpts)) ||
+    foldFacts(community, rumors, coalesceOpts);
   const { nicknames, timeouts } = foldModeration(community, rumors, controlState, nowMs);
   const endsMs = [...timeouts.values()].flatMap((timeout) =>
     isTimeoutActive(timeout, nowMs) ? timeout.until * 1000 : [],
@@ -84,13 +87,17 @@ export function deriveGuestbookState(
   return state;
 }
 
-type Facts = Pick<GuestbookState, 'coalesced' | 'history' | 'refound'>;
+type Facts = Pick<GuestbookState, 'coalesced' | 'given' | 'history' | 'refound'>;
 
-const foldFacts = (rumors: readonly PlainRumor[], context: GuestbookContext): Facts => ({
-  coalesced: latestGuestbookStates(rumors, context),
-  history: guestbookHistory(rumors, context),
-  refound: refoundSnapshot(rumors, context),
-});
+function foldFacts(community: Community, rumors: readonly PlainRumor[], context: GuestbookContext): Facts {
+  const refound = refoundSnapshot(rumors, context);
+  return {
+    coalesced: latestGuestbookStates(rumors, context),
+    history: guestbookHistory(rumors, context),
+    refound,
+    given: refound && givenRoots(community, rumors),
+  };
+}
 
 /**
  * Who belongs to a large community changes by one member at a time, and not at all by a new role or an ended time-out. Nothing
@@ -98,10 +105,11 @@ const foldFacts = (rumors: readonly PlainRumor[], context: GuestbookContext): Fa
  */
 function factsAfter(
   { rumors: before, state }: Derived,
+  community: Community,
   rumors: readonly PlainRumor[],
   context: GuestbookContext,
 ): Facts | undefined {
-  const { coalesceOpts, coalesced, history, refound } = state;
+  const { coalesceOpts, coalesced, given, history, refound } = state;
   // What was dated ahead may count by now.
   if (newestOf(before) > coalesceOpts.nowMs + MAX_AHEAD_MS) return undefined;
   if (!areSameMembers(coalesceOpts.banned, context.banned)) return undefined;
@@ -119,13 +127,15 @@ function factsAfter(
       return (rumor.kind === GUESTBOOK_KICK_KIND && targetOf(rumor)) || [];
     }),
   );
-  if (about.size === 0) return { coalesced, history, refound };
+  const nowGiven = given && givenRoots(community, added, given);
+  if (about.size === 0) return { coalesced, given: nowGiven, history, refound };
   const ofThem = rumors.filter(({ author, kind }) => kind !== GUESTBOOK_MEMBERSHIP_KIND || about.has(author));
   const inContext = { ...context, about };
   return {
     coalesced: withMembers(coalesced, about, latestGuestbookStates(ofThem, inContext)),
     history: withMembers(history, about, guestbookHistory(ofThem, inContext)),
     refound,
+    given: nowGiven,
   };
 }
 

@@ -27,6 +27,7 @@ import type { PollVote, RsvpEntry } from '#src/chat/timeline/fold/types.ts';
 import { foldReactions } from './fold-reactions.ts';
 import { foldZaps } from './fold-zaps.ts';
 import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
+import { judgeOldRows } from './judge-old-rows.ts';
 import { orderRepliesAfterParents } from './order-replies-after-parents.ts';
 import { rememberRetraction } from './retracted-reactions.ts';
 import { FUTURE_SKEW_MS, MAX_WAIT_MS } from './scheduled-ahead.ts';
@@ -43,10 +44,11 @@ export function assembleChatRows(
   rules?: ChatRowRules,
   options: ChatRowOptions = {},
 ): ChatRowSet {
-  const counted = rows
+  const admitted = rows
     .filter(({ author, tags }) => !rules?.banned.has(author) && !isExpired(tags, nowSecs))
     .sort(compareByTime)
     .filter(({ rumorId }, index, sorted) => rumorId !== sorted[index - 1]?.rumorId);
+  const { counted, doubtful } = judgeOldRows(admitted, options.standing);
   const ofKind = (...kinds: readonly number[]) => counted.filter(({ kind }) => kinds.includes(kind));
 
   const deletions = collectDeletions(ofKind(DELETION_KIND));
@@ -69,7 +71,7 @@ export function assembleChatRows(
   return {
     messages: orderRepliesAfterParents(shown),
     nextRevealMs,
-    ...(options.showsSpam ? NOTHING_AWAY : quarantine(shown, rules, options)),
+    ...(options.showsSpam ? NOTHING_AWAY : quarantine(shown, rules, doubtful, options)),
     reactions: foldReactions(ofKind(REACTION_KIND), isDeletedByAuthor),
     zaps: foldZaps(ofKind(ZAP_RECEIPT_KIND, ONCHAIN_ZAP_KIND)),
     pollVotes: collectVotes(ofKind(POLL_RESPONSE_KIND)),
@@ -158,6 +160,7 @@ const NOTHING_AWAY: Quarantine = { quarantined: new Set(), trusted: new Set(), p
 function quarantine(
   shown: readonly ChatRow[],
   rules: ChatRowRules | undefined,
+  doubtful: ReadonlySet<string>,
   { self, firstSeen, establishedSinceMs, policy, pauseSince = Infinity, collapse, ...options }: ChatRowOptions,
 ): Quarantine {
   const staff = options.staff ?? rules?.isStaff ?? (() => false);
@@ -166,7 +169,7 @@ function quarantine(
   const fromOthers = shown.filter(({ author }) => author !== self);
   const idsOf = (rows: readonly ChatRow[]) => new Set<string>(rows.map(({ rumorId }) => rumorId));
   const paused = idsOf(fromOthers.filter(({ ms, author }) => ms >= pauseSince * 1000 && !staff(author)));
-  const ruled = idsOf(collapse ? fromOthers.filter(collapse) : []);
+  const ruled = idsOf(fromOthers.filter((row) => doubtful.has(row.rumorId) || collapse?.(row) === true));
   return { quarantined: new Set([...flagged, ...paused, ...ruled]), trusted, paused, ruled };
 }
 

@@ -34,7 +34,7 @@ export function useChannelReplyParents(
 ): ReadonlyMap<string, TimelineMessage> {
   const { mutedPubkeys } = useContext(MuteListContext);
   const rules = useCommunityMessageRules(community);
-  const rulesOf = useChannelRules(community, channels, true);
+  const rulesOf = useChannelRules(community, channels);
   const quarantines = useQuarantines(community?.idHex);
   const ids = unseenKeys(messages, known, parentIdOf);
   const missing = new Set(ids);

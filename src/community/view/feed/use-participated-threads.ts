@@ -31,13 +31,12 @@ export interface ParticipatedThreads {
 export function useParticipatedThreads(
   community: Community,
   channels: readonly CommunityChannel[],
-  withModeration = false,
 ): ParticipatedThreads {
   const self = useCurrentUser().user?.pubkey;
   const { mutedPubkeys } = useContext(MuteListContext);
   const { readState, markRead } = useReadState();
   const rules = useCommunityMessageRules(community);
-  const rulesOf = useChannelRules(community, channels, withModeration);
+  const rulesOf = useChannelRules(community, channels);
   const channelIds = channels.map(({ idHex }) => idHex);
   const { byChannel, isLoading } = useCommunityRecentRumors(community.idHex, channelIds);
 

@@ -57,14 +57,13 @@ const NO_ROWS: readonly ChannelRumor[] = [];
 export function useTavrineMentions(
   community: Community | undefined,
   channels: readonly CommunityChannel[],
-  withModeration = false,
 ): CommunityMentions {
   const communityIdHex = community?.idHex;
   const viewer = useCurrentUser().user?.pubkey;
   const { mutedPubkeys } = useContext(MuteListContext);
   const { markRead, readState } = useReadState();
   const rules = useCommunityMessageRules(community, false);
-  const rulesOf = useChannelRules(community, channels, withModeration);
+  const rulesOf = useChannelRules(community, channels);
   const quarantines = useQuarantines(communityIdHex);
   const { isLoading, rows } = useMentionRows(community, channels, viewer, rules);
   const [displayEvents] = useState(() => new DisplayEvents());

@@ -1,0 +1,118 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { expect, test } from 'vitest';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import { publicKeyOf } from '#src/core/relay/signature-engine.ts';
+import {
+  buildJoinRumor,
+  buildLeaveRumor,
+  buildSnapshotRumors,
+} from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { heldGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { currentMembers } from '#src/community/protocol/guestbook/latest-guestbook-states.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
+import { isByMember } from '#src/community/protocol/rules/old-key-rule.ts';
+import type { PlainRumor, StreamRumor } from '#src/community/protocol/types.ts';
+import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
+import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
+import { withNewRoot } from '#src/community/sync/rekey/with-new-root.ts';
+import { idOf, rowOf } from '#src/community/sync/rows/chat-row.fixture.ts';
+import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
+import type { ChatRow } from '#src/community/sync/rows/types.ts';
+import { rulesOfChannel } from './use-channel-rules.ts';
+
+const END_SECS = 1_700_000_000;
+const NOW_SECS = END_SECS + 3_600;
+const people = new Map<string, Pubkey>();
+/** The same key for each name. */
+function keyOf(name: string): Pubkey {
+  const key = people.get(name) ?? publicKeyOf(randomKey32());
+  people.set(name, key);
+  return key;
+}
+
+const { community: founded } = freshCommunity('Harbour', keyOf('owner'), []);
+const community = withNewRoot(founded, { epoch: 1n, key: randomKey32(), refounder: keyOf('owner') }, END_SECS);
+const [present = '', former = ''] = heldGuestbookStreamKeys(community).map(({ pk }) => pk);
+const general = bytesToHex(randomKey32()) as ChannelId;
+const state = controlStateWith({ ownerHex: keyOf('owner') });
+
+const entry = ({ created_at, id, pubkey, ...rumor }: StreamRumor, streamPk: string, ms: number): PlainRumor => ({
+  ...rumor,
+  rumorId: id,
+  author: pubkey,
+  createdAt: created_at,
+  ms,
+  streamPk: streamPk as Pubkey,
+});
+const [list] = buildSnapshotRumors(keyOf('owner'), [keyOf('owner'), keyOf('ann')], 'ab'.repeat(32), END_SECS * 1_000);
+const guestbook = [
+  entry(list!, present, END_SECS * 1_000),
+  entry(buildJoinRumor(keyOf('new'), NOW_SECS * 1_000), present, NOW_SECS * 1_000),
+  ...['ann', 'gone', 'quiet', 'puppet'].map((name) => entry(buildJoinRumor(keyOf(name), 5_000), former, 5_000)),
+  ...['gone', 'quiet'].map((name) => entry(buildLeaveRumor(keyOf(name), 9_000), former, 9_000)),
+];
+const { coalesced, given, history, refound } = deriveGuestbookState(
+  community,
+  guestbook,
+  state,
+  undefined,
+  NOW_SECS * 1_000,
+);
+const rules = rulesOfChannel(community, state, general, { timeouts: new Map(), history, given, nowMs: 0 }, undefined);
+
+const under = (
+  epoch: bigint,
+  secs: number,
+  id: string,
+  author: string,
+  more: Parameters<typeof rowOf>[2] = {},
+): ChatRow => ({
+  ...rowOf(id, author, { ...more, ms: secs * 1_000 + 999 }),
+  author: keyOf(author),
+  epoch,
+});
+
+test('whoever was locked out says nothing more under the old keys, whatever the name and the date', () => {
+  const poll = under(0n, END_SECS - 90, 'a poll', 'ann', { kind: 1068 });
+  const vote = { on: 'a poll', kind: 1018, tags: [['response', 'yes']] };
+  const { calendarEvents, messages, pollVotes, reactions, ruled } = assembleChatRows(
+    [
+      poll,
+      under(0n, END_SECS - 80, 'from somebody who left', 'gone'),
+      under(0n, END_SECS - 70, 'an answer', 'ann', { tags: [['q', idOf('from somebody who left')]] }),
+      under(0n, END_SECS - 60, 'never answered', 'quiet'),
+      under(0n, END_SECS - 50, 'vote of ann', 'ann', vote),
+      under(0n, END_SECS, 'still here', 'puppet'),
+      under(0n, END_SECS, 'vote of the puppet', 'puppet', vote),
+      under(0n, END_SECS, '🖕', 'puppet', { on: 'a poll', kind: 7 }),
+      under(0n, END_SECS, 'tonight', 'puppet', { kind: 31923 }),
+      // Who unfolds it and answers now has not seen it then.
+      under(1n, NOW_SECS - 9, 'who is that?', 'ann', { tags: [['q', idOf('still here')]] }),
+      under(1n, NOW_SECS, 'hello', 'new'),
+    ],
+    NOW_SECS,
+    { banned: new Set() },
+    rules,
+  );
+  const isFolded = (id: string) => ruled.has(idOf(id));
+  expect(messages.filter(({ rumorId }) => !ruled.has(rumorId)).map(({ content }) => content)).toEqual([
+    'a poll',
+    'from somebody who left',
+    'an answer',
+    'who is that?',
+    'hello',
+  ]);
+  expect(['never answered', 'still here'].map(isFolded)).toEqual([true, true]);
+  expect(pollVotes.get(idOf('a poll'))?.map(({ pubkey }) => pubkey)).toEqual([keyOf('ann')]);
+  expect([reactions.size, calendarEvents]).toEqual([0, []]);
+});
+
+test('a puppet is no member, and adds no dialogs, topics or definitions', () => {
+  const postedMs = new Map([[keyOf('puppet'), END_SECS * 1_000 + 999]]);
+  const members = currentMembers(coalesced, postedMs, new Set(), undefined, refound);
+  expect(members).toEqual(new Set(['owner', 'ann', 'new'].map(keyOf)));
+  const counts = isByMember(community, given);
+  const names = ['owner', 'ann', 'new', 'puppet'];
+  expect(names.filter((name) => counts({ author: keyOf(name), createdAt: NOW_SECS }))).toEqual(['owner', 'ann', 'new']);
+});
