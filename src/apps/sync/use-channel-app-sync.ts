@@ -53,8 +53,9 @@ export function useChannelAppSync(
       // An app is told of each update for good, so it waits until it is known who may say something.
       community && channel && state && (history || community.rootEpoch === 0n)
         ? async ({ signal }) => {
-            const standingOf = oldKeyRule(community, channel.idHex, given) ?? (() => 'counts');
-            const counts = (row: ChannelRumor) => !state.banned.has(row.author) && standingOf(row) === 'counts';
+            const standingOf = oldKeyRule(community, channel.idHex, given, state) ?? (() => 'counts');
+            const counts = (row: ChannelRumor) =>
+              !state.banned.has(row.author) && ['counts', 'overdue'].includes(standingOf(row));
             return mergeChannelRows(
               await queryChannelAppState(community.idHex, channel.idHex, sessionId, { counts, signal }),
             );

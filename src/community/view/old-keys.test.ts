@@ -108,6 +108,44 @@ test('whoever was locked out says nothing more under the old keys, whatever the 
   expect([reactions.size, calendarEvents]).toEqual([0, []]);
 });
 
+test('the date of an announcement hides nothing that members wrote, and shows nothing twice', () => {
+  const rows = [
+    under(0n, END_SECS + 100, 'after the date', 'ann'),
+    under(0n, END_SECS + 200, 'sent again', 'ann'),
+    { ...under(1n, END_SECS + 200, 'sent again', 'ann'), rumorId: idOf('once more') },
+    under(0n, END_SECS + 300, 'gone by then', 'gone'),
+    under(0n, END_SECS + 300, 'locked out', 'puppet'),
+  ];
+  const { messages, quarantined } = assembleChatRows(rows, NOW_SECS, { banned: new Set() }, rules);
+  expect(messages.map(({ content, epoch }) => `${content} ${epoch}`)).toEqual(['after the date 0', 'sent again 1']);
+  expect(quarantined.size).toBe(0);
+});
+
+test('the same goes for the key of a private channel, among those who may see it', () => {
+  const [id, key] = [randomKey32(), randomKey32()];
+  const room = { id, key, epoch: 2n, name: 'room', priors: [{ key, epoch: 1n, retiredAt: END_SECS }] };
+  const roleId = 'cd'.repeat(32);
+  const scope = { kind: 'channel', channelId: bytesToHex(id) } as const;
+  const roster = {
+    roles: [{ roleId, name: 'Crew', position: 1, permissions: 0n, color: 0, scope }],
+    grants: [{ member: keyOf('ann'), roleIds: [roleId] }],
+  };
+  const inRoom = rulesOfChannel(
+    { ...community, privateChannels: [room] },
+    controlStateWith({ ownerHex: keyOf('owner'), roster }),
+    bytesToHex(id) as ChannelId,
+    { timeouts: new Map(), history, given, nowMs: 0 },
+    undefined,
+  );
+  const rows = ['ann', 'new', 'puppet'].flatMap((name) => [
+    under(1n, END_SECS - 9, `${name} before`, name),
+    under(1n, END_SECS + 9, `${name} after`, name),
+  ]);
+  const { messages, ruled } = assembleChatRows(rows, NOW_SECS, { banned: new Set() }, inRoom);
+  const shown = messages.filter(({ rumorId }) => !ruled.has(rumorId));
+  expect(new Set(shown.map(({ content }) => content))).toEqual(new Set(['ann before', 'new before', 'ann after']));
+});
+
 test('a puppet is no member, and adds no dialogs, topics or definitions', () => {
   const postedMs = new Map([[keyOf('puppet'), END_SECS * 1_000 + 999]]);
   const members = currentMembers(coalesced, postedMs, new Set(), undefined, refound);

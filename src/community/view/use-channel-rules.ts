@@ -108,7 +108,7 @@ export const rulesOfChannel = (
   { given, history, nowMs: judgedMs, timeouts }: GuestbookRules,
   publicUntil: number | undefined,
 ): ChannelRules => {
-  const standing = community && oldKeyRule(community, channelIdHex, given);
+  const standing = community && oldKeyRule(community, channelIdHex, given, state);
   return {
     ...channelRulesFor(state, channelIdHex, community?.id, timeouts, history, judgedMs, publicUntil),
     ...(standing && { standing }),

@@ -2,7 +2,6 @@ import { useContext } from 'react';
 import { nowSeconds } from '#src/core/clock.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
-import { filterRetiredEpochRows } from '#src/community/sync/opening/filter-retired-epoch-rows.ts';
 import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
 import type { ChatRow } from '#src/community/sync/rows/types.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
@@ -33,10 +32,9 @@ export function useStandingMessages(
   const quarantineOf = useQuarantines(community?.idHex);
   const among = (rows: readonly ChannelRumor[]): ChatRow[] =>
     Array.from(rules.ready ? rowsByChannel(rows) : [], ([id, own]) => {
-      const channel = channels.find(({ idHex }) => idHex === id);
+      const isKnown = channels.some(({ idHex }) => idHex === id);
       const hidden = quarantineOf(id);
-      const inTime = channel ? filterRetiredEpochRows(own, channel) : [];
-      const { messages, ruled } = assembleChatRows(inTime, nowSeconds(), rules, rulesOf(id));
+      const { messages, ruled } = assembleChatRows(isKnown ? own : [], nowSeconds(), rules, rulesOf(id));
       return messages.filter(
         ({ author, rumorId }) => !mutedPubkeys.has(author) && !hidden.has(rumorId) && !ruled.has(rumorId),
       );

@@ -89,13 +89,16 @@ export function deriveGuestbookState(
 
 type Facts = Pick<GuestbookState, 'coalesced' | 'given' | 'history' | 'refound'>;
 
+const NOBODY: ReadonlySet<Pubkey> = new Set();
+
 function foldFacts(community: Community, rumors: readonly PlainRumor[], context: GuestbookContext): Facts {
-  const refound = refoundSnapshot(rumors, context);
+  // Who was given the root stays true when its founder is banned.
+  const isListed = refoundSnapshot(rumors, { ...context, banned: NOBODY }) !== undefined;
   return {
     coalesced: latestGuestbookStates(rumors, context),
     history: guestbookHistory(rumors, context),
-    refound,
-    given: refound && givenRoots(community, rumors),
+    refound: refoundSnapshot(rumors, context),
+    given: isListed ? givenRoots(community, rumors) : undefined,
   };
 }
 

@@ -17,6 +17,7 @@ import { communityStore } from '../store/community-store.ts';
 import { resetCommunityStores } from '../store/start-community-stores.ts';
 import { setChannelHistoryContext } from './channel-contexts.ts';
 import { clearChannelSyncContexts, startChannelSync } from './channel-sync-topics.ts';
+import { freshCommunity } from '../channels/fresh-community.ts';
 import { loadScopeCursor } from './scope-cursor-store.ts';
 import { syncChannelRound } from './sync-channel-round.ts';
 import { awaitHistories, resumeHistory } from './unfinished-histories.ts';
@@ -29,6 +30,7 @@ let relays: [TestRelay, TestRelay];
 let pool: RoutedRelayPool;
 
 const general = new ChannelFixture();
+const { community: founded } = freshCommunity('Harbour', general.member.pubkey, []);
 /** Signing takes longer than everything else, so the tests share their messages. */
 let messages: readonly NostrEvent[];
 beforeAll(async () => {
@@ -56,7 +58,7 @@ const sent = (from: number, to: number, at: (index: number) => number): NostrEve
 
 const contextOf = (epochs: readonly bigint[]) => ({
   nostr: pool,
-  community: { idHex: general.communityIdHex, relays: relays.map(({ url }) => url) },
+  community: { ...founded, idHex: general.communityIdHex, relays: relays.map(({ url }) => url) },
   channel: general.channel(...epochs),
 });
 

@@ -7,7 +7,7 @@ export type HistoryChannel = Pick<CommunityChannel, 'streams'>;
 /** What a channel is synced with. */
 export interface ChannelSyncContext {
   readonly nostr: HistoryPool;
-  readonly community: Pick<Community, 'idHex' | 'relays'>;
+  readonly community: Community;
   readonly channel: Pick<CommunityChannel, 'idHex' | 'name' | 'streams'>;
 }
 

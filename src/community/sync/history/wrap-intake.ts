@@ -1,6 +1,7 @@
 // Where the wraps of a channel go that a round has read: opened, stored, announced.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { WrittenIdSet } from '#src/core/store/written-id-set.ts';
+import { lateRowsOfMembers } from '../opening/late-rows.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { CHANNEL_MESSAGE_KINDS } from '../store/channel-kinds.ts';
@@ -10,7 +11,7 @@ import { filterUnseenPlaneWraps, markPlaneWrapsSeen } from '../store/seen-wraps.
 import type { Throttle } from './throttle.ts';
 
 interface IntakeSetup {
-  readonly community: Pick<Community, 'idHex'>;
+  readonly community: Community;
   readonly channel: Pick<CommunityChannel, 'idHex' | 'streams'>;
   readonly signal: AbortSignal;
   /** Nobody is looking: what was opened need not stay in memory. */
@@ -58,7 +59,8 @@ export class WrapIntake {
   ): Promise<number> {
     const { community, channel, signal, inBackground, onOpened } = this.#setup;
     const unread = reopen ? wraps.filter(({ id }) => !openedHere.has(id)) : await filterUnseenPlaneWraps(wraps);
-    const rows = await openChatBatch(unread, channel, { signal, remember: !inBackground });
+    const inTime = await openChatBatch(unread, channel, { signal, remember: !inBackground });
+    const rows = [...inTime, ...(await lateRowsOfMembers(community, channel, unread))];
     if (signal.aborted) return 0;
     this.opened += rows.length;
     this.unopened += new Set(unread.map(({ id }) => id)).size - rows.length;

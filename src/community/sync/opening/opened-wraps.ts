@@ -11,13 +11,15 @@ export type Refusal =
   /** The channel had no stream with the address of the wrap. */
   | { readonly reason: 'unmatched' }
   /** Written after the epoch had ended at this time, in unix seconds. */
-  | { readonly reason: 'retired'; readonly retiredAt: number };
+  | { readonly reason: 'retired'; readonly retiredAt: number; readonly row?: OpenedRumorRow };
 
 export type Verdict = OpenedRumorRow | Refusal;
 
 /** A message weighs as much as many refusals, and once it is stored nobody opens its wrap again. */
 const messages = new BoundedMap<string, OpenedRumorRow>(500);
 const refusals = new BoundedMap<string, Refusal>(5_000);
+/** Of the last page that was read. */
+const lateRows = new BoundedMap<string, OpenedRumorRow>(1_000);
 
 export const isRefusal = (verdict: Verdict): verdict is Refusal => 'reason' in verdict;
 
@@ -41,9 +43,18 @@ export function rememberOpenedWrap(wrapId: string, channelId: ChannelId, verdict
   const key = keyOf(wrapId, channelId);
   refusals.delete(key);
   messages.delete(key);
-  if (isRefusal(verdict)) refusals.set(key, verdict);
-  else messages.set(key, verdict);
+  if (!isRefusal(verdict)) messages.set(key, verdict);
+  else if (verdict.reason !== 'retired') refusals.set(key, verdict);
+  else {
+    const { reason, retiredAt, row } = verdict;
+    refusals.set(key, { reason, retiredAt });
+    if (row) lateRows.set(key, row);
+  }
 }
+
+/** What was refused for its date alone. */
+export const recallLateRow = (wrapId: string, channelId: ChannelId): OpenedRumorRow | undefined =>
+  lateRows.get(keyOf(wrapId, channelId));
 
 /** For a message that was deleted or removed from this device: its wraps don't bring it back. */
 export function forgetOpenedChatRumor(rumorId: EventId): void {
@@ -60,6 +71,5 @@ export function forgetUnmatchedChatWraps(): void {
 }
 
 export function clearOpenedChatMemo(): void {
-  messages.clear();
-  refusals.clear();
+  for (const memory of [messages, refusals, lateRows]) memory.clear();
 }

@@ -60,9 +60,10 @@ function openMessage(wrap: StreamWrap, stream: ChannelStream, channelId: Channel
 function judgeMessage(row: OpenedRumorRow, { epoch, writer, retiredAt }: ChannelStream, channelId: ChannelId): Verdict {
   checkChannelBinding(row, channelId, epoch);
   checkWriterEpochTag(row.tags, writer?.epoch);
+  const message = { ...row, channelIdHex: channelId, epoch };
   // Who was removed with the old key could otherwise go on writing under it.
-  if (retiredAt !== undefined && row.createdAt > retiredAt) return { reason: 'retired', retiredAt };
-  return { ...row, channelIdHex: channelId, epoch };
+  const isLate = retiredAt !== undefined && row.createdAt > retiredAt;
+  return isLate ? { reason: 'retired', retiredAt, row: message } : message;
 }
 
 export function takeInnerLayer({ finish }: PendingWrap): Verdict {

@@ -14,6 +14,7 @@ import { openChatBatch } from '#src/community/sync/opening/open-chat-batch.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { channelQueryKey } from '#src/community/sync/send/channel-rows.ts';
 import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
 import { ChannelFixture } from '#src/community/sync/channel.fixture.ts';
 import { clearChannelSyncContexts } from '#src/community/sync/history/channel-sync-topics.ts';
 import { syncChannelRound } from '#src/community/sync/history/sync-channel-round.ts';
@@ -56,10 +57,11 @@ afterEach(async () => {
   await wipeLocalDatabases();
 });
 
+const { community: founded } = freshCommunity('Harbour', fixture.member.pubkey, []);
 const source = () => {
   const { communityIdHex } = fixture;
   const channel = fixture.channel() as unknown as CommunityChannel;
-  return { pool, community: { idHex: communityIdHex, relays: [relay.url] }, channel };
+  return { pool, community: { ...founded, idHex: communityIdHex, relays: [relay.url] }, channel };
 };
 
 async function open(): Promise<ChannelReader> {

@@ -7,7 +7,7 @@ import { WrapIntake } from '#src/community/sync/history/wrap-intake.ts';
 
 export interface ChannelSource {
   readonly pool: HistoryPool;
-  readonly community: Pick<Community, 'idHex' | 'relays'>;
+  readonly community: Community;
   readonly channel: CommunityChannel;
 }
 

@@ -3,7 +3,6 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { ChannelId, CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
-import { filterRetiredEpochRows } from '#src/community/sync/opening/filter-retired-epoch-rows.ts';
 import {
   changeChannelRows,
   channelQueryKey,
@@ -58,9 +57,7 @@ export class LoadedRows {
     changeChannelRows(this.#queryClient, this.channelIdHex, change);
   }
 
-  /** Without what was written under a key after it had been replaced. */
   merge(...lists: readonly Rows[]): Rows {
-    const rows = mergeChannelRows(...lists);
-    return this.source ? filterRetiredEpochRows(rows, this.source.channel) : rows;
+    return mergeChannelRows(...lists);
   }
 }

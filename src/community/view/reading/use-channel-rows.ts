@@ -4,7 +4,6 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { filterRetiredEpochRows } from '#src/community/sync/opening/filter-retired-epoch-rows.ts';
 import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
@@ -63,10 +62,7 @@ export function useChannelRows(
     viewer && channelIdHex ? unsentOutboxRows(viewer, channelIdHex) : NO_ROWS,
   );
   const focused = useFocusRows(community, channelIdHex, focus);
-  const rows = useMemo(
-    () => withRows(data ?? NO_ROWS, [...unsent, ...focused.rows], channel),
-    [data, unsent, focused.rows, channel],
-  );
+  const rows = useMemo(() => withRows(data ?? NO_ROWS, [...unsent, ...focused.rows]), [data, unsent, focused.rows]);
   useEffect(() => reader?.noteShown(rows), [reader, rows]);
   useEffect(() => reader?.setFocus(focused.ids), [reader, focused.ids]);
   // Whoever edits or deletes a message looks for it in the cache.
@@ -162,9 +158,8 @@ function useReveal(
   return message !== undefined && pager !== undefined && revealedId !== messageId;
 }
 
-function withRows(rows: Rows, added: Rows, channel: CommunityChannel | undefined): Rows {
+function withRows(rows: Rows, added: Rows): Rows {
   const shown = new Set(added.length > 0 ? rows.map(({ rumorId }) => rumorId) : []);
   const missing = added.filter(({ rumorId }) => !shown.has(rumorId));
-  const all = missing.length > 0 ? mergeChannelRows(missing, rows) : rows;
-  return channel ? filterRetiredEpochRows(all, channel) : all;
+  return missing.length > 0 ? mergeChannelRows(missing, rows) : rows;
 }
