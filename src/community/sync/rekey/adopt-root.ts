@@ -1,4 +1,5 @@
 // Moving to the root that somebody else has founded.
+import { bytesToHex } from '@noble/hashes/utils.js';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { base64ToBytes } from '#src/core/base64.ts';
 import {
@@ -70,11 +71,23 @@ export async function adoptSameEpochRoot(
   state: ControlState,
   reader: KeyReader,
 ): Promise<Community | undefined> {
+  const rival = await openRivalRoot(chunks, community, prior, state, reader);
+  return rival && preferRootKey(community.root, rival.root) === rival.root ? rival : undefined;
+}
+
+/** The community under the best root that others have founded from `prior`, beside the present one. */
+export async function openRivalRoot(
+  chunks: readonly RekeyChunk[],
+  community: Community,
+  prior: HeldRoot,
+  state: ControlState,
+  reader: KeyReader,
+): Promise<Community | undefined> {
   const rotations = trustedRootRotations(chunks, state, community.id, prior).filter(
     ({ complete, newEpoch }) => complete && newEpoch === community.rootEpoch,
   );
   const offer = await bestOffer(rotations, community, reader);
-  if (!offer || preferRootKey(community.root, offer.key.newRoot) === community.root) return undefined;
+  if (!offer || bytesToHex(offer.key.newRoot) === bytesToHex(community.root)) return undefined;
   // The older roots stay as they are.
   return withNewRoot(community, newRootOf(offer), 0);
 }

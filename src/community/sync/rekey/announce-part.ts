@@ -6,7 +6,7 @@ import { smallestRefusedBy } from '#src/core/relay/size-refusal.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { rekeyBudgetFor } from '#src/community/protocol/blobs/rekey-rumor.ts';
-import type { Community, StreamKey, StreamRumor } from '#src/community/protocol/types.ts';
+import type { Community, OpenedRumorRow, StreamKey, StreamRumor } from '#src/community/protocol/types.ts';
 import { sendKeyRumor } from './send-key-rumor.ts';
 import type { KeyAccess } from './types.ts';
 
@@ -28,8 +28,9 @@ export async function announcePart(
   rumor: StreamRumor,
   streamKey: StreamKey,
   failure: string,
-): Promise<void> {
-  if (await sendKeyRumor(pool, relays, user.signer, rumor, streamKey)) return;
+): Promise<OpenedRumorRow> {
+  const sent = await sendKeyRumor(pool, relays, user.signer, rumor, streamKey);
+  if (sent) return sent;
   await readLimits(relays);
   throw new Error(failure);
 }

@@ -14,6 +14,7 @@ import { adoptSameEpochRoot, findNextRoot, isServed } from './adopt-root.ts';
 import { communityNow, saveNewRoot } from './community-now.ts';
 import { rootSettled, withRoot } from './key-locks.ts';
 import { keyReaderOf } from './key-reader.ts';
+import { findOwnersRoot } from './owners-root.ts';
 import { planLook } from './plan-look.ts';
 import { type RekeyScope, readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 import { refreshState } from './refresh-state.ts';
@@ -83,7 +84,9 @@ async function look(
   const chunks = await storedRekeyChunks(community, wanted, rows);
   const rivals = chunks.filter(({ newEpoch }) => newEpoch === rootEpoch);
   const findPreferred = async (rights: ControlState) =>
-    prior && adoptSameEpochRoot(rivals, community, prior, rights, reader);
+    prior &&
+    ((isRecent(prior) && (await adoptSameEpochRoot(rivals, community, prior, rights, reader))) ||
+      findOwnersRoot(pool, rivals, community, prior, rights, reader));
   const announced = chunks.filter(({ newEpoch }) => newEpoch > rootEpoch);
   if (announced.length === 0 && !(await findPreferred(state))) return { standing: 'current' };
 
@@ -146,12 +149,14 @@ async function moveToRoot(access: KeyAccess, next: Community, isSevered: boolean
   await access.renewInviteLinks(next, isSevered ? next.rootEpoch : undefined).catch(() => {}); // The next visit tries again.
 }
 
-/** The root before the present one, while others may still have gone another way from there. */
-function rivalledRoot({ heldRoots, rootEpoch }: Community): HeldRoot | undefined {
+/** The root before the present one, while others may still have gone another way from there. The owner may at any time. */
+function rivalledRoot({ heldRoots, owner, refounder, rootEpoch }: Community): HeldRoot | undefined {
   const prior = heldRoots.find(({ epoch }) => epoch === rootEpoch - 1n);
-  const isRecent = prior?.retiredAt !== undefined && nowSeconds() < prior.retiredAt + RIVAL_SECS;
-  return isRecent ? prior : undefined;
+  return refounder !== owner || isRecent(prior) ? prior : undefined;
 }
+
+const isRecent = (prior: HeldRoot | undefined): boolean =>
+  prior?.retiredAt !== undefined && nowSeconds() < prior.retiredAt + RIVAL_SECS;
 
 /** What was written under the root that lost is not read, by anybody: only some have had it. */
 async function replaceLostRoot(

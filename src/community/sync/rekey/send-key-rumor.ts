@@ -1,5 +1,6 @@
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { EventId } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { sendAtPace } from '#src/core/publish/send-at-pace.ts';
@@ -8,7 +9,8 @@ import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { wrapStreamSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
-import type { StreamKey, StreamRumor } from '#src/community/protocol/types.ts';
+import { rumorSendMs } from '#src/community/protocol/codec/rumor-send-ms.ts';
+import type { OpenedRumorRow, StreamKey, StreamRumor } from '#src/community/protocol/types.ts';
 import { settleAfterFirstSuccess } from '../control/settle-after-first-success.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
@@ -16,20 +18,23 @@ type Pool = Pick<RelayPool, 'relay'>;
 /** Several parts of 60 KB leave at once, also over a slow line. */
 const TIMEOUT_MS = 20_000;
 
-/** Signs a rumor into a stream that only members can read. False when no relay took it. */
+/** Signs a rumor into a stream that only members can read. Resolves to it as they will open it; nothing when no relay took it. */
 export async function sendKeyRumor(
   pool: Pool,
   relays: readonly string[],
   signer: Pick<Signer, 'signEvent'>,
   rumor: StreamRumor,
   streamKey: StreamKey,
-): Promise<boolean> {
+): Promise<OpenedRumorRow | undefined> {
   registerStreamAuthKeys([streamKey], relays);
   const seal = await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, streamKey, signer);
   await giveWay();
   const wrap = await wrapStreamSeal(seal, streamKey, nowSeconds());
   await giveWay();
-  return sendToRelays(pool, relays, wrap);
+  if (!(await sendToRelays(pool, relays, wrap))) return undefined;
+  const { created_at: createdAt, id: rumorId, pubkey: author, ...said } = rumor;
+  const from = { wrapId: wrap.id as EventId, streamPk: streamKey.pk, sealKind: ENCRYPTED_SEAL_KIND, seal } as const;
+  return { ...said, ...from, rumorId, author, createdAt, ms: rumorSendMs(createdAt, rumor.tags) };
 }
 
 /**

@@ -3,7 +3,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { announcementKey } from '#src/core/names/kv-prefixes.ts';
 import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
@@ -24,6 +24,7 @@ import type {
   StreamKey,
 } from '#src/community/protocol/types.ts';
 import { waitForTurn } from '../duties/backstop-delay.ts';
+import { keepAnnouncement } from '../rekey/kept-announcements.ts';
 import { readRekeyScopes } from '../rekey/read-rekey-scopes.ts';
 import { loadRekeyRumorsFor } from '../store/rekey-rumors.ts';
 import { findMissingAtAddresses } from './find-missing-at-addresses.ts';
@@ -94,13 +95,6 @@ function findMissing(context: RestoreContext, owed: readonly OwedRumor[], sinceS
     for (const row of found) await keepAnnouncement(context.community.idHex, row);
   };
   return findMissingAtAddresses(context, owed, { pageWraps: PAGE, sinceSecs, onOpened });
-}
-
-async function keepAnnouncement(idHex: CommunityId, { rumorId, seal, streamPk }: OpenedRumorRow): Promise<void> {
-  const { kv } = getLocalDb();
-  const key = announcementKey(idHex, placeOf(streamPk, rumorId));
-  // They are long.
-  if (!(await kv.get(key))) await kv.set(key, seal).catch(() => {}); // The next look tries again.
 }
 
 /** A second announcement of a root would read as an expulsion to all who are not in it, so only the one that holds counts. */

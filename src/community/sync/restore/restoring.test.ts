@@ -1,15 +1,18 @@
 import 'fake-indexeddb/auto';
-import { hexToBytes } from '@noble/hashes/utils.js';
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { QueryClient } from '@tanstack/react-query';
 import { finalizeEvent } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
+import { mintedKey } from '#src/core/names/kv-prefixes.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import { encodeFolded } from '#src/core/store/folded-json.ts';
 import { loadSignatureEngine } from '#src/core/relay/signature-engine.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
 import { APP_DATA, appDataLabel, currentAppDataStreamKey } from '#src/community/protocol/app-data/app-data-streams.ts';
+import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
@@ -20,7 +23,7 @@ import {
   deriveChannelStreamKey,
   deriveRekeyPseudonymKey,
 } from '#src/community/protocol/keys/stream-keys.ts';
-import { overwriteEntityId } from '#src/community/protocol/keys/entity-ids.ts';
+import { epochKeyCommitment, overwriteEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { serializeOverwrite } from '#src/community/protocol/roster/overwrite-content.ts';
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { APP_DATA_KIND, EDITION, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
@@ -30,7 +33,7 @@ import { openWraps } from '../control/planes/open-wraps.ts';
 import { accessStreamOf } from '../rekey/read-access-deliveries.ts';
 import { type KeyCommunity, openKeyCommunity } from '../rekey/key-community.fixture.ts';
 import { sendToRelays } from '../rekey/send-key-rumor.ts';
-import type { KeyDevice } from '../rekey/key-device.fixture.ts';
+import { actAtOnce, type KeyDevice } from '../rekey/key-device.fixture.ts';
 
 type Name = keyof KeyCommunity['members'];
 
@@ -143,6 +146,22 @@ function deleteAll(...streams: readonly StreamKey[]): void {
       const { tags } = wraps[0]!;
       relay.add(finalizeEvent({ kind: STREAM_WRAP_KIND, content: 'junk', tags, created_at }, sk!));
     }
+  }
+}
+
+/** The next root of this device goes before all others. */
+async function chooseFirstKey({ access, community: { idHex, root, rootEpoch } }: KeyDevice): Promise<void> {
+  const commitment = bytesToHex(epochKeyCommitment(rootEpoch, root));
+  const name = mintedKey(idHex, ROOT_SCOPE_HEX, rootEpoch + 1n, commitment);
+  await access.secrets.set(name, encodeFolded(new Uint8Array(32).fill(1, 31)));
+}
+
+/** Only what has come since. */
+function deleteNewer(stood: ReadonlySet<string>, { pk, sk }: StreamKey): void {
+  for (const relay of harbour.relays) {
+    const newer = relay.events.filter(({ id, pubkey }) => pubkey === pk && !stood.has(id));
+    const tags = newer.map(({ id }) => ['e', id]);
+    relay.add(finalizeEvent({ kind: 5, content: '', tags, created_at: Math.floor(Date.now() / 1000) }, sk!));
   }
 }
 
@@ -269,6 +288,51 @@ test('whoever was away finds the new keys, though somebody has had their announc
   }
   await bob.follow();
   expect(bob.community.root).toEqual(owner.device.community.root);
+}, 60_000);
+
+test('whom a banned organiser has led to a root of his own, the owner leads out again', async () => {
+  const { deviceOf, general, members, relays } = harbour;
+  const [owner, mod, bob] = [await openDevice('owner'), await deviceOf('mod'), await deviceOf('bob')];
+  for (const device of [owner.device, mod, bob]) await device.join();
+  const before = owner.device.community;
+  const control = currentControlStreamKey(before);
+  const stood = new Set(relays.flatMap(({ events }) => events.map(({ id }) => id)));
+  await owner.device.ban(members.mod.pubkey);
+  await owner.device.refound({ exclude: [members.mod.pubkey] });
+  // He still has the keys of both places.
+  const address = deriveBaseRekeyPseudonymKey(before.root, before.id, 1n);
+  deleteAll(address);
+  deleteNewer(stood, control);
+
+  await chooseFirstKey(mod);
+  await mod.refound({});
+  await bob.follow();
+  expect(bob.community.root).toEqual(mod.community.root);
+  for (let minute = 0; minute < 40; minute++) {
+    pass(MINUTE_MS);
+    await owner.restore();
+  }
+  pass(3 * 24 * 60 * MINUTE_MS);
+  await bob.follow();
+  expect(bob.community.root).toEqual(owner.device.community.root);
+  expect((await bob.state()).banned).toEqual(new Set([members.mod.pubkey]));
+  await owner.device.say(general, 'Welcome back');
+  expect(await bob.read(general)).toEqual(['Welcome back']);
+}, 60_000);
+
+test('a root that has lost against another stays lost, also when the founder of that one is banned later', async () => {
+  const { deviceOf, members } = harbour;
+  const [owner, mod, bob] = [await deviceOf('owner'), await deviceOf('mod'), await deviceOf('bob')];
+  for (const device of [owner, mod, bob]) await device.join();
+  await chooseFirstKey(mod);
+  actAtOnce(owner, mod);
+  await Promise.all([owner.refound({}), mod.refound({})]);
+  for (const device of [owner, bob]) await device.follow();
+  expect(owner.community.root).toEqual(mod.community.root);
+  await owner.ban(members.mod.pubkey);
+  pass(3 * 24 * 60 * MINUTE_MS);
+  await bob.follow();
+  expect(bob.community.root).toEqual(owner.community.root);
 }, 60_000);
 
 test('junk where new keys are announced only delays those who look for them', async () => {

@@ -40,7 +40,7 @@ export async function publishWriterDeliveries(
     for (const pauseMs of [0, ...RETRY_MS]) {
       if (isSyncStopped()) throw new Error('sync halted');
       await sleep(pauseMs);
-      isTaken = await sendKeyRumor(pool, community.relays, user.signer, rumor, streamKey);
+      isTaken = (await sendKeyRumor(pool, community.relays, user.signer, rumor, streamKey)) !== undefined;
       if (isTaken) break;
     }
     if (!isTaken) throw new Error('no relay took the writer delivery');
