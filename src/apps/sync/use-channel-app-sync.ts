@@ -9,6 +9,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { MAX_AHEAD_SECS } from '#src/chat/conversation/date-after.ts';
 import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import type { ChatScope } from '#src/chat/timeline/room/chat-scope.ts';
+import { silencedBy } from '#src/community/protocol/rules/channel-rules.ts';
 import { oldKeyRule } from '#src/community/protocol/rules/old-key-rule.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useAwaitedHistories } from '#src/community/sync/history/use-awaited-histories.ts';
@@ -44,7 +45,7 @@ export function useChannelAppSync(
   const channel = useCommunityChannels(community).find((each) => each.idHex === idHex);
   const sender = useChannelSender(community, channel);
   const state = sender?.state;
-  const { given, history } = useGuestbookRules(community);
+  const { given, history, nowMs: judgedMs, timeouts } = useGuestbookRules(community);
   const queryKey = channelAppStateKey(idHex, sessionId);
   const { data: rows = NO_ROWS } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
@@ -54,8 +55,11 @@ export function useChannelAppSync(
       community && channel && state && (history || community.rootEpoch === 0n)
         ? async ({ signal }) => {
             const standingOf = oldKeyRule(community, channel.idHex, given, state) ?? (() => 'counts');
+            const isSilenced = silencedBy(timeouts, judgedMs);
             const counts = (row: ChannelRumor) =>
-              !state.banned.has(row.author) && ['counts', 'overdue'].includes(standingOf(row));
+              !state.banned.has(row.author) &&
+              ['counts', 'overdue'].includes(standingOf(row)) &&
+              (row.author === self || !isSilenced(row));
             return mergeChannelRows(
               await queryChannelAppState(community.idHex, channel.idHex, sessionId, { counts, signal }),
             );

@@ -1,5 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowMs } from '#src/core/clock.ts';
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
@@ -8,7 +9,7 @@ import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { type AppDataId, appDataLabel, isLabelled } from '#src/community/protocol/app-data/app-data-streams.ts';
-import type { GivenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
+import { silencedBy } from '#src/community/protocol/rules/channel-rules.ts';
 import { isByMember } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
 import { readAppDataPlane } from '#src/community/sync/control/planes/read-planes.ts';
@@ -45,7 +46,8 @@ export function useAppData(community: Community | undefined, appId: AppDataId, i
   const idHex = community?.idHex;
   const storedKey = storedAppDataKey(idHex);
   const label = idHex ? appDataLabel(appId, idHex) : '';
-  const { given } = useGuestbookRules(community);
+  const { given, nowMs: judgedMs, timeouts } = useGuestbookRules(community);
+  const self = useCurrentUser().user?.pubkey;
   const stored = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: storedKey,
@@ -82,8 +84,11 @@ export function useAppData(community: Community | undefined, appId: AppDataId, i
     });
   }, [idHex, queryClient]);
 
+  const isSilenced = silencedBy(timeouts, judgedMs);
+  const isMember = community ? isByMember(community, given) : () => false;
+  const counts = (entry: PlainRumor) => entry.author === self || (isMember(entry) && !isSilenced(entry));
   return {
-    entries: community && stored.data ? entriesByMembers(stored.data, community, given) : NOTHING,
+    entries: community && stored.data ? entriesThatCount(stored.data, counts) : NOTHING,
     isReady: stored.isFetched,
     isLoading: relays.isPending,
     failures: relays.data ?? 0,
@@ -100,19 +105,18 @@ function entriesWith(rumors: readonly PlainRumor[], label: string): readonly Pla
   return entries;
 }
 
-const byMembers = new WeakMap<readonly PlainRumor[], readonly PlainRumor[]>();
+const counted = new WeakMap<readonly PlainRumor[], readonly PlainRumor[]>();
 
 /** The same array for as long as the same entries are left. */
-function entriesByMembers(
+function entriesThatCount(
   entries: readonly PlainRumor[],
-  community: Community,
-  given: GivenRoots | undefined,
+  counts: (entry: PlainRumor) => boolean,
 ): readonly PlainRumor[] {
-  const known = byMembers.get(entries);
-  const left = entries.filter(isByMember(community, given));
+  const known = counted.get(entries);
+  const left = entries.filter(counts);
   if (left.length === entries.length) return entries;
   if (known?.length === left.length && known.every((entry, at) => entry === left[at])) return known;
-  byMembers.set(entries, left);
+  counted.set(entries, left);
   return left;
 }
 

@@ -18,6 +18,8 @@ export interface JudgedMessage extends Pick<PlainRumor, 'author' | 'kind' | 'ms'
 export interface ChannelRules {
   /** Folded away for all but the author: written during a time-out, or without the right to send. */
   readonly collapse?: (message: JudgedMessage) => boolean;
+  /** Counts for nobody but the author: said during a time-out that still runs. */
+  readonly isSilenced?: (row: Pick<JudgedMessage, 'author' | 'ms'>) => boolean;
   /** Not shown: the channel's writer log does not stand for it. */
   readonly hold?: (message: JudgedMessage) => boolean;
   /** What was written under keys that have been replaced. */
@@ -40,9 +42,15 @@ export function channelRulesFor(
   const writerRule = channelWriterRule(state, channelId, communityId, history);
   return {
     ...(collapse && { collapse }),
+    ...(state && timeouts.size > 0 && { isSilenced: silencedBy(timeouts, nowMs) }),
     ...(writerRule && { hold: (message: JudgedMessage) => !writerRule.stands(message) }),
   };
 }
+
+export const silencedBy =
+  (timeouts: Timeouts, nowMs: number): NonNullable<ChannelRules['isSilenced']> =>
+  ({ author, ms }) =>
+    isWithinActiveTimeout(timeouts.get(author), ms, nowMs);
 
 export const isMessageSuppressed = (rules: ChannelRules, message: JudgedMessage, viewer?: Pubkey): boolean =>
   rules.hold?.(message) === true || (message.author !== viewer && rules.collapse?.(message) === true);

@@ -1,11 +1,16 @@
 import fc from 'fast-check';
 import { describe, expect, test } from 'vitest';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { channelRulesFor } from '#src/community/protocol/rules/channel-rules.ts';
+import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
 import { idOf, NOW_MS, personOf, rowOf } from './chat-row.fixture.ts';
 import { assembleChatRows } from './assemble-chat-rows.ts';
 import { rememberRetractedReaction } from './retracted-reactions.ts';
 import type { ChatRowOptions, ChatRowRules, ChatRowSet } from './types.ts';
 
 const NOW_SECS = NOW_MS / 1000;
+const channel = idOf('channel') as string as ChannelId;
+const state = controlStateWith({ ownerHex: personOf('owner') });
 
 const rules: ChatRowRules = { banned: new Set(), canDelete: (deleter) => deleter === personOf('mod') };
 const textsOf = ({ messages }: ChatRowSet) => messages.map(({ content }) => content);
@@ -248,6 +253,27 @@ test('no calendar event stands below all messages for good, or was written by so
   ];
   const shown = assembleChatRows(events, NOW_SECS, rules, options).calendarEvents.map(({ rumorId }) => rumorId);
   expect(new Set(shown)).toEqual(new Set([idOf('picnic'), idOf('my own')]));
+});
+
+test('who is timed out reacts, votes and answers invitations for nobody else', () => {
+  const rows = ['ben', 'me'].flatMap((person) => [
+    rowOf(`${person} reacts`, person, { on: 'a poll', kind: 7, content: '🖕' }),
+    rowOf(`${person} votes`, person, { on: 'a poll', kind: 1018, tags: [['response', 'yes']] }),
+    rowOf(`${person} comes`, person, { on: 'a poll', kind: 31925, tags: [['status', 'accepted']] }),
+  ]);
+  const timeouts = new Map(['ben', 'me'].map((name) => [personOf(name), { fromSecs: 0, until: NOW_SECS + 60 }]));
+  const heardBy = (self: string, nowMs: number) => {
+    const { isSilenced } = channelRulesFor(state, channel, undefined, timeouts, undefined, nowMs);
+    const { pollVotes, reactions, rsvps } = assembleChatRows(rows, NOW_SECS, rules, {
+      self: personOf(self),
+      isSilenced,
+    });
+    const poll = idOf('a poll');
+    return [reactions.get(poll)?.get('🖕')?.reactors.size ?? 0, pollVotes.get(poll)?.length, rsvps.get(poll)?.length];
+  };
+  expect(heardBy('ann', NOW_MS)).toEqual([0, undefined, undefined]);
+  expect(heardBy('me', NOW_MS)).toEqual([1, 1, 1]);
+  expect(heardBy('ann', NOW_MS + 60_000)).toEqual([2, 2, 2]);
 });
 
 test('only who may set the timer has a notice of it', () => {

@@ -51,6 +51,9 @@ export function assembleChatRows(
   const { counted, doubtful } = judgeOldRows(admitted, options.standing);
   const ofKind = (...kinds: readonly number[]) => counted.filter(({ kind }) => kinds.includes(kind));
 
+  const heard = (...kinds: readonly number[]) =>
+    ofKind(...kinds).filter((row) => row.author === options.self || !options.isSilenced?.(row));
+
   const deletions = collectDeletions(ofKind(DELETION_KIND));
   const isDeletedByAuthor = ({ rumorId, author }: ChatRow) =>
     deletions.get(rumorId)?.some(({ deleter }) => deleter === author) === true;
@@ -72,11 +75,11 @@ export function assembleChatRows(
     messages: orderRepliesAfterParents(shown),
     nextRevealMs,
     ...(options.showsSpam ? NOTHING_AWAY : quarantine(shown, rules, doubtful, options)),
-    reactions: foldReactions(ofKind(REACTION_KIND), isDeletedByAuthor),
+    reactions: foldReactions(heard(REACTION_KIND), isDeletedByAuthor),
     zaps: foldZaps(ofKind(ZAP_RECEIPT_KIND, ONCHAIN_ZAP_KIND)),
-    pollVotes: collectVotes(ofKind(POLL_RESPONSE_KIND)),
+    pollVotes: collectVotes(heard(POLL_RESPONSE_KIND)),
     calendarEvents: holdBack(ofKind(CALENDAR_DATE_KIND, CALENDAR_TIME_KIND), nowSecs, isOff).shown,
-    rsvps: collectRsvps(ofKind(CALENDAR_RSVP_KIND)),
+    rsvps: collectRsvps(heard(CALENDAR_RSVP_KIND)),
     timerNotices: ofKind(TIMER_NOTICE_KIND).filter(
       (row) => disappearTimerOf(row) !== undefined && rules?.canSetTimer?.(row.author) !== false,
     ),
