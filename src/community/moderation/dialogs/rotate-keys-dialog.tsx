@@ -41,6 +41,11 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage:
       "This locks out whoever was banned. All invite links made until now stop working, so that they can't come back.",
   },
+  newNames: {
+    id: 'rotateKeysDialog.newNames',
+    defaultMessage:
+      'Whoever has joined since the ban keeps access, and that may be the banned person under another name. Look at the newest members first.',
+  },
   error: { id: 'rotateKeysDialog.error', defaultMessage: "Couldn't change the keys." },
   stuck: {
     id: 'rotateKeysDialog.stuckResumes',
@@ -58,6 +63,8 @@ export interface RotateKeysDialogProps {
   readonly privateChannelCount: number;
   /** Others have invite links, which their devices mend later. */
   readonly strandsForeignLinks: boolean;
+  /** Somebody is locked out by it, who has had time to come in again. */
+  readonly locksOut?: boolean;
   /** Somebody is locked out by it, and with them all invite links. */
   readonly endsLinks?: boolean;
   /** The invite link by which everybody comes in is among them. */
@@ -73,6 +80,7 @@ export function RotateKeysDialog({
   closesDoor = false,
   endsLinks = false,
   isUpgrade = false,
+  locksOut = false,
   memberCount,
   onClose,
   onConfirm,
@@ -113,6 +121,7 @@ export function RotateKeysDialog({
         </ul>
       )}
       {strandsForeignLinks && <p className="text-sm text-destructive">{formatMessage(MESSAGES.foreignLinks)}</p>}
+      {locksOut && <p className="text-sm text-destructive">{formatMessage(MESSAGES.newNames)}</p>}
       {endsLinks && <p className="text-sm text-destructive">{formatMessage(MESSAGES.linksEnd)}</p>}
       {closesDoor && <p className="text-sm text-destructive">{formatMessage(DOOR_CLOSES)}</p>}
       {isRunning && <RefoundProgress progress={progress} />}

@@ -72,6 +72,10 @@ const PROVENANCE = messageDescriptorMap({
     id: 'membersView.provenance.snapshot',
     defaultMessage: 'Was already a member by then. Nobody noted when they joined.',
   },
+  claimed: {
+    id: 'membersView.provenance.claimed',
+    defaultMessage: 'By their own word alone. Anybody with the old keys can say so.',
+  },
   observed: {
     id: 'membersView.provenance.observed',
     defaultMessage: 'Unknown. Inferred from activity because no join was observed.',

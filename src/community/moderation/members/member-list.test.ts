@@ -62,7 +62,8 @@ test('each member says where they come from, and how sure that is', () => {
   expect(factsOf('dov')).toMatchObject({ joinKind: 'snapshot', joinMs: 30, behind: false });
   // Nobody joins again, or falls behind, because the keys change.
   expect(factsOf('cai')).toMatchObject({ joinKind: 'join', joinMs: 20, behind: false });
-  expect(factsOf('eli')).toMatchObject({ joinKind: 'join', joinMs: 3, omitted: true });
+  // Whoever was locked out can write such a join, on any day.
+  expect(factsOf('eli')).toMatchObject({ joinKind: 'claimed', joinMs: undefined, omitted: true });
 });
 
 test.each<[string, Parameters<typeof filterMemberRows>[1], Person[]]>([

@@ -12,9 +12,10 @@ import type { Epoch, Roster } from '#src/community/protocol/types.ts';
 
 /**
  * How sure the time of a join is. `join`: the member's own word. `snapshot`: the member moved along when the keys changed, and
- * the time is that of the change. `observed`: nobody has written of a join.
+ * the time is that of the change. `observed`: nobody has written of a join. `claimed`:
+ * somebody has, who was left out since.
  */
-export type JoinKind = 'join' | 'snapshot' | 'observed';
+export type JoinKind = 'join' | 'snapshot' | 'observed' | 'claimed';
 
 export interface MemberRow {
   readonly pubkey: Pubkey;
@@ -70,13 +71,14 @@ export function buildMemberRows(sources: MemberSources): MemberRow[] {
     ),
   );
   return [...new Set([...members, ...suspicious, ...omitted])].map((pubkey) => {
-    const isInside = omitted.has(pubkey) || coalesced.get(pubkey)?.state === 'join';
-    const join = isInside ? joinOf(history.get(pubkey) ?? []) : undefined;
+    const isClaimed = omitted.has(pubkey);
+    const join = coalesced.get(pubkey)?.state === 'join' ? joinOf(history.get(pubkey) ?? []) : undefined;
     const lastWords = lastWordsOf.get(pubkey);
     return {
       pubkey,
       joinMs: join?.ms,
-      joinKind: !join ? 'observed' : join.fromSnapshot ? 'snapshot' : 'join',
+      // Whoever was locked out can still write joins into the old guestbook, with any name and any date.
+      joinKind: isClaimed ? 'claimed' : !join ? 'observed' : join.fromSnapshot ? 'snapshot' : 'join',
       invite: join?.invite,
       lastSeenMs: seenMs.get(pubkey) ?? 0,
       behind: lastWords !== undefined && lastWords.epoch < currentEpoch && lastWords.ms > followedBy,
@@ -85,7 +87,7 @@ export function buildMemberRows(sources: MemberSources): MemberRow[] {
       isOwner: pubkey === owner,
       isSelf: pubkey === me,
       suspicious: suspicious.has(pubkey),
-      omitted: omitted.has(pubkey),
+      omitted: isClaimed,
     };
   });
 }

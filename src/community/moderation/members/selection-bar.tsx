@@ -3,6 +3,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
+import { useQuestion } from '#src/shell/ui/overlays/use-question.tsx';
 import { leaveFocusTo } from '#src/shell/ui/focus/focus-return.ts';
 import { assignableStaffTiers, staffTierByGrant } from '#src/community/protocol/roster/staff-tiers.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -16,6 +17,15 @@ const MESSAGES = messageDescriptorMap({
   selected: { id: 'membersView.selectedCount', defaultMessage: '{count} selected' },
   sendKeys: { id: 'membersView.sendKeys', defaultMessage: 'Send keys ({count})' },
   sendingKeys: { id: 'membersView.sendingKeys', defaultMessage: 'Sending keys…' },
+  doYouKnow: {
+    id: 'membersView.sendKeysQuestion',
+    defaultMessage: '{count, plural, one {Do you know this person?} other {Do you know these # people?}}',
+  },
+  mayBeBanned: {
+    id: 'membersView.sendKeysRisk',
+    defaultMessage:
+      'Whoever was banned can add new names to this list. With the keys they would read everything again.',
+  },
   kick: { id: 'membersView.kick', defaultMessage: 'Kick' },
   kickCount: { id: 'membersView.kickCount', defaultMessage: 'Kick ({count})' },
   ban: { id: 'membersView.ban', defaultMessage: 'Ban' },
@@ -40,6 +50,20 @@ export function SelectionBar({ chosen, heir, onClear }: SelectionBarProps) {
   const { isSending, sendKeys } = useSendKeys(community);
   const pubkeys = chosen.map(({ pubkey }) => pubkey);
   const left = chosen.filter(({ behind, omitted, pubkey }) => pubkey !== me && (behind || omitted));
+  const [askFirst, question] = useQuestion();
+  const send = async () => {
+    const count = left.filter(({ omitted }) => omitted).length;
+    const confirmLabel = formatMessage(MESSAGES.sendKeys, { count: left.length });
+    const isKnown =
+      count === 0 ||
+      (await askFirst({
+        title: formatMessage(MESSAGES.doYouKnow, { count }),
+        description: formatMessage(MESSAGES.mayBeBanned),
+        confirmLabel,
+        tone: 'warning',
+      }));
+    if (isKnown && (await sendKeys(left.map(({ pubkey }) => pubkey)))) clear();
+  };
   const bar = useRef<HTMLDivElement>(null);
   const leaveFocus = () => {
     if (bar.current && heir.current) leaveFocusTo(bar.current, heir.current);
@@ -67,11 +91,7 @@ export function SelectionBar({ chosen, heir, onClear }: SelectionBarProps) {
         {formatMessage(MESSAGES.selected, { count: chosen.length })}
       </strong>
       {canRotateKeys && left.length > 0 && (
-        <Button
-          size="small"
-          busy={isSending}
-          onClick={() => void sendKeys(left.map(({ pubkey }) => pubkey)).then((isSent) => isSent && clear())}
-        >
+        <Button size="small" busy={isSending} onClick={() => void send()}>
           {isSending ? formatMessage(MESSAGES.sendingKeys) : formatMessage(MESSAGES.sendKeys, { count: left.length })}
         </Button>
       )}
@@ -91,6 +111,7 @@ export function SelectionBar({ chosen, heir, onClear }: SelectionBarProps) {
       <Button size="small" variant="ghost" onClick={clear}>
         {formatMessage(MESSAGES.clear)}
       </Button>
+      {question}
     </div>
   );
 }

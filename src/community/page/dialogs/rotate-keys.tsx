@@ -22,10 +22,11 @@ export function RotateKeys({ onClose }: { readonly onClose: () => void }) {
   const { community, control, me, members } = useCommunityPage();
   const { rotateKeys } = useModeration(community, members);
   const isUpgrade = community !== undefined && !community.controlPk;
-  const locksOut = community && control && holdersAmong(control.banned, community, control).length > 0;
+  const locksOut =
+    community !== undefined && control !== undefined && holdersAmong(control.banned, community, control).length > 0;
   return (
     <RotateKeysDialog
-      {...{ isUpgrade, onClose }}
+      {...{ isUpgrade, locksOut, onClose }}
       memberCount={members.length}
       privateChannelCount={community?.privateChannels.length ?? 0}
       // This device renews the account's own links, also the one by which everybody comes in.
