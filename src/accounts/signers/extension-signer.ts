@@ -42,6 +42,7 @@ const MESSAGES = messageDescriptorMap({
 /** Extensions reach a page after its first scripts. */
 const WAIT_MS = 5_000;
 const POLL_MS = 50;
+const ANSWER_MS = 65_000;
 
 const pageExtension = (): PageExtension | undefined => (globalThis as { nostr?: PageExtension }).nostr;
 
@@ -78,6 +79,15 @@ export class ExtensionSigner implements Signer {
   }
 }
 
+/** A prompt that nobody answers never ends. */
+async function inTime(answer: Promise<string>): Promise<string> {
+  const over = new AbortController();
+  const silence = sleep(ANSWER_MS, over.signal).then((): never => {
+    throw new SignerSilentError(translate(MESSAGES.missing));
+  });
+  return Promise.race([answer, silence]).finally(() => over.abort());
+}
+
 function extensionCipher(method: 'nip04' | 'nip44'): Cipher {
   const cipher = async () => {
     const offered = (await waitForExtension())[method];
@@ -85,7 +95,7 @@ function extensionCipher(method: 'nip04' | 'nip44'): Cipher {
     return offered;
   };
   return {
-    encrypt: async (peer, text) => (await cipher()).encrypt(peer, text),
+    encrypt: async (peer, text) => inTime((await cipher()).encrypt(peer, text)),
     decrypt: async (peer, text) => (await cipher()).decrypt(peer, text),
   };
 }

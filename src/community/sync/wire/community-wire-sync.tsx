@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { communityFromEntry } from '../list/join-material.ts';
-import { useSavedCommunityEntries } from '../list/use-communities.ts';
+import { useCommunityEntries } from '../list/use-communities.ts';
 import { followStreams, startCommunityWire } from './start-community-wire.ts';
 import type { RoomMarks } from './types.ts';
 import { useWireChannels } from './use-wire-channels.ts';
@@ -15,7 +15,7 @@ interface CommunityWireSyncProps {
 /** Puts the account's communities on the live subscription for as long as it is mounted. */
 export function CommunityWireSync({ marks }: CommunityWireSyncProps): null {
   const self = useCurrentUser().user?.pubkey;
-  const communities = useSavedCommunityEntries().flatMap((entry) => communityFromEntry(entry) ?? []);
+  const communities = useCommunityEntries().flatMap((entry) => communityFromEntry(entry) ?? []);
   const channels = useWireChannels(communities, self, marks);
   useEffect(() => (self ? startCommunityWire(self) : undefined), [self]);
   useEffect(() => {
