@@ -40,7 +40,7 @@ export function IncomingCall({ calls, offer: { author, callId } }: IncomingCallP
         title={formatMessage(MESSAGES.title)}
         hideClose
         portalContainer={useFullscreenElement()}
-        aria-describedby={undefined}
+        aria-describedby="incoming-caller"
         onEscapeKeyDown={stay}
         onInteractOutside={stay}
         // Who is writing something now must not answer with the next key.
@@ -51,7 +51,7 @@ export function IncomingCall({ calls, offer: { author, callId } }: IncomingCallP
         contentClassName="grid justify-items-center gap-2 p-6 text-center"
       >
         <ConversationAvatar peers={[author]} sizePx={FACE_PX} />
-        <p className="max-w-full truncate text-lg font-semibold">
+        <p id="incoming-caller" className="max-w-full truncate text-lg font-semibold">
           <UserName pubkey={author} />
         </p>
         <p className="animate-pulse text-muted-foreground">{formatMessage(MESSAGES.incoming)}</p>

@@ -39,7 +39,7 @@ export function clampWindowPosition(
   area: Area,
   width: number,
   height: number,
-  { x, y }: Position = { x: Infinity, y: Infinity },
+  { x, y }: Position = { x: Infinity, y: area.top + area.height - height - 72 },
 ): Position {
   return {
     x: Math.max(area.left, Math.min(x, area.left + area.width - width)),

@@ -51,7 +51,7 @@ export function MoreMenu({ actions }: MoreMenuProps) {
         align="start"
         sideOffset={8}
         className="w-52"
-        onCloseAutoFocus={(event) => event.preventDefault()}
+        onCloseAutoFocus={(event) => document.activeElement !== document.body && event.preventDefault()}
       >
         {row(first)}
         <DropdownMenuSeparator />

@@ -89,7 +89,12 @@ function DialogList() {
           </Button>
         )}
       </header>
-      <SearchField placeholder={formatMessage(MESSAGES.search)} value={search} onChange={setSearch} />
+      <SearchField
+        className="flex-none"
+        placeholder={formatMessage(MESSAGES.search)}
+        value={search}
+        onChange={setSearch}
+      />
       {isWaiting && (
         <div className="grid max-w-3xl gap-3">
           {['a', 'b', 'c'].map((key) => (

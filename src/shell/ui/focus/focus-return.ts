@@ -65,7 +65,9 @@ export function notePageFocus({ currentTarget, target }: FocusEvent): void {
  * went what had the focus.
  */
 export function takeLostFocus(heading: HTMLElement | null): void {
-  const isLost = document.activeElement === document.body && pagePlace?.isConnected === false;
+  const { activeElement } = document;
+  const isGone = !pagePlace?.isConnected || pagePlace.matches(':disabled') || pagePlace.closest('[inert]');
+  const isLost = pagePlace && (activeElement === document.body ? isGone : activeElement?.closest('[inert]'));
   if (isLost) heading?.focus({ preventScroll: true });
 }
 

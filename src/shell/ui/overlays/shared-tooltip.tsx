@@ -92,7 +92,10 @@ function watchTips(setTip: (tip: Tip | undefined) => void) {
     hide();
   });
   on('scroll', hide);
-  on('keydown', () => void (isPointing = false));
+  on('keydown', (event) => {
+    isPointing = false;
+    if (/^(Enter| )$/.test((event as KeyboardEvent).key)) hide();
+  });
   // Before any dialog hears of it: the key is meant for the dialog, and a tooltip on top of it would take it away.
   window.addEventListener('keydown', ({ key }) => key === 'Escape' && shown && flushSync(hide), {
     capture: true,
