@@ -6,10 +6,10 @@ const wide = { left: 12, top: 12, width: 1256, height: 776 };
 const phone = { left: 8, top: 55, width: 374, height: 717 };
 
 test.each([
-  ['a wide window', desktop, wide, 'width 320, largest 960, at 948,530'],
-  ['a low one', desktop, { ...wide, width: 576, height: 476 }, 'width 320, largest 576, at 268,230'],
-  ['one too narrow for it', desktop, { ...wide, width: 226 }, 'width 280, largest 280, at 12,552.5'],
-  ['a phone', mobile, phone, 'width 260, largest 374, at 122,593.75'],
+  ['a wide window', desktop, wide, 'width 320, largest 960, at 948,458'],
+  ['a low one', desktop, { ...wide, width: 576, height: 476 }, 'width 320, largest 576, at 268,158'],
+  ['one too narrow for it', desktop, { ...wide, width: 226 }, 'width 280, largest 280, at 12,480.5'],
+  ['a phone', mobile, phone, 'width 260, largest 374, at 122,521.75'],
 ])('the call’s window in %s', (_, shape, area, expected) => {
   const width = clampWindowWidth(shape, area, shape.defaultWidth);
   const { x, y } = clampWindowPosition(area, width, windowHeight(width, shape.barsHeight));

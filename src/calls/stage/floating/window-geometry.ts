@@ -34,12 +34,15 @@ export function clampWindowWidth({ minWidth, maxWidth, barsHeight }: WindowShape
   return Math.max(minWidth, Math.min(width, largest));
 }
 
-/** Without a wish: the lower right corner. */
+/** The height of a text box of one line, which a new window leaves free. */
+const TEXT_BOX_HEIGHT = 72;
+
+/** By default the lower right corner, above the text box. */
 export function clampWindowPosition(
   area: Area,
   width: number,
   height: number,
-  { x, y }: Position = { x: Infinity, y: area.top + area.height - height - 72 },
+  { x, y }: Position = { x: Infinity, y: area.top + area.height - height - TEXT_BOX_HEIGHT },
 ): Position {
   return {
     x: Math.max(area.left, Math.min(x, area.left + area.width - width)),

@@ -41,6 +41,7 @@ export function PostMessage(props: ChatMessageProps) {
   };
   return (
     <ChatImageMenuContext value={{ isTouch, openSheet, stage }}>
+      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the arrow keys lead from post to post */}
       <article
         {...{ [EVENT_ID]: id }}
         {...(!isTouch && mouseHandlers)}
