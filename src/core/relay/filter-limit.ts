@@ -8,3 +8,7 @@ export const totalLimit = (filters: readonly NostrFilter[]): number =>
 /** Whether a relay was asked for this event at all. */
 export const wasAskedFor = (event: NostrEvent, filters: readonly NostrFilter[]): boolean =>
   matchFilters(filters as unknown as Filter[], event);
+
+/** What a filter asks for, however much and from whatever time. */
+export const withoutBounds = ({ limit: _limit, since: _since, until: _until, ...wanted }: NostrFilter): NostrFilter =>
+  wanted;

@@ -1,23 +1,25 @@
+import { chunksOf } from '../chunks-of.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RelayClient } from '../contracts/relay.ts';
 import { collectUntilEose } from './relay-set-query.ts';
 
 /** Whoever made up events without end would keep us for ever. */
-const MAX_PAGES = 200;
+export const MAX_PAGES = 200;
 const PAGE_TIMEOUT_MS = 8_000;
 /** No relay stops after fewer. */
-const LEAST_PAGE = 10;
+export const LEAST_PAGE = 10;
 /** More than relays send; each stops at its own limit. */
 const SECOND_EVENTS = 10_000;
 
 /** Sends one request. Fails when the relay doesn't answer it to the end. */
 type AskRelay = (filter: NostrFilter) => Promise<readonly NostrEvent[]>;
+/** Hears of each event once. What it keeps in a page is there when the next one is asked for. */
+type TakePage = (events: readonly NostrEvent[]) => unknown;
 
 export interface PagedReading {
   readonly filter: NostrFilter;
   readonly maxPages?: number;
-  /** Hears of each event once. What it keeps in a page is there when the next one is asked for. */
-  readonly onPage: (events: readonly NostrEvent[]) => unknown;
+  readonly onPage: TakePage;
 }
 
 /** Waits some seconds for each answer. */
@@ -36,30 +38,76 @@ export async function readInPages(
   ask: AskRelay,
   { filter, maxPages = MAX_PAGES, onPage }: PagedReading,
 ): Promise<void> {
-  let until = filter.until ?? Infinity;
-  let fullest = LEAST_PAGE;
+  const reader = new PageReader(filter);
+  for (let page = 0; page < maxPages; page++) if (!(await reader.readPage(ask, onPage))) return;
+}
+
+/** The same page by page: one that fails can be asked for again. */
+export class PageReader {
+  readonly filter: NostrFilter;
+  #untilSecs: number;
+  #fullest = LEAST_PAGE;
   /** Those of the second at which the next page begins. */
-  let known = new Set<string>();
-  for (let page = 0; page < maxPages; page++) {
-    const sent = await ask(until === Infinity ? filter : { ...filter, until });
+  #known = new Set<string>();
+
+  constructor(filter: NostrFilter) {
+    this.filter = filter;
+    this.#untilSecs = filter.until ?? Infinity;
+  }
+
+  /** What is younger has been read. */
+  get untilSecs(): number {
+    return this.#untilSecs;
+  }
+
+  /** Resolves to whether there may be more. */
+  async readPage(ask: AskRelay, onPage: TakePage): Promise<boolean> {
+    const until = this.#untilSecs;
+    const sent = await ask(until === Infinity ? this.filter : { ...this.filter, until });
     const events = sent.filter(({ created_at }) => created_at <= until);
-    const fresh = events.filter(({ id }) => !known.has(id));
-    if (fresh.length > 0) await onPage(fresh);
-    // With room for more it would have sent more.
-    if (events.length === 0 || (fresh.length === 0 && events.length < fullest)) return;
-    fullest = Math.max(fullest, events.length);
-    const oldest = events.reduce((secs, { created_at }) => Math.min(secs, created_at), Infinity);
-    if (fresh.length > 0) {
-      // More may stand in the oldest second.
-      if (oldest < until) known = new Set();
-      for (const { created_at, id } of events) if (created_at === oldest) known.add(id);
-      until = oldest;
-      continue;
+    if (await this.#take(events, onPage)) {
+      this.#fullest = Math.max(this.#fullest, events.length);
+      return true;
     }
+    // With room for more it would have sent more.
+    if (events.length < this.#fullest) return false;
     // One second fills whole pages, and the rest of it comes only to whoever asks for more at once.
-    const second = await ask({ ...filter, since: oldest, until: oldest, limit: SECOND_EVENTS });
-    const rest = second.filter(({ created_at, id }) => created_at === oldest && !known.has(id));
+    const second = await this.#readSecond(ask, { ...this.filter, since: until, until, limit: SECOND_EVENTS });
+    const rest = second.filter(({ created_at, id }) => created_at === until && !this.#known.has(id));
     if (rest.length > 0) await onPage(rest);
-    until = oldest - 1;
+    this.#untilSecs = until - 1;
+    return true;
+  }
+
+  /** Takes what had come of an answer before it was cut off. Relays send the newest first, so the next page begins there. */
+  async takePart(events: readonly NostrEvent[], onPage: TakePage): Promise<void> {
+    const isInOrder = events.every(
+      ({ created_at }, at) => created_at <= (events[at - 1]?.created_at ?? this.#untilSecs),
+    );
+    if (isInOrder) await this.#take(events, onPage);
+  }
+
+  /** Resolves to whether there was anything new. */
+  async #take(events: readonly NostrEvent[], onPage: TakePage): Promise<boolean> {
+    const fresh = events.filter(({ id }) => !this.#known.has(id));
+    if (fresh.length === 0) return false;
+    await onPage(fresh);
+    const oldest = events.reduce((secs, { created_at }) => Math.min(secs, created_at), Infinity);
+    // More may stand in the oldest second.
+    if (oldest < this.#untilSecs) this.#known = new Set();
+    for (const { created_at, id } of events) if (created_at === oldest) this.#known.add(id);
+    this.#untilSecs = oldest;
+    return true;
+  }
+
+  /** Where even that fills an answer, fewer authors at a time leave more room for each. */
+  async #readSecond(ask: AskRelay, filter: NostrFilter): Promise<readonly NostrEvent[]> {
+    const events = await ask(filter);
+    const { authors = [] } = filter;
+    if (events.length < this.#fullest || authors.length < 2) return events;
+    const halves = chunksOf(authors, Math.ceil(authors.length / 2));
+    const answers: NostrEvent[] = [];
+    for (const half of halves) answers.push(...(await this.#readSecond(ask, { ...filter, authors: half })));
+    return answers;
   }
 }
