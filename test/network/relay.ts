@@ -50,6 +50,8 @@ export interface RelayScript {
   readonly clockAheadMs?: number;
   /** The most events for one filter, whatever it asks for. */
   readonly maxEvents?: number;
+  /** The filters of a request have these events together. */
+  readonly sharesLimit?: boolean;
 }
 
 export interface TestRelay {
@@ -339,7 +341,8 @@ export class MemoryRelay implements TestRelay, EventShelf {
       return;
     }
     for (const text of this.#script.junk ?? []) this.#sendText(client, text.replaceAll('$ID', id));
-    const found = this.#store.query(filters, this.#maxEvents, nowSecs(), (event) => this.#mayRead(client, event));
+    const all = this.#store.query(filters, this.#maxEvents, nowSecs(), (event) => this.#mayRead(client, event));
+    const found = this.#script.sharesLimit ? all.slice(0, this.#maxEvents) : all;
     const passing = this.rules?.passingEvents?.(filters, client.logins) ?? [];
     for (const event of [...found, ...passing]) this.#send(client, ['EVENT', id, event]);
     this.#send(client, ['EOSE', id]);

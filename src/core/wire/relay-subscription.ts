@@ -5,12 +5,16 @@ import type { RelayPool } from '../contracts/relay.ts';
 import { perfMark } from '../debug/performance-timeline.ts';
 import { syncLog } from '../debug/sync-log.ts';
 import { relayTimeSettled } from '../relay/relay-clock.ts';
+import { wasAskedFor, withoutBounds } from '../relay/filter-limit.ts';
+import { LEAST_PAGE } from '../relay/read-in-pages.ts';
 import { collectUntilEose } from '../relay/relay-set-query.ts';
+import { Backlog } from './backlog.ts';
 import { bootRecordAfterRound, isBootFilter, splitBootFilters, withoutAhead } from './boot-record.ts';
-import { CatchUp } from './catch-up.ts';
-import { roundSince, shapeRoundFilters } from './round-filters.ts';
+import { Latecomers } from './latecomers.ts';
+import { isGiftWrapFilter, roundSince, shapeRoundFilters } from './round-filters.ts';
 import { wireLivenessVerdict } from './round-liveness.ts';
 import type { BootRecord, WireSource } from './types.ts';
+import { reportWireHole } from './wire-holes.ts';
 import { advanceWireCursor, readWireCursor, wireBootRecords, wireCursorsReady } from './wire-cursors.ts';
 
 const BATCH_EVENTS = 200;
@@ -23,6 +27,8 @@ const QUICK_PROBE_MS = 8_000;
 /** Matches nothing, so any answer only says that the relay is there. */
 const PROBE_FILTERS: readonly NostrFilter[] = [{ ids: ['0'.repeat(64)], limit: 1 }];
 const BOOT_OVERLAP_SECS = 60;
+/** Events may reach a relay a moment after they were dated. */
+const BACKLOG_OVERLAP_SECS = 10;
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 60_000;
 const JITTER_MS = 250;
@@ -38,6 +44,9 @@ export class WireMemory {
    * counts as read, until a new round has begun.
    */
   losses = 0;
+  /** What relays have left out of their answers and still have to send. */
+  readonly backlogs = new Map<RelayUrl, Backlog>();
+  readonly latecomers = new Latecomers();
   /** As the stored ones, and more exact. */
   readonly bootRecords = new Map<RelayUrl, BootRecord>();
 }
@@ -56,7 +65,6 @@ export class RelaySubscription {
   readonly sig: string;
   readonly filters: readonly NostrFilter[];
   readonly #setup: SubscriptionSetup;
-  readonly #catchUp = new CatchUp();
   #isStopped = false;
   /** Ends the running round, or the pause after it. */
   #wake = new AbortController();
@@ -101,7 +109,7 @@ export class RelaySubscription {
       if (this.#isStopped) return;
       const startMs = steadyMs();
       this.#wake = new AbortController();
-      this.#round = new Round(this.#setup, this.#catchUp, this.#wake.signal);
+      this.#round = new Round(this.#setup, this.#wake.signal);
       await this.#round.run(isFirst);
       const { routedCount, endedOnPurpose } = this.#round;
       this.#round = undefined;
@@ -119,6 +127,15 @@ export class RelaySubscription {
   }
 }
 
+interface RoundPlan {
+  readonly request: readonly NostrFilter[];
+  readonly giftWraps: readonly NostrFilter[];
+  /** All others, each with the beginning of what the relay still has to send. */
+  readonly stored: readonly NostrFilter[];
+  readonly onceFilters: readonly NostrFilter[];
+  readonly bootFilters: readonly NostrFilter[];
+}
+
 /** One request, from its beginning to whatever ends it. */
 class Round {
   isAnswered = false;
@@ -126,90 +143,126 @@ class Round {
   /** Nothing was wrong with the relay, or the log has said it. */
   endedOnPurpose = false;
   readonly #setup: SubscriptionSetup;
-  readonly #catchUp: CatchUp;
   readonly #signal: AbortSignal;
   readonly #end = new AbortController();
   readonly #startMs = steadyMs();
   readonly #startSecs = nowSeconds();
+  readonly #backlog: Backlog;
+  /** An earlier answer is still being read in pages, so this one begins where that one did. */
+  readonly #isResuming: boolean;
   #heardMs = this.#startMs;
   #isProbing = false;
   #isLive = false;
+  /** Nothing stored is missing any more, and the relay's cursor moves with each new event. */
+  #hasCaughtUp = false;
+  #catchingUp: Promise<void> | undefined;
+  #newestSecs = 0;
+  #storedCount = 0;
+  #giftWrapCount = 0;
   /** Stored events that have not been routed yet. */
   #batch: NostrEvent[] = [];
   #batchTimer: ReturnType<typeof setTimeout> | undefined;
   #routing: Promise<void> = Promise.resolve();
-  readonly #lossesBefore: number;
 
-  constructor(setup: SubscriptionSetup, catchUp: CatchUp, signal: AbortSignal) {
+  constructor(setup: SubscriptionSetup, signal: AbortSignal) {
+    const { memory, relay } = setup;
     this.#setup = setup;
-    this.#catchUp = catchUp;
-    this.#lossesBefore = setup.memory.losses;
     this.#signal = AbortSignal.any([signal, this.#end.signal]);
+    const begun = memory.backlogs.get(relay);
+    this.#backlog = begun?.lossesBefore === memory.losses ? begun : new Backlog(memory.losses);
+    this.#isResuming = !this.#backlog.isEmpty;
+    memory.backlogs.set(relay, this.#backlog);
   }
 
   /** What the device could not keep has to come again, so the relay's cursor stays before it. */
   get #isComplete(): boolean {
-    return this.#setup.memory.losses === this.#lossesBefore;
+    return this.#setup.memory.losses === this.#backlog.lossesBefore;
   }
 
   /** Never fails: a relay that refuses has ended the round like any other. */
   async run(isFirst: boolean): Promise<void> {
-    const { relay, nostr } = this.#setup;
-    const { filters, onceFilters, bootFilters } = this.#planRequest(isFirst);
+    const { relay, nostr, memory } = this.#setup;
+    const plan = this.#planRequest(isFirst);
     const stopChecking = every(TICK_MS, () => this.#check());
     try {
       const options = { signal: this.#signal, turn: 'first', cache: false } as const;
-      for await (const message of nostr.relay(relay).req(filters, options)) {
+      for await (const message of nostr.relay(relay).req(plan.request, options)) {
         this.#heardMs = steadyMs();
         this.isAnswered = true;
-        if (message[0] === 'EVENT') await this.#take(message[2]);
-        else if (message[0] === 'EOSE') await this.#finishCatchUp(onceFilters, bootFilters);
+        if (message[0] === 'EVENT') await this.#take(message[2], plan);
+        else if (message[0] === 'EOSE') {
+          await this.#flush();
+          this.#isLive = true;
+          memory.warm.add(relay);
+          this.#catchingUp ??= this.#catchUp(plan);
+        }
       }
     } catch {
       // Not reached, or cut off: the next round tries again.
     } finally {
       stopChecking();
+      this.#end.abort();
     }
-    await this.#flush();
-    if (!this.#isComplete) this.#catchUp.reset();
-    else if (!this.#isLive) this.#catchUp.cutOff();
+    await Promise.all([this.#flush(), this.#catchingUp]);
+    if (!this.#isLive && this.#storedCount > 0) this.#backlog.want(plan.stored, this.#startSecs);
   }
 
-  #planRequest(isFirst: boolean) {
+  #planRequest(isFirst: boolean): RoundPlan {
     const { relay, filters, memory } = this.#setup;
-    const cursor = readWireCursor(relay);
-    const warm = memory.warm.has(relay) || cursor !== undefined;
-    const sinceSecs = roundSince(cursor, this.#startSecs);
+    const cursorOf = (filter: NostrFilter) => readWireCursor(relay, filter);
+    const warm = memory.warm.has(relay) || filters.some((filter) => cursorOf(filter) !== undefined);
     const bootFilters = filters.filter(isBootFilter);
     const onceFilters = filters.filter(
       (filter) =>
         filter.since !== undefined && !isBootFilter(filter) && !memory.completed.has(completedKey(relay, filter)),
     );
     const plain = filters.filter((filter) => !bootFilters.includes(filter) && !onceFilters.includes(filter));
+    const sinceOf = (filter: NostrFilter) => roundSince(cursorOf(filter), this.#startSecs);
     const shape = (asked: readonly NostrFilter[], keepOwnSince: boolean) =>
-      shapeRoundFilters(asked, sinceSecs, this.#startSecs, keepOwnSince, warm);
+      asked.flatMap((filter) => shapeRoundFilters([filter], sinceOf(filter), this.#startSecs, keepOwnSince, warm));
     const record = withoutAhead(memory.bootRecords.get(relay) ?? wireBootRecords.get(relay), this.#startSecs);
-    const request = [
-      ...this.#catchUp.ask(plain, shape(plain, false), this.#startSecs),
+    const shaped = shape(plain, false);
+    const giftWraps = shaped.filter(isGiftWrapFilter);
+    const stored = [
+      ...memory.latecomers.split(
+        relay,
+        shaped.filter((filter) => !isGiftWrapFilter(filter)),
+        this.#startSecs,
+      ),
       ...shape([...splitBootFilters(bootFilters, record, BOOT_OVERLAP_SECS), ...onceFilters], true),
+    ];
+    const resumeSecs = this.#isResuming ? this.#backlog.startSecs - BACKLOG_OVERLAP_SECS : 0;
+    const request = [
+      ...stored.map((filter) => ({ ...filter, since: Math.max(filter.since ?? 0, resumeSecs) })),
+      ...giftWraps,
     ];
     if (isFirst) {
       perfMark('wire.round open', `${relay} ${request.length} filter(s)`);
-      syncLog('wire', `${relay}: round open (since=${sinceSecs}, ${request.length} filter(s))`);
+      syncLog('wire', `${relay}: round open (since=${sinceOf(filters[0]!)}, ${request.length} filter(s))`);
     }
-    return { filters: request, onceFilters, bootFilters };
+    return { request, giftWraps, stored, onceFilters, bootFilters };
   }
 
-  async #take(event: NostrEvent): Promise<void> {
+  async #take(event: NostrEvent, { giftWraps }: RoundPlan): Promise<void> {
     if (this.#isLive) {
+      const { filters, relay } = this.#setup;
       await this.#route([event]);
-      if (this.#isComplete) advanceWireCursor(this.#setup.relay, event.created_at);
+      this.#noteDate(event);
+      if (this.#hasCaughtUp && this.#isComplete) advanceWireCursor(relay, filters, this.#newestSecs);
       return;
     }
-    this.#catchUp.note(event);
+    this.#noteDate(event);
+    // Of gift wraps the request itself wants only a few.
+    const isOneOfFew = wasAskedFor(event, giftWraps) && this.#giftWrapCount++ < LEAST_PAGE;
+    if (!isOneOfFew) this.#storedCount++;
     this.#batch.push(event);
     if (this.#batch.length >= BATCH_EVENTS) await this.#flush();
     else this.#batchTimer ??= setTimeout(() => void this.#flush(), BATCH_WAIT_MS);
+  }
+
+  /** Events can be dated ahead, and what comes after them would be taken for read. */
+  #noteDate({ created_at }: NostrEvent): void {
+    this.#newestSecs = Math.max(this.#newestSecs, Math.min(created_at, nowSeconds()));
   }
 
   #flush(): Promise<void> {
@@ -222,41 +275,87 @@ class Round {
 
   /** One batch after the other, in the order in which they came. */
   #route(events: readonly NostrEvent[]): Promise<void> {
-    const { memory, relay, route } = this.#setup;
     const live = this.#isLive;
+    this.#routing = this.#routing.then(() => this.#keep(events, live));
+    return this.#routing;
+  }
+
+  async #keep(events: readonly NostrEvent[], live: boolean): Promise<void> {
+    const { memory, relay, route } = this.#setup;
     this.routedCount += events.length;
     const onLost = () => {
       memory.losses++;
     };
-    this.#routing = this.#routing.then(async () => {
-      if (!(await route(events, { live, relay, onLost }))) onLost();
-    });
-    return this.#routing;
+    if (!(await route(events, { live, relay, onLost }))) onLost();
   }
 
   /**
-   * Relays send the newest event first. So only now, when all have come, may the next round begin at the newest; a
-   * catch-up that breaks is done again.
+   * The next round may begin at the newest event only when all stored ones have come. Relays stop at limits of their own
+   * and don't say so: after a long answer the same is read in pages, while new events go on coming.
    */
-  async #finishCatchUp(onceFilters: readonly NostrFilter[], bootFilters: readonly NostrFilter[]): Promise<void> {
-    const { relay, memory } = this.#setup;
-    await this.#flush();
-    this.#isLive = true;
-    memory.warm.add(relay);
-    if (!this.#isComplete) return;
+  async #catchUp(plan: RoundPlan): Promise<void> {
+    const { memory, relay, nostr } = this.#setup;
+    const isLong = this.#storedCount >= LEAST_PAGE;
+    if (isLong || this.#isResuming) this.#backlog.want(plan.stored, this.#startSecs);
+    await this.#backlog.read({
+      relay: nostr.relay(relay),
+      signal: this.#signal,
+      keep: (events) => this.#keep(events, false),
+      leaveOut: (filter, untilSecs) => this.#leaveOut(filter, filter.since ?? 0, untilSecs),
+    });
+    if (!this.#backlog.isEmpty || !this.#isComplete) return;
+    try {
+      await this.#leaveOutOldest();
+    } catch {
+      memory.losses++;
+      return;
+    }
+    memory.backlogs.delete(relay);
+    const newestSecs = Math.max(this.#newestSecs, this.#backlog.newestSecs);
+    if (isLong && this.#isResuming) {
+      // What came between the two answers may be missing from the second.
+      this.#noteRead(plan, this.#backlog.startSecs, Math.min(this.#backlog.startSecs, newestSecs));
+      this.endedOnPurpose = true;
+      this.#end.abort();
+      return;
+    }
+    this.#noteRead(plan, this.#startSecs, newestSecs);
+    this.#hasCaughtUp = true;
+  }
+
+  #noteRead({ bootFilters, onceFilters, stored }: RoundPlan, readSecs: number, newestSecs: number): void {
+    const { filters, memory, relay } = this.#setup;
+    memory.latecomers.noteRead(relay, stored);
     for (const filter of onceFilters) memory.completed.add(completedKey(relay, filter));
     // A relay that had nothing has been read too, or the next visit would only look a few minutes back.
-    const isNew = readWireCursor(relay) === undefined;
-    advanceWireCursor(relay, this.#catchUp.newestSecs || (isNew ? this.#startSecs : 0));
-    this.#catchUp.reset();
+    const isNew = (filter: NostrFilter) => readWireCursor(relay, filter) === undefined;
+    if (newestSecs > 0) advanceWireCursor(relay, filters, newestSecs);
+    else advanceWireCursor(relay, filters.filter(isNew), readSecs);
 
-    const stored = withoutAhead(wireBootRecords.get(relay), nowSeconds());
+    const known = withoutAhead(wireBootRecords.get(relay), nowSeconds());
     const recordAfter = (record: BootRecord | undefined, threshold?: number) =>
-      bootRecordAfterRound(record, bootFilters, this.#startSecs, nowSeconds(), threshold);
-    const exact = recordAfter(withoutAhead(memory.bootRecords.get(relay), nowSeconds()) ?? stored, 0);
+      bootRecordAfterRound(record, bootFilters, readSecs, nowSeconds(), threshold);
+    const exact = recordAfter(withoutAhead(memory.bootRecords.get(relay), nowSeconds()) ?? known, 0);
     if (exact) memory.bootRecords.set(relay, exact);
-    const coarse = recordAfter(stored);
+    const coarse = recordAfter(known);
     if (coarse) wireBootRecords.set(relay, coarse);
+  }
+
+  /** After a long absence a round begins later than the last one ended. */
+  async #leaveOutOldest(): Promise<void> {
+    const { filters, relay } = this.#setup;
+    for (const filter of filters) {
+      if (filter.since !== undefined || isGiftWrapFilter(filter)) continue;
+      const cursorSecs = readWireCursor(relay, filter);
+      const sinceSecs = roundSince(cursorSecs, this.#startSecs);
+      if (cursorSecs !== undefined && cursorSecs < sinceSecs) await this.#leaveOut(filter, cursorSecs, sinceSecs);
+    }
+  }
+
+  #leaveOut(filter: NostrFilter, sinceSecs: number, untilSecs: number): Promise<void> {
+    const { relay } = this.#setup;
+    syncLog('wire', `${relay}: left out what lies between ${sinceSecs} and ${untilSecs}`);
+    return reportWireHole({ relay, filter: withoutBounds(filter), sinceSecs, untilSecs });
   }
 
   #check(): void {

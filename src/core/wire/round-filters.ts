@@ -36,7 +36,8 @@ export function shapeRoundFilters(
   });
 }
 
-const isGiftWrapFilter = ({ authors, kinds, '#p': recipients }: NostrFilter): boolean =>
+/** They find who they are for by name, and have a scan of their own. */
+export const isGiftWrapFilter = ({ authors, kinds, '#p': recipients }: NostrFilter): boolean =>
   !authors && kinds?.length === 1 && kinds[0] === GIFT_WRAP_KIND && !!recipients?.length;
 
 /** Comments or states of tickets. */

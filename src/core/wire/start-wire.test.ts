@@ -51,7 +51,8 @@ function start(): void {
   }));
   stop = startWire({ nostr: pool, eventStore });
 }
-const subscribe = (filter = { kinds: [1], authors }) =>
+const NOTES = { kinds: [1], authors };
+const subscribe = (filter = NOTES) =>
   setWireInputs(
     'test',
     relays.map(({ url }) => ({ relay: url, filters: [filter] })),
@@ -67,7 +68,7 @@ beforeEach(async () => {
   refusedCount = 0;
   await wireCursorsReady();
   // This device was away for an hour.
-  for (const { url } of relays) advanceWireCursor(url, LAST_VISIT);
+  for (const { url } of relays) advanceWireCursor(url, [NOTES], LAST_VISIT);
   subscribe();
 });
 afterEach(async () => {
@@ -110,7 +111,7 @@ describe('a bad relay harms only itself', () => {
 
 test('a visit while the clock ran ahead hides nothing that came since', async () => {
   setClockOffset(3_600_000);
-  for (const { url } of relays) advanceWireCursor(url, NOW + 3_600);
+  for (const { url } of relays) advanceWireCursor(url, [NOTES], NOW + 3_600);
   resetClockOffset();
   const events = [sign({ created_at: NOW - 1_200 }), sign({ created_at: NOW - 10 })];
   relays[0].add(...events);
@@ -126,7 +127,7 @@ describe('as time goes by', () => {
   const catchUpTo = async (events: readonly NostrEvent[]) => {
     const cursorLater = async () => {
       await vi.advanceTimersByTimeAsync(200);
-      return readWireCursor(relays[0].url);
+      return readWireCursor(relays[0].url, NOTES);
     };
     await expect.poll(cursorLater).toBe(events[0]!.created_at);
   };
@@ -138,7 +139,7 @@ describe('as time goes by', () => {
     start();
     await expect.poll(() => arrived.length).toBe(200);
     stop();
-    expect(readWireCursor(relays[0].url)).toBe(LAST_VISIT);
+    expect(readWireCursor(relays[0].url, NOTES)).toBe(LAST_VISIT);
 
     relays[0].script();
     start();

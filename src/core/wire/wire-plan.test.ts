@@ -8,7 +8,6 @@ import {
   splitBootFilters,
   updateBootRecord,
 } from './boot-record.ts';
-import { CatchUp } from './catch-up.ts';
 import { filtersWiden } from './plan-change.ts';
 import { dmWireInputs, groupWireInputs } from './room-inputs.ts';
 import { roundSince, shapeRoundFilters } from './round-filters.ts';
@@ -103,72 +102,6 @@ describe('threads are read from their beginning once', () => {
       later: ['c:y'],
     };
     expect(updateBootRecord(before, ['c:x'], roundSecs, Math.max(NOW, roundSecs), threshold)).toEqual(expected);
-  });
-});
-
-describe('after an answer that was cut off', () => {
-  const filters = [
-    { kinds: [1], authors: ['a'] },
-    { kinds: [1], authors: ['b'] },
-  ];
-  const shaped = filters.map((filter) => ({ ...filter, since: 100 }));
-  const event = (pubkey: string, created_at: number) => ({
-    id: '',
-    sig: '',
-    kind: 1,
-    tags: [],
-    content: '',
-    pubkey,
-    created_at,
-  });
-
-  test.each<[string, [author: string, secs: number][], since: number[], until: number[]]>([
-    [
-      'what had come is not asked for again',
-      [
-        ['a', 900],
-        ['a', 800],
-      ],
-      [990, 100],
-      [800],
-    ],
-    [
-      'what came while the relay answered tells nothing',
-      [
-        ['a', 900],
-        ['a', 1000],
-      ],
-      [990, 100],
-      [900],
-    ],
-    [
-      'a relay that sends in another order begins anew',
-      [
-        ['a', 800],
-        ['a', 900],
-      ],
-      [100, 100],
-      [],
-    ],
-  ])('%s', (_, events, since, until) => {
-    const catchUp = new CatchUp();
-    catchUp.ask(filters, shaped, 1000);
-    for (const [author, secs] of events) catchUp.note(event(author, secs));
-    catchUp.cutOff();
-    const next = catchUp.ask(filters, shaped, 1005);
-    expect(next.slice(0, 2).map((filter) => filter.since)).toEqual(since);
-    expect(next.slice(2)).toEqual(until.map((secs) => ({ ...shaped[0], until: secs })));
-  });
-
-  test('a second cut that brings only new events leaves the old gap as it was', () => {
-    const catchUp = new CatchUp();
-    catchUp.ask(filters, shaped, 1000);
-    catchUp.note(event('a', 500));
-    catchUp.cutOff();
-    const second = catchUp.ask(filters, shaped, 1005);
-    catchUp.note(event('a', 1001));
-    catchUp.cutOff();
-    expect(catchUp.ask(filters, shaped, 1010)).toEqual(second);
   });
 });
 

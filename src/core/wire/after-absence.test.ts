@@ -1,0 +1,241 @@
+import 'fake-indexeddb/auto';
+import { finalizeEvent, generateSecretKey, getEventHash } from 'nostr-tools/pure';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
+import type { RelayMessage } from '../contracts/relay.ts';
+import type { Release } from '../contracts/release.ts';
+import { runExitResets } from '../exit-resets.ts';
+import { CachingQueryLayer } from '../relay/caching-query-layer.ts';
+import type { OpenSocket } from '../relay/relay-link.ts';
+import { RoutedRelayPool } from '../relay/relay-pool.ts';
+import { getEventStore } from '../store/event-store.ts';
+import { startTestRelay, type RelayScript, type TestRelay } from '../../../test/network/relay.ts';
+import { Backlog } from './backlog.ts';
+import { registerWireHandler } from './router.ts';
+import { startWire } from './start-wire.ts';
+import { advanceWireCursor, readWireCursor, wireCursorsReady } from './wire-cursors.ts';
+import { onWireHole, type WireHole } from './wire-holes.ts';
+import { setWireInputs } from './wire-inputs.ts';
+
+const NOW = Math.floor(Date.now() / 1000);
+const LAST_VISIT = NOW - 7_200;
+const CHANNELS = Array.from({ length: 20 }, (_, index) => index.toString(16).padStart(64, 'c'));
+const GUESTBOOK = 'd'.repeat(64);
+const CHANNEL_FILTER = { kinds: [1059], authors: CHANNELS };
+const GUESTBOOK_FILTER = { kinds: [1059], authors: [GUESTBOOK] };
+const GROUP_FILTER = { kinds: [1059], '#h': ['group'] };
+
+const wrap = (pubkey: string, created_at: number, tags: string[][] = []): NostrEvent => {
+  const event = { kind: 1059, pubkey, created_at, tags, content: `${wrapCount++}` };
+  // Nobody checks the signatures of wraps before they are opened.
+  return { ...event, id: getEventHash(event), sig: '0'.repeat(128) };
+};
+let wrapCount = 0;
+/** In all channels by turns, the newest first. */
+const messages = (count: number, secsOf = (index: number) => NOW - 20 - index) =>
+  Array.from({ length: count }, (_, index) => wrap(CHANNELS[index % CHANNELS.length]!, secsOf(index)));
+
+let relay: TestRelay;
+let pool: CachingQueryLayer;
+let arrived: Set<string>;
+let stop: Release = () => {};
+
+const follow = (...filters: NostrFilter[]) => setWireInputs('test', [{ relay: relay.url, filters }]);
+const start = () => {
+  stop = startWire({ nostr: pool, eventStore: getEventStore() });
+};
+const cursor = (filter: NostrFilter = CHANNEL_FILTER) => readWireCursor(relay.url, filter);
+const requests = () => relay.received.filter(([type]) => type === 'REQ');
+
+beforeEach(async () => {
+  relay = await startTestRelay();
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  pool = new CachingQueryLayer(new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket));
+  arrived = new Set();
+  const accepts = () => true;
+  const take = async (events: readonly NostrEvent[]) => {
+    for (const { id } of events) arrived.add(id);
+    return {};
+  };
+  onTestFinished(registerWireHandler('streams', { accepts, take }));
+  await wireCursorsReady();
+  advanceWireCursor(relay.url, [CHANNEL_FILTER, GROUP_FILTER], LAST_VISIT);
+  follow(CHANNEL_FILTER, GUESTBOOK_FILTER, GROUP_FILTER);
+});
+afterEach(async () => {
+  stop();
+  setWireInputs('test', []);
+  await runExitResets();
+  vi.useRealTimers();
+  await pool.close();
+  await relay.close();
+});
+
+const inGroup = (count: number) =>
+  Array.from({ length: count }, (_, index) => wrap('e'.repeat(64), NOW - 3_000 - index, [['h', 'group']]));
+
+describe('everything arrives that came meanwhile', () => {
+  test.each<[string, RelayScript, () => NostrEvent[]]>([
+    ['a relay without a limit', {}, () => messages(900)],
+    ['a limit of 500', { maxEvents: 500 }, () => [...messages(1_100), ...inGroup(600)]],
+    ['a limit of 100', { maxEvents: 100 }, () => [...messages(1_100), ...inGroup(150)]],
+    ['a limit that all filters share', { maxEvents: 100, sharesLimit: true }, () => [...messages(250), ...inGroup(9)]],
+    [
+      'more wraps dated ahead than an answer holds',
+      { maxEvents: 100 },
+      () => [...messages(150, (index) => NOW + 3_600 + index), ...messages(150)],
+    ],
+    ['hundreds of one second', { maxEvents: 100 }, () => [...messages(600, () => NOW - 500), ...messages(150)]],
+  ])('%s', { timeout: 20_000 }, async (_, script, write) => {
+    const events = write();
+    relay.script(script);
+    relay.add(...events);
+    start();
+    await expect.poll(() => arrived.size, { timeout: 15_000 }).toBe(events.length);
+    await expect.poll(cursor).toBeGreaterThanOrEqual(Math.min(NOW, ...events.map(({ created_at }) => created_at)));
+  });
+});
+
+/** Until the release, the relay with a limit of 100 answers no such request. */
+function holdPages(isHeld: (filter: NostrFilter) => boolean): Release {
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  relay.script({ maxEvents: 100, holdRequests: ([filter]) => (filter && isHeld(filter) ? released : undefined) });
+  return release;
+}
+
+test('new messages come at once, and the cursor waits for the older ones', async () => {
+  const sendPages = holdPages(({ limit }) => limit !== undefined);
+  relay.add(...messages(300));
+  start();
+  await expect.poll(() => arrived.size).toBe(100);
+  const late = wrap(CHANNELS[0]!, NOW);
+  relay.add(late);
+  await expect.poll(() => arrived.has(late.id)).toBe(true);
+  expect(cursor()).toBe(LAST_VISIT);
+  sendPages();
+  await expect.poll(cursor).toBe(NOW);
+  expect(arrived.size).toBe(301);
+});
+
+test('what was read before a connection broke, or the plan changed, is not asked for again', async () => {
+  const sendOldPages = holdPages(({ until = Infinity }) => until < NOW - 1_000);
+  const newChannel = 'f'.repeat(64);
+  relay.add(...messages(1_500), ...Array.from({ length: 150 }, (_, index) => wrap(newChannel, NOW - 100 - index)));
+  start();
+  await expect.poll(() => arrived.size, { timeout: 10_000 }).toBeGreaterThan(950);
+  const countBefore = requests().length;
+  relay.cut();
+  await expect.poll(() => requests().length).toBeGreaterThan(countBefore + 1);
+  follow({ ...CHANNEL_FILTER, authors: [...CHANNELS, newChannel] }, GUESTBOOK_FILTER, GROUP_FILTER);
+  await expect.poll(() => JSON.stringify(requests()).includes(newChannel)).toBe(true);
+  expect(cursor()).toBe(LAST_VISIT);
+  sendOldPages();
+  await expect.poll(() => arrived.size, { timeout: 10_000 }).toBe(1_650);
+  await expect.poll(cursor).toBe(NOW - 20);
+  // The rest takes six pages, the new channel three, and some find nothing more.
+  expect(requests().length - countBefore).toBeLessThan(20);
+});
+
+test('comments on a ticket are read to the first, though a relay has limits', async () => {
+  const ticket = 'a'.repeat(64);
+  const comments = Array.from({ length: 60 }, (_, age) =>
+    finalizeEvent(
+      { kind: 1111, content: '', tags: [['E', ticket]], created_at: NOW - 9_000 - age },
+      generateSecretKey(),
+    ),
+  );
+  relay.script({ maxEvents: 25 });
+  relay.add(...comments);
+  follow({ kinds: [1111], '#E': [ticket], since: NOW - 10_000, limit: 4_000 });
+  start();
+  await expect.poll(() => arrived.size).toBe(60);
+});
+
+test('a relay that allows ten requests a minute gives all in some minutes', { timeout: 60_000 }, async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance', 'setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
+  const startMs = Date.now();
+  const taken: number[] = [];
+  const closeRequests = () => {
+    const isTooMuch = taken.filter((ms) => ms > Date.now() - 60_000).length >= 10;
+    if (!isTooMuch) taken.push(Date.now());
+    return isTooMuch ? 'rate-limited: ten requests a minute' : undefined;
+  };
+  relay.script({ maxEvents: 100, closeRequests });
+  relay.add(...messages(3_000));
+  start();
+  const countLater = async () => {
+    await vi.advanceTimersByTimeAsync(1_000);
+    return arrived.size;
+  };
+  await expect.poll(countLater, { timeout: 50_000, interval: 5 }).toBe(3_000);
+  expect(Date.now() - startMs).toBeLessThan(360_000);
+});
+
+test('what one feature has read hides nothing from another that comes later', async () => {
+  follow(GROUP_FILTER);
+  relay.add(...inGroup(1), ...messages(5, () => NOW - 6_000));
+  start();
+  await expect.poll(() => cursor(GROUP_FILTER)).toBe(NOW - 3_000);
+  follow(GROUP_FILTER, CHANNEL_FILTER);
+  await expect.poll(() => arrived.size).toBe(6);
+});
+
+test('a channel that turns up when its relay was read already is read from the last visit on', async () => {
+  const [old, late] = [wrap(CHANNELS[0]!, NOW - 30), wrap('f'.repeat(64), NOW - 6_000)];
+  relay.add(old, late);
+  start();
+  await expect.poll(cursor).toBe(old.created_at);
+  follow({ ...CHANNEL_FILTER, authors: [...CHANNELS, late.pubkey] });
+  await expect.poll(() => arrived.has(late.id)).toBe(true);
+});
+
+describe('what is left out is reported', () => {
+  test('of an absence that was longer than a week, and the cursor waits until that is kept', async () => {
+    const notes = { kinds: [1], authors: CHANNELS };
+    const lastVisit = NOW - 10 * 86_400;
+    advanceWireCursor(relay.url, [notes], lastVisit);
+    follow(notes);
+    const holes: WireHole[] = [];
+    let isFull = true;
+    onTestFinished(
+      onWireHole((hole) => {
+        holes.push(hole);
+        if (isFull) throw new Error('The disk is full');
+      }),
+    );
+    start();
+    await expect.poll(() => holes.length).toBe(1);
+    stop();
+    expect(cursor(notes)).toBe(lastVisit);
+    isFull = false;
+    relay.add({ ...wrap(CHANNELS[0]!, NOW - 5), kind: 1 });
+    start();
+    await expect.poll(() => holes.length).toBe(2);
+    expect(holes[1]).toEqual({
+      relay: relay.url,
+      filter: notes,
+      sinceSecs: lastVisit,
+      untilSecs: expect.closeTo(NOW - 7 * 86_400, -2),
+    });
+  });
+
+  test('of a flood without end', async () => {
+    const relayOfFloods = {
+      async *req([{ until = NOW } = {}]: readonly NostrFilter[]): AsyncGenerator<RelayMessage> {
+        for (const event of messages(50, (index) => until - index)) yield ['EVENT', '', event];
+        yield ['EOSE', ''];
+      },
+    };
+    const backlog = new Backlog(0);
+    backlog.want([CHANNEL_FILTER], NOW);
+    const leftOut: [NostrFilter, number][] = [];
+    const leaveOut = async (...hole: [NostrFilter, number]) => void leftOut.push(hole);
+    const keep = () => Promise.resolve();
+    await backlog.read({ relay: relayOfFloods, signal: new AbortController().signal, keep, leaveOut });
+    expect(leftOut).toEqual([[expect.objectContaining(CHANNEL_FILTER), NOW - 200 * 49]]);
+  });
+});
