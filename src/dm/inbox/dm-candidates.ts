@@ -8,6 +8,7 @@ import {
   notifyBody,
   textBesideFiles,
 } from '#src/core/wire/notify-candidates.ts';
+import { mentionedPubkeys } from '#src/chat/composer/text/model/mentions.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import { changedMessages, editedAtOf } from '../protocol/changed-messages.ts';
@@ -25,15 +26,15 @@ export function dm17NotifyCandidates(rows: readonly Dm17RumorRow[], self: Pubkey
     if (row.author === self) return [];
     if (row.kind === DELETION_KIND) {
       const deletes = row.tags.flatMap(([name, id = '']) => (name === 'e' && !known.has(id) ? [id] : []));
-      return deletes.length > 0 ? [{ ...candidateOf(row), deletes }] : [];
+      return deletes.length > 0 ? [{ ...candidateOf(row, self), deletes }] : [];
     }
     if (!isMessageKind(row.kind)) return [];
     const isEdited = editedAtOf(row) !== undefined && !corrected.has(row);
-    return [{ ...candidateOf(row), ...(isEdited && { edited: true }) }];
+    return [{ ...candidateOf(row, self), ...(isEdited && { edited: true }) }];
   });
 }
 
-function candidateOf(row: Dm17RumorRow): NotifyCandidate {
+function candidateOf(row: Dm17RumorRow, self: Pubkey): NotifyCandidate {
   const { author, content, kind, peers, rumorId, tags, wrapId } = row;
   const peer = joinPeerKey(peers);
   const text = textBesideFiles(content, tags);
@@ -42,7 +43,8 @@ function candidateOf(row: Dm17RumorRow): NotifyCandidate {
     author,
     createdAt: arrivalTimeOf(row),
     datedSecs: row.createdAt,
-    mention: true,
+    // In a group every message names everybody in its tags.
+    mention: peers.length === 1 || mentionedPubkeys(content).includes(self),
     kind,
     eventId: rumorId,
     wrapId,

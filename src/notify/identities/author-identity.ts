@@ -6,7 +6,8 @@ import type { AuthorProfile } from '#src/core/profiles/author-profile.ts';
 import { authorQueryOptions } from '#src/core/profiles/author-query.ts';
 import { seedAuthorProfile } from '#src/core/profiles/profile-sync.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
-import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { joinParticipantNames, namedParticipants } from '#src/dm/participant-names.ts';
+import { profileDisplayName, spokenName } from '#src/shell/ui/people/display-name.ts';
 import { extractNostrMentions } from '../text/notification-text.ts';
 
 const MAX_MENTIONS = 8;
@@ -33,10 +34,23 @@ export async function authorIdentity(
   const { display_name: displayName, name, picture } = metadata ?? {};
   const isPublic = picture?.startsWith('https://') && !imeta?.picture?.encryption;
   return {
-    name: profileDisplayName(metadata, pubkey),
+    name: spokenName(profileDisplayName(metadata, pubkey), pubkey),
     named: Boolean(name || displayName),
     avatar: isPublic ? policyMediaUrl(picture, mediaPolicy) : undefined,
   };
+}
+
+/** What a private conversation with several people is called; nothing for one with a single person. */
+export async function groupConversationName(
+  sources: Omit<PeopleSources, 'nostr'>,
+  peers: readonly string[],
+): Promise<string | undefined> {
+  if (peers.length < 2) return undefined;
+  const people = await Promise.all(namedParticipants(peers).map((peer) => authorIdentity(sources, peer)));
+  return joinParticipantNames(
+    people.map(({ name }) => name),
+    peers.length,
+  );
 }
 
 /** The names of the people whom a text mentions, by public key. Relays are asked once, for all who are not known here. */

@@ -2,9 +2,10 @@ import { expect, test } from 'vitest';
 import { DEFAULT_PUSH_PREFS } from '#src/core/config/app-config.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
-import { judgeCandidate, type RoomPast, type Surroundings, type Verdict } from './judge-candidate.ts';
+import { judgeCandidate, REQUESTS_TAG, type RoomPast, type Surroundings, type Verdict } from './judge-candidate.ts';
 
-const [ME, ANA, COMMUNITY, CHANNEL] = ['1', '2', 'c', 'd'].map((digit) => digit.repeat(64)) as [
+const [ME, ANA, BEN, COMMUNITY, CHANNEL] = ['1', '2', '3', 'c', 'd'].map((digit) => digit.repeat(64)) as [
+  string,
   string,
   string,
   string,
@@ -37,6 +38,7 @@ const inPrivate: NotifyCandidate = {
   path: `/dm/${ANA}`,
   peer: ANA,
 };
+const inCrew: NotifyCandidate = { ...inPrivate, author: BEN, mention: false, peer: `${ANA},${BEN}` };
 const inGroup: NotifyCandidate = { ...inChannel, plane: 'nip29', roomKey: '', readKey: '', path: '', groupId: 'cats' };
 
 const quiet: Surroundings = {
@@ -73,12 +75,7 @@ test.each<Case>([
   ['somebody who is muted', inChannel, { mutedPubkeys: new Set([ANA]) }, SILENT],
   ['a muted word', { ...inChannel, mention: true }, { isMutedText: (text) => text.includes('hello') }, SILENT],
   ['somebody whom the operator has blocked', inChannel, { isBlocked: (pubkey) => pubkey === ANA }, SILENT],
-  [
-    'a group with somebody who is muted',
-    { ...inPrivate, author: ME.replace('1', '3') },
-    { mutedPubkeys: new Set([ANA]) },
-    SILENT,
-  ],
+  ['a group with somebody else who is muted', inCrew, { mutedPubkeys: new Set([ANA]) }, TOLD],
 
   ['a message of the second in which it all began', { ...inChannel, createdAt: START_SECS }, {}, SILENT],
   ['a clock 5 s ahead', inChannel, { nowMs: SENT_SECS * 1000 - 5_000 }, TOLD],
@@ -127,6 +124,15 @@ test.each<Case>([
   ['a private message', inPrivate, {}, { ...TOLD, isRequest: false, marksIcon: true }],
   ['private messages that are off', inPrivate, { dmLevel: () => 'nothing' }, SILENT],
   ['a stranger', inPrivate, { isKnownConversation: () => false }, { ...TOLD, isRequest: true, isStranger: true }],
+  [
+    'a stranger after five others',
+    inPrivate,
+    {
+      isKnownConversation: () => false,
+      pastOf: (key) => (key === REQUESTS_TAG ? soundsAt(1, 2, 3, 4, 5).pastOf?.(key) : undefined),
+    },
+    { ...TOLD, isRequest: true, rings: false },
+  ],
   [
     'a stranger whom nobody wants to hear',
     inPrivate,

@@ -23,6 +23,9 @@ const MAX_AHEAD_MS = 3_600_000;
 const MAX_SOUNDS = 5;
 export const SOUND_WINDOW_MS = 120_000;
 
+/** All message requests share it: strangers can be many. */
+export const REQUESTS_TAG = 'dm-requests';
+
 /** What has notified before. */
 export interface RoomPast {
   /** When the newest message was written that notified, in seconds. */
@@ -66,6 +69,8 @@ interface Room {
 
 export interface Told extends Room {
   readonly type: 'notify';
+  /** A notification replaces the last one with its tag, and they share an allowance of sounds. */
+  readonly tag: string;
   /** From a stranger, whose words and name are not shown. */
   readonly isRequest: boolean;
   /** The tab's icon says that somebody is meant. */
@@ -104,10 +109,12 @@ export function judgeCandidate(candidate: NotifyCandidate, around: Surroundings)
 
   const past = around.pastOf(roomKey);
   if (past && (eventId ? past.eventIds.has(eventId) : createdAt <= past.lastSecs)) return silent;
-  const recent = past?.soundMs.filter((ms) => around.nowMs - ms < SOUND_WINDOW_MS) ?? [];
+  const tag = isRequest ? REQUESTS_TAG : roomKey;
+  const recent = around.pastOf(tag)?.soundMs.filter((ms) => around.nowMs - ms < SOUND_WINDOW_MS) ?? [];
   return {
     type: 'notify',
     roomKey,
+    tag,
     readKey,
     path: place.path,
     isStranger,
@@ -158,7 +165,6 @@ function groupPlace({ eventId, groupId, relayUrl, roomKey, threadRoot }: NotifyC
 function roomPlace(candidate: NotifyCandidate, around: Surroundings): Place {
   const { channelIdHex, createdAt, path, peer, plane, roomKey } = candidate;
   if (plane === 'dm') {
-    if (peer?.split(',').some((pubkey) => around.mutedPubkeys.has(pubkey))) return { ...NOWHERE, roomKey };
     return {
       roomKey,
       readKey: peer ? dmReadKey(peer) : '',

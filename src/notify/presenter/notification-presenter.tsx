@@ -57,7 +57,7 @@ function usePresenterHost(self: Pubkey): PresenterHost {
   const { mutedWords, pushPrefs: prefs } = useSettings(['mutedWords', 'pushPrefs']);
   const { getLastRead } = useReadState();
   const { channelLevel, dmLevel, tavrineChannelLevel } = useNotificationLevels();
-  const { isKnown, knownConversationKeys } = useKnownPeers();
+  const { isChosen, isKnownConversation, knownConversationKeys } = useKnownPeers();
   const sources = {
     nostr: useNostr().nostr,
     queryClient: useQueryClient(),
@@ -67,6 +67,7 @@ function usePresenterHost(self: Pubkey): PresenterHost {
   const navigate = useNavigate();
   return {
     ...sources,
+    isFaceShown: (pubkey) => isChosen(pubkey, false),
     navigate: (path) => void navigate(path),
     around: {
       self,
@@ -80,8 +81,7 @@ function usePresenterHost(self: Pubkey): PresenterHost {
       groupRelays: groupRelays(useUserGroupList().data?.groups ?? []),
       joinedAtMs: new Map(useCommunityEntries().map((entry) => [entry.community_id, joinedMsOf(entry)])),
       isKnownConversation: (conversation) =>
-        knownConversationKeys.includes(conversation) ||
-        conversation.split(',').every((pubkey) => isKnown(pubkey, false)),
+        isKnownConversation(conversation.split(','), knownConversationKeys.includes(conversation)),
     },
   };
 }

@@ -51,7 +51,11 @@ export class PresenterMemory {
 
   readonly pastOf = (roomKey: string): RoomPast | undefined => this.#rooms.get(roomKey);
 
-  noteTold(candidate: NotifyCandidate, { readKey, roomKey }: Told, atMs: number): void {
+  noteTold(candidate: NotifyCandidate, told: Told, atMs: number): void {
+    for (const key of new Set([told.roomKey, told.tag])) this.#noteIn(key, candidate, told.readKey, atMs);
+  }
+
+  #noteIn(roomKey: string, candidate: NotifyCandidate, readKey: string, atMs: number): void {
     const { createdAt, eventId } = candidate;
     const past = this.#rooms.get(roomKey);
     const eventIds = past?.eventIds ?? new BoundedSet<string>(MAX_IDS);

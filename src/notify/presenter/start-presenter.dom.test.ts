@@ -9,10 +9,11 @@ import { authorQueryKey } from '#src/core/profiles/author-profile.ts';
 import { announceAccountExit } from '#src/accounts/login/account-exit.ts';
 import { dispatchNotifyCandidates, type NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { groupCandidate } from '#src/groups/following/group-candidates.ts';
+import { REQUESTS_TAG } from './judge-candidate.ts';
 import { PresenterMemory } from './presenter-memory.ts';
 import { startPresenter, type PresenterHost } from './start-presenter.ts';
 
-const [ME, ANA] = ['1', '2'].map((digit) => digit.repeat(64)) as [Pubkey, Pubkey];
+const [ME, ANA, BEN] = ['1', '2', '3'].map((digit) => digit.repeat(64)) as [Pubkey, Pubkey, Pubkey];
 const START_MS = 1_800_000_000_000;
 
 /** What the system shows; a later notification takes the place of the one with its tag. */
@@ -62,11 +63,13 @@ beforeEach(() => {
   vi.spyOn(document, 'hasFocus').mockReturnValue(false);
   const queryClient = new QueryClient();
   queryClient.setQueryData(authorQueryKey(ANA), { metadata: { name: 'Ana' } });
+  queryClient.setQueryData(authorQueryKey(BEN), { metadata: { name: 'Ben' } });
   host = {
     nostr: {} as RelayPool,
     queryClient,
     mediaPolicy: { proxy: '' },
     blossomServers: [],
+    isFaceShown: () => true,
     navigate: (path) => void visited.push(path),
     around: {
       self: ME,
@@ -187,9 +190,29 @@ test('whoever was told of a message in a group is not called again when it is ch
   expect(texts()).toEqual(['Chat: Ana: Kettle on']);
 });
 
-test('a stranger is told without name and words', async () => {
-  await receive(letter('buy this', 1, '3'.repeat(64) as Pubkey));
+test('strangers are told without names and words, and as if they were one', async () => {
+  const strangers = Array.from({ length: 6 }, (_, at) => `${at + 4}`.repeat(64) as Pubkey);
+  await receive(...strangers.map((stranger) => letter(`buy this ${stranger}`, 1, stranger)));
   expect(texts()).toEqual(['Message request: You have a new message request']);
+  expect(memory.pastOf(REQUESTS_TAG)?.soundMs).toHaveLength(6);
+});
+
+test('a group is told by its name, and each line by its writer', async () => {
+  const peer = [ANA, BEN].join();
+  const room = { peer, roomKey: `dm:${peer}`, readKey: `dm:${peer}`, mention: false };
+  host = { ...host, around: { ...host.around, isKnownConversation: () => true } };
+  await receive({ ...letter('I stay', 1), ...room }, { ...letter('I quit', 2, BEN), ...room });
+  expect(texts()).toEqual(['Ana, Ben: Ana: I stay\nBen: I quit']);
+});
+
+test('the picture of somebody who is known only as a member is not asked for by a private message', async () => {
+  const picture = 'https://newcomer.example/me.png';
+  host.queryClient.setQueryData(authorQueryKey(ANA), { metadata: { name: 'Ana', picture } });
+  await receive(letter('one', 1));
+  expect(shown.get(`dm:${ANA}`)?.options.icon).toBe(picture);
+  host = { ...host, isFaceShown: () => false };
+  await receive(letter('two', 2));
+  expect(shown.get(`dm:${ANA}`)?.options.icon).toBe('/favicon.png');
 });
 
 const subscribed = { pushManager: { getSubscription: async () => ({}) } };

@@ -194,7 +194,7 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
     const data = { url: path || '/', ...kept, roomKey, newestMs: newestSecs * 1000 };
     return presentNotification(
       title,
-      { body, badge, data, silent: true, tag: tagOf(roomKey), ...(icon && { icon }) },
+      { body, badge, data, silent: true, tag: tagOf(told.tag), ...(icon && { icon }) },
       controls,
     );
   };

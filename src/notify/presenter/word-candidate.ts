@@ -1,7 +1,13 @@
+import { distinctName } from '#src/core/profiles/distinct-name.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { parseRoutePath } from '#src/shell/routes/route-path.ts';
-import { authorIdentity, mentionNames, type PeopleSources } from '../identities/author-identity.ts';
+import {
+  authorIdentity,
+  groupConversationName,
+  mentionNames,
+  type PeopleSources,
+} from '../identities/author-identity.ts';
 import { roomIdentity, type NotifyingRoom, type PictureSources } from '../identities/room-identity.ts';
 import { NOTIFICATION_MESSAGES } from '../text/notification-messages.ts';
 import {
@@ -12,7 +18,10 @@ import {
 } from '../text/notification-text.ts';
 import type { Told } from './judge-candidate.ts';
 
-export type WordSources = PeopleSources & PictureSources;
+export interface WordSources extends PeopleSources, PictureSources {
+  /** Whoever writes to somebody must not learn from a picture of theirs when and where that was shown. */
+  readonly isFaceShown: (pubkey: string) => boolean;
+}
 
 /** What a notification says: all of it at once, or of a message what its line among others is made of. */
 export type Wording =
@@ -25,7 +34,7 @@ export async function wordCandidate(
   told: Pick<Told, 'isRequest' | 'path'>,
   sources: WordSources,
 ): Promise<Wording> {
-  const { author, authorNickname, git, plane } = candidate;
+  const { author, authorNickname, git, peer = '', plane } = candidate;
   if (told.isRequest) return { type: 'whole', content: requestContent() };
   if (git) {
     const { avatar, name } = await authorIdentity(sources, author);
@@ -42,9 +51,10 @@ export async function wordCandidate(
   }
   const content = candidate.content || candidate.body || candidate.reactionEmoji || '';
   const place = roomOf(told.path);
-  const [person, room, names] = await Promise.all([
+  const [person, room, conversation, names] = await Promise.all([
     authorIdentity(sources, author),
     place && roomIdentity(place, sources),
+    groupConversationName(sources, peer.split(',')),
     mentionNames(sources, content),
   ]);
   return {
@@ -53,9 +63,9 @@ export async function wordCandidate(
       plane,
       kind: candidate.kind,
       content,
-      authorName: authorNickname || person.name,
-      authorAvatar: person.avatar,
-      roomTitle: room?.title,
+      authorName: authorNickname ? distinctName(author, authorNickname) : person.name,
+      authorAvatar: plane !== 'dm' || sources.isFaceShown(author) ? person.avatar : undefined,
+      roomTitle: conversation ?? room?.title,
       roomImage: room?.image,
       mention: candidate.mention,
       reaction: candidate.reaction === true,

@@ -2,6 +2,7 @@
 import { isWebxdcMime, mimeFromExtension } from '#src/core/media/file-types.ts';
 import { MEDIA_EXTENSIONS } from '#src/core/media/media-url-patterns.ts';
 import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
+import { distinctName } from '#src/core/profiles/distinct-name.ts';
 import { truncateNotificationText, type NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { NOTIFICATION_MESSAGES } from './notification-messages.ts';
@@ -24,6 +25,7 @@ export interface NotificationMessageData extends Pick<NotifyCandidate, 'plane' |
   readonly content: string;
   readonly authorName: string;
   readonly authorAvatar?: string | undefined;
+  /** Missing for a conversation with one person. */
   readonly roomTitle?: string | undefined;
   readonly roomImage?: string | undefined;
   readonly reaction: boolean;
@@ -41,24 +43,25 @@ export interface NotificationContent {
 
 /** `lines` are the newest of the room, this message's own among them. */
 export function buildNotification(data: NotificationMessageData, lines: readonly string[]): NotificationContent {
-  const { authorAvatar, authorName, plane, roomImage, roomTitle } = data;
-  const isDirect = plane === 'dm';
+  const { authorAvatar, authorName, roomImage, roomTitle } = data;
   return {
-    title: isDirect ? authorName : roomTitle || translate(NOTIFICATION_MESSAGES.chat),
+    title: isFromOnePerson(data) ? authorName : roomTitle || translate(NOTIFICATION_MESSAGES.chat),
     body: lines.length > 0 ? lines.join('\n') : notificationLine(data),
-    icon: (!isDirect && roomImage) || authorAvatar || NOTIFICATION_ICON,
+    icon: roomImage || authorAvatar || NOTIFICATION_ICON,
     badge: NOTIFICATION_BADGE,
   };
 }
 
+const isFromOnePerson = ({ plane, roomTitle }: NotificationMessageData): boolean => plane === 'dm' && !roomTitle;
+
 /** Where several people write, each line says who did. */
 export function notificationLine(data: NotificationMessageData): string {
   const text = notificationBody(data);
-  return data.plane === 'dm' ? text : translate(NOTIFICATION_MESSAGES.attributed, { name: data.authorName, text });
+  return isFromOnePerson(data) ? text : translate(NOTIFICATION_MESSAGES.attributed, { name: data.authorName, text });
 }
 
 export function notificationBody(data: NotificationMessageData): string {
-  const { content, kind, mention, mentionNames, plane, reaction, threadReply } = data;
+  const { content, kind, mention, mentionNames, reaction, threadReply } = data;
   if (reaction) return translate(NOTIFICATION_MESSAGES.reacted, { emoji: reactionEmojiText(content) });
   // A message that is a file holds its address and nothing else.
   const words =
@@ -67,15 +70,16 @@ export function notificationBody(data: NotificationMessageData): string {
   const text = inThread
     ? translate(NOTIFICATION_MESSAGES.repliedInThreadWith, { text: words })
     : words || wordlessBody(data);
-  return mention && plane !== 'dm' ? translate(NOTIFICATION_MESSAGES.mentionedYou, { text }) : text;
+  return mention && !isFromOnePerson(data) ? translate(NOTIFICATION_MESSAGES.mentionedYou, { text }) : text;
 }
 
-function wordlessBody({ content, imetaMime, kind, plane, threadReply }: NotificationMessageData): string {
+function wordlessBody(data: NotificationMessageData): string {
+  const { content, imetaMime, kind, threadReply } = data;
   const media = mediaKindOf(imetaMime, content);
   if (media) return translate(NOTIFICATION_MESSAGES.sentMedia, { kind: media });
   if (kind === FILE_MESSAGE_KIND || imetaMime) return translate(NOTIFICATION_MESSAGES.sentFile);
   if (threadReply) return translate(NOTIFICATION_MESSAGES.repliedInThread);
-  return translate(plane === 'dm' ? NOTIFICATION_MESSAGES.sentDirectMessage : NOTIFICATION_MESSAGES.sentMessage);
+  return translate(isFromOnePerson(data) ? NOTIFICATION_MESSAGES.sentDirectMessage : NOTIFICATION_MESSAGES.sentMessage);
 }
 
 /**
@@ -88,8 +92,9 @@ export const notificationPreviewText = (text: string, names?: ReadonlyMap<string
     .replace(/\s+/g, ' ')
     .replace(MEDIA_URL_PATTERN, (url, extension?: string) => (extension ? '' : url))
     .replace(NOSTR_MENTION_PATTERN, (mention, id: string) => {
-      const name = names?.get(mentionedPubkey(id) ?? '');
-      return name ? `@${name}` : mention;
+      const pubkey = mentionedPubkey(id) ?? '';
+      const name = names?.get(pubkey);
+      return name ? `@${distinctName(pubkey, name)}` : mention;
     })
     .trim();
 

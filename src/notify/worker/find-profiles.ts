@@ -2,7 +2,8 @@ import { sleep } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { policyMediaUrl, type MediaPolicy } from '#src/core/media/media-policy.ts';
-import { parseAuthorEvent } from '#src/core/profiles/author-profile.ts';
+import { type AuthorProfile, parseAuthorEvent } from '#src/core/profiles/author-profile.ts';
+import { learnAuthorName, learnStoredNames, tellApart } from '#src/core/profiles/namesakes.ts';
 import { visibleName } from '#src/core/profiles/visible-name.ts';
 import { RelayConnection } from '#src/core/relay/relay-connection.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
@@ -34,11 +35,17 @@ export async function findProfiles(
     }
   };
   const filterOf = (authors: readonly string[]) => ({ kinds: [PROFILE_KIND], authors });
-  const onDevice = getEventStore().then((store) => store.query([filterOf(pubkeys)]));
-  await Promise.race([onDevice.then(add).catch(() => {}), sleep(PATIENCE_MS)]);
+  const readDevice = async () => {
+    const store = await getEventStore();
+    add(await store.query([filterOf(pubkeys)]));
+    await learnStoredNames(store);
+  };
+  await Promise.race([readDevice().catch(() => {}), sleep(PATIENCE_MS)]);
   const missing = pubkeys.filter((pubkey) => !found.has(pubkey));
   if (missing.length > 0) add(await askRelays(profileRelays.slice(0, MAX_RELAYS), filterOf(missing)));
-  return new Map(Array.from(found, ([pubkey, event]) => [pubkey, personOf(event, mediaPolicy)]));
+  const profiles = Array.from(found, ([pubkey, event]) => [pubkey, parseAuthorEvent(event)] as const);
+  for (const [pubkey, profile] of profiles) learnAuthorName(pubkey, profile);
+  return new Map(profiles.map(([pubkey, profile]) => [pubkey, personOf(pubkey, profile, mediaPolicy)]));
 }
 
 /** The first answer is as good as all. */
@@ -61,11 +68,11 @@ async function askRelays(
   }
 }
 
-function personOf(event: Rumor, mediaPolicy: MediaPolicy): PersonShown {
-  const { imeta, metadata } = parseAuthorEvent(event);
+function personOf(pubkey: string, { imeta, metadata }: AuthorProfile, mediaPolicy: MediaPolicy): PersonShown {
+  const name = visibleName(metadata?.name ?? '') || visibleName(metadata?.display_name ?? '');
   const picture = imeta?.picture?.encryption ? undefined : metadata?.picture;
   return {
-    name: visibleName(metadata?.name ?? '') || visibleName(metadata?.display_name ?? '') || undefined,
+    name: name ? tellApart(pubkey, name) : undefined,
     avatar: picture?.startsWith('https://') ? policyMediaUrl(picture, mediaPolicy) : undefined,
   };
 }

@@ -1,3 +1,4 @@
+import { isTrueOfPeers } from '#src/accounts/lists/follows/known-peers.ts';
 import { buildMutedWordMatcher } from '#src/chat/render/text/muted-words.ts';
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
@@ -13,6 +14,7 @@ export function judgePushed(
   nowMs: number,
 ): Verdict {
   const { dmLevels, knownConversations, knownPeers, mutedPeers, self } = policy;
+  const mutedPubkeys = new Set<string>(mutedPeers);
   const meant = stream?.answersOnly ? 'answers' : 'mentions';
   const ofChannel = stream?.muted ? 'nothing' : stream?.mentionOnly ? meant : 'all';
   const around: Surroundings = {
@@ -20,7 +22,7 @@ export function judgePushed(
     startSecs: 0,
     nowMs,
     prefs: notes.prefs,
-    mutedPubkeys: new Set(mutedPeers),
+    mutedPubkeys,
     isMutedText: buildMutedWordMatcher(notes.mutedWords ?? []),
     isBlocked: isUserBlocked,
     groupRelays: new Map(Object.entries(notes.groupRelays)),
@@ -30,7 +32,8 @@ export function judgePushed(
     tavrineChannelLevel: () => ofChannel,
     dmLevel: (conversation) => dmLevels[conversation] ?? (policy.directMessages ? 'all' : 'nothing'),
     isKnownConversation: (conversation) =>
-      knownConversations.includes(conversation) || conversation.split(',').every((peer) => knownPeers.includes(peer)),
+      knownConversations.includes(conversation) ||
+      isTrueOfPeers(conversation.split(','), mutedPubkeys, (peer) => knownPeers.includes(peer)),
     getLastRead: () => 0,
     isRoomActive: () => false,
     pastOf: () => undefined,

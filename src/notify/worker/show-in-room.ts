@@ -1,3 +1,4 @@
+import { REQUESTS_TAG } from '../presenter/judge-candidate.ts';
 import type { NotificationContent } from '../text/notification-text.ts';
 import { keepLines, MAX_LINES, readLines, type RoomLine } from '../text/room-lines.ts';
 import type { NotificationData, NotifierScope } from './types.ts';
@@ -12,6 +13,7 @@ export interface Words {
 
 export interface NotifyingRoom {
   readonly roomKey: string;
+  readonly tag: string;
   readonly url: string;
   /** When the message was written. */
   readonly ms: number;
@@ -20,11 +22,11 @@ export interface NotifyingRoom {
 /** A room has one notification, which lists its last messages. */
 export async function showInRoom(
   { registration }: Pick<NotifierScope, 'registration'>,
-  { ms, roomKey, url }: NotifyingRoom,
+  { ms, roomKey, tag: givenTag, url }: NotifyingRoom,
   { content, line }: Words,
   silent: boolean,
 ): Promise<void> {
-  const tag = roomKey || NO_ROOM;
+  const tag = givenTag || NO_ROOM;
   const [shown] = await registration.getNotifications({ tag });
   const data = shown?.data as Partial<NotificationData> | null | undefined;
   const kept = keepLines(line ? [...readLines(data ?? undefined), line].slice(-MAX_LINES) : []);
@@ -34,8 +36,8 @@ export async function showInRoom(
     ...(line && { body: kept.lines.join('\n') }),
     silent,
     tag,
-    // Without this a second message would come in silence.
-    renotify: true,
+    // Without this a second message would come in silence, as it should when strangers write one after another.
+    renotify: tag !== REQUESTS_TAG,
     data: { url, ...kept, roomKey, newestMs: Math.max(ms, data?.newestMs ?? 0) } satisfies NotificationData,
   } as NotificationOptions);
 }

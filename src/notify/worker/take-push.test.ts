@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { IDBFactory } from 'fake-indexeddb';
+import { npubEncode } from 'nostr-tools/nip19';
 import { finalizeEvent } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { BLOCKLIST_KIND, blocklistHash } from '#src/core/blocklist/blocklist-entry.ts';
@@ -36,6 +37,9 @@ const me = new Person();
 const friend = new Person();
 const stranger = new Person();
 const writer = newMember();
+/** People without a name are told apart by their keys. */
+const nameless = ({ pubkey }: Person) => `Anonymous #${pubkey.slice(-4)}`;
+const FRIEND = nameless(friend);
 
 const [id, root] = [randomKey32(), randomKey32()];
 const town: Community = {
@@ -177,12 +181,12 @@ test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Pr
     () => writeInChannel(pier!, 'Ahoy', writer),
     [],
   ],
-  ['a letter from a friend', [], () => friend.letter(me, friend.rumor([me], words)), ['Anonymous: Are you there?']],
+  ['a letter from a friend', [], () => friend.letter(me, friend.rumor([me], words)), [`${FRIEND}: Are you there?`]],
   [
     'an encrypted picture from a friend',
     [],
     () => friend.letter(me, friend.rumor([me], { content: FILE, tags: [['imeta', `url ${FILE}`, 'm image/png']] })),
-    ['Anonymous: Sent an image'],
+    [`${FRIEND}: Sent an image`],
   ],
   [
     'a letter from a stranger',
@@ -195,7 +199,7 @@ test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Pr
     'a stranger who is welcome',
     [{ policy: 'full' }],
     () => stranger.letter(me, stranger.rumor([me], words)),
-    ['Anonymous: Are you there?'],
+    [`${nameless(stranger)}: Are you there?`],
   ],
   [
     'a letter in a muted conversation',
@@ -216,8 +220,8 @@ test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Pr
     async () => wrapDirectInvite(await friend.letter(me, friend.rumor([me], words)), me.pubkey),
     [],
   ],
-  ['an old-style message', [], () => friend.oldLetter(me, 'Hello'), ['Anonymous: Sent you a direct message']],
-  ['a message in a group on a relay', [], async () => messageInGroup('Kettle on'), ['Chat: Anonymous: Kettle on']],
+  ['an old-style message', [], () => friend.oldLetter(me, 'Hello'), [`${FRIEND}: Sent you a direct message`]],
+  ['a message in a group on a relay', [], async () => messageInGroup('Kettle on'), [`Chat: ${FRIEND}: Kettle on`]],
   [
     'an old-style message that somebody has forged',
     [],
@@ -230,6 +234,33 @@ test.each<[what: string, policy: Parameters<typeof leavePolicy>, event: () => Pr
   expect(texts()).toEqual(shows);
 });
 
+test('in a group each line says who wrote it, and people can be told only of what names them', async () => {
+  const crew = [friend, stranger].toSorted((a, b) => (a.pubkey < b.pubkey ? -1 : 1));
+  const key = crew.map(({ pubkey }) => pubkey).join();
+  const title = crew.map(nameless).join(', ');
+  const fromFriend = async (content: string) =>
+    push(await friend.letter(me, friend.rumor([me, stranger], { content })));
+  await leavePolicy({ knownConversations: [key] });
+  await fromFriend('I stay');
+  await push(await stranger.letter(me, stranger.rumor([me, friend], { content: 'I quit' })));
+  expect(texts()).toEqual([`${title}: ${FRIEND}: I stay\n${nameless(stranger)}: I quit`]);
+
+  shown.clear();
+  await leavePolicy({ knownConversations: [key], dmLevels: { [key]: 'mentions' } });
+  await fromFriend('Tea?');
+  expect(texts()).toEqual([]);
+  await fromFriend(`Tea, nostr:${npubEncode(me.pubkey)}?`);
+  expect(texts()).toEqual([expect.stringContaining('Tea, ')]);
+});
+
+test('strangers share one notification, and only the first of them calls', async () => {
+  await leavePolicy();
+  for (const writer of [stranger, new Person()]) {
+    await push(await writer.letter(me, writer.rumor([me], words)));
+    expect([...shown.values()]).toMatchObject([{ title: 'Message request', renotify: false }]);
+  }
+});
+
 test('a letter that is changed or deleted is so in its notification, and calls nobody again', async () => {
   await leavePolicy();
   const send = async (rumor: Rumor) => push(await friend.letter(me, rumor));
@@ -238,9 +269,9 @@ test('a letter that is changed or deleted is so in its notification, and calls n
   );
   const { deletion, replacement } = editDm17Message(dm17RowOf(first!, me.pubkey)!, [me.pubkey], 'Ahoy');
   for (const rumor of [first!, second!, replacement, deletion]) await send(rumor);
-  expect(texts()).toEqual(['Anonymous: Ahoy\nLand in sight']);
+  expect(texts()).toEqual([`${FRIEND}: Ahoy\nLand in sight`]);
   await send(friend.rumor([me], { kind: 5, tags: [['e', replacement.id]] }));
-  expect(texts()).toEqual(['Anonymous: Land in sight']);
+  expect(texts()).toEqual([`${FRIEND}: Land in sight`]);
   expect([...shown.values()]).toMatchObject([{ silent: true }]);
   // Whoever has dismissed it has seen it.
   shown.clear();
@@ -253,7 +284,7 @@ test('a letter is heard of at once on a device whose clock is behind', async () 
   const { notes, policy } = (await readWorkerPolicy())!;
   await storeWorkerPolicy(policy, { ...notes, clockOffsetMs: 120_000 });
   await push(await friend.letter(me, friend.rumor([me], { ...words, createdAt: deviceSeconds() + 120 })));
-  expect(texts()).toEqual(['Anonymous: Are you there?']);
+  expect(texts()).toEqual([`${FRIEND}: Are you there?`]);
 });
 
 test('a page that was closed before it knew the communities and groups leaves those that were known', async () => {
@@ -267,7 +298,7 @@ test('a page that was closed before it knew the communities and groups leaves th
   await storeWorkerPolicy(kept.policy, kept.notes);
   await push(await writeInChannel(pier!, 'Ahoy', writer));
   await push(messageInGroup('Kettle on'));
-  expect(texts()).toEqual(['Harbour / #pier: Captain: Ahoy', 'Chat: Anonymous: Kettle on']);
+  expect(texts()).toEqual(['Harbour / #pier: Captain: Ahoy', `Chat: ${FRIEND}: Kettle on`]);
   const another = { ...next, policy: { ...next.policy, self: friend.pubkey } };
   expect(keepUnreadyParts(another, last, false)).toEqual(another);
 });

@@ -40,7 +40,7 @@ export async function takePush(text: string, scope: NotifierScope): Promise<void
   if (!known) return;
   const pushed = readPushed(text);
   // What was too long for a push has come as well.
-  if (!pushed) return show(scope, { roomKey: '', url: '/', ms: nowMs() }, unreadableContent());
+  if (!pushed) return show(scope, { roomKey: '', tag: '', url: '/', ms: nowMs() }, unreadableContent());
   const { event } = pushed;
   if (inHand.has(event.id)) return;
   inHand.add(event.id);
@@ -71,7 +71,7 @@ async function notify(
   if (candidates === CLOSED_LETTER) {
     // It may come from a stranger, of whom the account wants to hear nothing.
     if (!policy.directMessages || policy.policy === 'off') return;
-    const room = { roomKey: '', url: '/dm', ms: event.created_at * 1000 };
+    const room = { roomKey: '', tag: '', url: '/dm', ms: event.created_at * 1000 };
     if (await claimFrom(await scope.openPages(), event.id, '')) await show(scope, room, closedLetterContent());
     return;
   }
@@ -85,7 +85,7 @@ async function notify(
     if (candidate.eventId) await pushStatePut(SEEN + candidate.eventId, { outcome: 'handled' });
     if (!(await claimFrom(await scope.openPages(), event.id, told.roomKey))) continue;
     const words = await wordPushed(candidate, told, known);
-    const room = { roomKey: told.roomKey, url: told.path || '/', ms: candidate.createdAt * 1000 };
+    const room = { roomKey: told.roomKey, tag: told.tag, url: told.path || '/', ms: candidate.createdAt * 1000 };
     await show(scope, room, words);
   }
 }
@@ -136,7 +136,7 @@ async function show(scope: NotifierScope, room: NotifyingRoom, words: Words): Pr
   // An open page rings by itself, as the person has chosen.
   const silent = (await scope.openPages()).length > 0;
   // Each takes over what the one before it says.
-  await runSerialByKey(`notify ${room.roomKey}`, async () => {
+  await runSerialByKey(`notify ${room.tag}`, async () => {
     // The account may have been left a moment ago.
     if (!(await isSilenced())) await showInRoom(scope, room, words, silent);
   });

@@ -1,5 +1,8 @@
+import { anonymousId } from '#src/core/profiles/distinct-name.ts';
+import { tellApart } from '#src/core/profiles/namesakes.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { joinParticipantNames, namedParticipants } from '#src/dm/participant-names.ts';
 import type { Told } from '../presenter/judge-candidate.ts';
 import type { WorkerKnowledge } from '../push/policy/worker-vault.ts';
 import { NOTIFICATION_MESSAGES } from '../text/notification-messages.ts';
@@ -29,18 +32,25 @@ export async function wordPushed(
       translate(NOTIFICATION_MESSAGES.newMessageRequest, { count: 1 }),
     );
   }
-  const { author, authorNickname, channelIdHex = '', kind, mention, plane } = candidate;
+  const { author, authorNickname, channelIdHex = '', kind, mention, peer = '', plane } = candidate;
   const content = candidate.content || candidate.reactionEmoji || '';
   const mentioned = extractNostrMentions(content).slice(0, MAX_MENTIONS);
-  const people = await findProfiles([...new Set([author, ...mentioned])], policy);
-  const person = people.get(author);
+  const peers = peer.split(',');
+  const named = peers.length > 1 ? namedParticipants(peers) : [];
+  const people = await findProfiles([...new Set([author, ...mentioned, ...named])], policy);
+  const nameOf = (pubkey: string) =>
+    people.get(pubkey)?.name ?? `${translate(NOTIFICATION_MESSAGES.anonymous)} ${anonymousId(pubkey)}`;
+  const isFaceShown = plane !== 'dm' || notes.chosenPeers?.includes(author);
   const data: NotificationMessageData = {
     plane,
     kind,
     content,
-    authorName: authorNickname || person?.name || translate(NOTIFICATION_MESSAGES.anonymous),
-    authorAvatar: person?.avatar,
-    roomTitle: notes.rooms[channelIdHex] && translate(NOTIFICATION_MESSAGES.roomTitle, notes.rooms[channelIdHex]),
+    authorName: authorNickname ? tellApart(author, authorNickname) : nameOf(author),
+    authorAvatar: isFaceShown ? people.get(author)?.avatar : undefined,
+    roomTitle:
+      named.length > 0
+        ? joinParticipantNames(named.map(nameOf), peers.length)
+        : notes.rooms[channelIdHex] && translate(NOTIFICATION_MESSAGES.roomTitle, notes.rooms[channelIdHex]),
     mention,
     reaction: candidate.reaction === true,
     threadReply: candidate.threadReply === true,

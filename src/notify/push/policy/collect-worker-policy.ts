@@ -16,7 +16,7 @@ export async function collectWorkerPolicy(self: Pubkey, inputs: PushInputs): Pro
   const { config, locale, mediaPolicy, mutedWords, prefs, profileRelays } = inputs;
   const { dmKnownConversationKeys, dmKnownPeers, dmLevels, dmMutedPeers } = config;
   const [knownConversations, { sk }] = await Promise.all([
-    findKnownConversations(self, dmKnownConversationKeys, dmMutedPeers),
+    findKnownConversations(self, dmKnownConversationKeys),
     openOwnKeys(),
     relayTimeSettled(),
   ]);
@@ -40,6 +40,7 @@ export async function collectWorkerPolicy(self: Pubkey, inputs: PushInputs): Pro
     rooms: roomNamesOf(config.tavrine),
     groupRelays: Object.fromEntries(config.groups.map(({ groupId, relay }) => [groupId, relay])),
     prefs,
+    chosenPeers: config.dmFollows,
     mutedWords,
     clockOffsetMs: clockOffsetMs(),
     blocklistAuthors: blocklistAuthors(),

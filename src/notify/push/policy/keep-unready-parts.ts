@@ -20,6 +20,7 @@ export function keepUnreadyParts(
     },
     notes: {
       ...next.notes,
+      ...(!dmReady && { chosenPeers: last.notes.chosenPeers }),
       ...(!tavrineReady && { rooms: last.notes.rooms }),
       // Those that are there already may be new.
       ...(!areGroupsReady && { groupRelays: { ...last.notes.groupRelays, ...next.notes.groupRelays } }),

@@ -53,6 +53,8 @@ export interface WorkerNotes {
   /** By group: a push may come without its relay. */
   readonly groupRelays: Readonly<Record<string, RelayUrl>>;
   readonly prefs: PushPrefs;
+  /** Whose pictures private messages may load. Older builds have left them out. */
+  readonly chosenPeers?: readonly string[];
   /** Older builds have left them out. */
   readonly mutedWords?: readonly string[];
   /** How far the relays' clock is ahead of the device's. Older builds have left it out. */

@@ -84,7 +84,7 @@ export function iosPushPath(self: Pubkey, pool: Pick<RelayPool, 'relay'>): PushP
 async function collectExtensionConfig(self: Pubkey, { config, locale, mediaPolicy, prefs }: PushInputs) {
   const { dmKnownConversationKeys, dmKnownPeers, dmLevels, dmMutedPeers, tavrine } = config;
   const [knownConversations, keys] = await Promise.all([
-    findKnownConversations(self, dmKnownConversationKeys, dmMutedPeers),
+    findKnownConversations(self, dmKnownConversationKeys),
     openOwnKeys(),
   ]);
   return {
