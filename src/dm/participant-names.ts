@@ -1,20 +1,28 @@
 import type { ProfileMetadata } from '#src/core/profiles/author-profile.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
-import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
 
 type ProfileOf = (pubkey: string) => ProfileMetadata | undefined;
 
-export const participantDisplayNames = (pubkeys: readonly string[], profileOf: ProfileOf): string[] =>
-  pubkeys.map((pubkey) => profileDisplayName(profileOf(pubkey), pubkey));
+const MAX_NAMED = 5;
 
-export const joinParticipantNames = (names: readonly string[]): string => names.join(', ');
+/** After whom a conversation is called: anybody can write to hundreds of people at once. */
+export const namedParticipants = <Person>(people: readonly Person[]): readonly Person[] => people.slice(0, MAX_NAMED);
 
-/** All that somebody may type to find a conversation with these people. */
-export const conversationSearchText = (pubkeys: readonly string[], profileOf: ProfileOf): string =>
+/** `names` are those of the named participants. */
+export function joinParticipantNames(names: readonly string[], peopleCount: number): string {
+  const unnamed = peopleCount - names.length;
+  return names.join(', ') + (unnamed > 0 ? ` +${unnamed}` : '');
+}
+
+/** What all of these people call themselves. */
+export const participantTexts = (pubkeys: readonly string[], profileOf: ProfileOf): string =>
   pubkeys
     .flatMap((pubkey) => {
       const { name, display_name, nip05 } = profileOf(pubkey) ?? {};
-      return [name, display_name, nip05, pubkey, safeNpubEncode(pubkey)];
+      return [name, display_name, nip05];
     })
     .flatMap((text) => text?.trim() || [])
     .join(' ');
+
+export const participantKeys = (pubkeys: readonly string[]): string =>
+  pubkeys.flatMap((pubkey) => [pubkey, safeNpubEncode(pubkey) ?? []]).join(' ');

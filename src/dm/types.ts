@@ -116,7 +116,7 @@ export interface Dm17Conversation {
 }
 
 export interface Dm17Conversations {
-  /** The newest first, without those that have a muted participant. */
+  /** The newest first, without what muted people have written. */
   readonly conversations: readonly Dm17ConversationRow[];
   readonly isLoading: boolean;
 }

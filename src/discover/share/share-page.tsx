@@ -173,11 +173,12 @@ function Destinations({ onChoose }: { readonly onChoose: (route: string) => void
         <CommandEmpty>{formatMessage(MESSAGES.empty)}</CommandEmpty>
         {isSignedIn && peers.length > 0 && (
           <CommandGroup heading={formatMessage(MESSAGES.directMessages)}>
-            {peers.map(({ isPinned, key, peer }) => (
+            {peers.map(({ isMediaHeld, isPinned, key, peer }) => (
               <ShareDmRow
                 key={key}
                 peer={peer}
                 isPinned={isPinned}
+                isMediaHeld={isMediaHeld}
                 onSelect={() => {
                   reopen(key);
                   onChoose(buildRoutePath({ kind: 'dm', peer }));

@@ -5,10 +5,10 @@ import { useNamesAhead } from '#src/dm/ui/people/use-names-ahead.ts';
 import { listSharePeers, type SharePeer } from './list-share-peers.ts';
 
 /** With whom the account talks alone: whoever is pinned first, then the latest. */
-export function useSharePeers(): readonly SharePeer[] {
+export function useSharePeers(): readonly (SharePeer & { readonly isMediaHeld: boolean })[] {
   const isOff = useSetting('dmsDisabled');
   const { pinned } = usePinnedDms();
-  const { known } = useConversationLists(undefined);
+  const { isMediaHeld, known } = useConversationLists(undefined);
   const peers = isOff
     ? []
     : listSharePeers(
@@ -16,5 +16,5 @@ export function useSharePeers(): readonly SharePeer[] {
         pinned,
       );
   useNamesAhead(peers.map(({ key }) => key));
-  return peers;
+  return peers.map((peer) => ({ ...peer, isMediaHeld: isMediaHeld(peer.key) }));
 }

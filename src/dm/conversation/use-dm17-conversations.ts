@@ -18,10 +18,11 @@ import { mergeDm17ListRows } from '../store/merge-list-rows.ts';
 import { subscribeOptimisticDmRows } from '../store/store-rows.ts';
 import { isDmSynced } from '../store/synced-marks.ts';
 import type { Dm17Context, Dm17ConversationRow, Dm17Conversations } from '../types.ts';
+import { isBlockedConversation, withoutBlocked } from './without-blocked.ts';
 
 /** The private conversations of an account. */
 export const DM_LISTS_KEY = ['dm17', 'conversations'] as const;
-const dmListKey = (pubkey = '') => [...DM_LISTS_KEY, pubkey] as const;
+const dmListKey = (pubkey = '', muted: ReadonlySet<string>) => [...DM_LISTS_KEY, pubkey, [...muted].join()] as const;
 
 type List = readonly Dm17ConversationRow[];
 
@@ -37,51 +38,61 @@ export function useDm17Conversations({ interactive = false } = {}): Dm17Conversa
   const context = useDm17Context();
   const self = useCurrentUser().user?.pubkey;
   const queryClient = useQueryClient();
-  const mutes = useMuteList();
-  const queryKey = dmListKey(self);
+  const { mutedPubkeys: muted, ready: isReady } = useMuteList();
+  const queryKey = dmListKey(self, muted);
   const { data = NONE, isLoading } = useQuery<List>({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey,
-    queryFn: self ? ({ signal }) => readConversations(self, context, interactive, signal) : skipToken,
+    queryFn: self ? ({ signal }) => readConversations(self, context, { interactive, muted, signal }) : skipToken,
     staleTime: STALE_MS,
     structuralSharing: shareByKey,
+    placeholderData: (before, last) => (last?.queryKey[2] === self ? before : undefined),
   });
   const looked = useInboxScan(context, interactive);
   useWireScopes((scopes) => {
-    if (scopes.has(DM_SCOPE)) void queryClient.invalidateQueries({ queryKey: dmListKey(self) });
+    if (scopes.has(DM_SCOPE)) void queryClient.invalidateQueries({ queryKey });
   });
   useEffect(() => {
     if (!self) return undefined;
-    return subscribeOptimisticDmRows(self, (rows) =>
-      queryClient.setQueryData<List>(dmListKey(self), (list) => list && mergeDm17ListRows(list, rows, self)),
-    );
-  }, [queryClient, self]);
+    return subscribeOptimisticDmRows(self, (rows) => {
+      const shown = rows.filter(({ author }) => !muted.has(author));
+      queryClient.setQueryData<List>(dmListKey(self, muted), (list) => list && mergeDm17ListRows(list, shown, self));
+    });
+  }, [muted, queryClient, self]);
   const expiries = data.flatMap(({ latest }) => expirationOf(latest.tags) ?? []);
   // The message before it takes its place.
   useWakeAt(expiries.length > 0 ? Math.min(...expiries) * 1000 : undefined, () => {
     void queryClient.invalidateQueries({ queryKey });
   });
-  const isReady = mutes.ready;
   // While nobody was looking, the signer was not asked.
   const isUnseen = interactive && context !== undefined && looked !== context.self && !isDmSynced('nip17', self);
   return {
-    conversations: isReady ? data.filter(({ peers }) => !peers.some((peer) => mutes.mutedPubkeys.has(peer))) : NONE,
+    // Whoever has just been blocked is still in the list that was read before.
+    conversations: isReady
+      ? data.filter((row) => !muted.has(row.latest.author) && !isBlockedConversation(row, muted))
+      : NONE,
     isLoading: isLoading || !isReady || (isUnseen && data.length === 0),
   };
+}
+
+interface ListReading {
+  readonly interactive: boolean;
+  readonly muted: ReadonlySet<string>;
+  readonly signal: AbortSignal;
 }
 
 /** A device that has nothing yet waits for the first messages, so that nobody is told that there are none. */
 async function readConversations(
   self: Pubkey,
   context: Dm17Context | undefined,
-  interactive: boolean,
-  signal: AbortSignal,
+  { interactive, muted, signal }: ListReading,
 ): Promise<List> {
-  const rows = await loadDmRows(self, { signal });
+  const read = async () => withoutBlocked(self, await loadDmRows(self, { signal }), muted, { signal });
+  const rows = await read();
   if (rows.length > 0 || !context || isDmSynced('nip17', self)) return rows;
   void scanDm17Inbox(context, { interactive });
   await dm17FirstPageStored(self);
-  return loadDmRows(self, { signal });
+  return read();
 }
 
 /**

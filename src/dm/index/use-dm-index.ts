@@ -31,11 +31,11 @@ export function useDmConversationIndexFeeder(): void {
   const pubkey = useCurrentUser().user?.pubkey;
   const dm17 = useDm17Conversations();
   const legacy = useNip04Conversations();
-  const { isKnown, isLoading: arePeersLoading } = useKnownPeers();
+  const { isKnownConversation, isLoading: arePeersLoading } = useKnownPeers();
   const isReady = !dm17.isLoading && !arePeersLoading;
   const entries = isReady
     ? [...dm17.conversations.map(indexEntryOf), ...legacy.conversations.map(legacyIndexEntryOf)].filter(
-        ({ key, mine }) => splitPeerKey(key).every((peer) => isKnown(peer, mine)),
+        ({ key, mine }) => isKnownConversation(splitPeerKey(key), mine),
       )
     : [];
   const feeding = useDelayedJob(

@@ -12,7 +12,7 @@ import type { DmConversationKey } from '../types.ts';
 /** Goes through all conversations, and so is for the service alone: others ask `useUnreadDms`. The newest come first. */
 export function useUnreadConversations(): readonly DmConversationKey[] {
   const self = useCurrentUser().user?.pubkey;
-  const { isKnown } = useKnownPeers();
+  const { isKnownConversation } = useKnownPeers();
   const { getLastRead } = useReadState();
   const { isClosed } = useClosedDms();
   const legacy = useNip04Conversations().conversations.map(({ latest, mine, peer }) => ({
@@ -35,7 +35,7 @@ export function useUnreadConversations(): readonly DmConversationKey[] {
     ({ atSecs, author, id, key, mine, peers }) =>
       author !== self &&
       atSecs > getLastRead(dmReadKey(key)) &&
-      peers.every((peer) => isKnown(peer, mine)) &&
+      isKnownConversation(peers, mine) &&
       // Nobody would find what a mark then means.
       !isClosed(key, { id, created_at: atSecs }),
   );

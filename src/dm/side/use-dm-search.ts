@@ -1,6 +1,7 @@
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { DM_SCOPE } from '#src/core/names/wire-scopes.ts';
+import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { getDecryptedPlaintext } from '#src/core/store/plaintext-memo.ts';
@@ -29,6 +30,7 @@ const MAX_HITS = 500;
  */
 export function useDmSearch(query: string, nip04Events: readonly Rumor[]): ReadonlyMap<DmConversationKey, DmSearchHit> {
   const self = useCurrentUser().user?.pubkey;
+  const { mutedPubkeys } = useMuteList();
   const text = query.trim();
   const { data: found = [] } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
@@ -49,9 +51,9 @@ export function useDmSearch(query: string, nip04Events: readonly Rumor[]): Reado
     if (!peer || !plain?.toLowerCase().includes(wanted)) return [];
     return [{ id: event.id, peer: joinPeerKey([peer]), text: plain, createdAt: event.created_at }];
   });
-  const dm17 = found.map(({ content: text, createdAt, peers, rumorId: id }) => {
-    return { id, peer: joinPeerKey(peers), text, createdAt };
-  });
+  const dm17 = found.flatMap(({ author, content: text, createdAt, peers, rumorId: id }) =>
+    mutedPubkeys.has(author) ? [] : { id, peer: joinPeerKey(peers), text, createdAt },
+  );
   const newest = new Map<DmConversationKey, DmSearchHit>();
   for (const hit of [...legacy, ...dm17]) {
     if (hit.createdAt > (newest.get(hit.peer)?.createdAt ?? -1)) newest.set(hit.peer, hit);

@@ -125,6 +125,7 @@ function Conversations() {
           focusMessageId={messageId}
           isRequest={lists.isRequest(shown)}
           isStranger={lists.isStranger(shown)}
+          isMediaHeld={lists.isMediaHeld(shown)}
           onAccept={() => splitPeerKey(shown).forEach((peer) => accept(peer))}
           onBack={leave}
           onBlocked={() => {

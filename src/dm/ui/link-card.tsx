@@ -23,8 +23,8 @@ export function LinkCard(props: Omit<LinkedPlaceProps, 'privateMessage'>) {
     queryFn: self && id ? async ({ signal }) => (await findDm17Message(self, id, { signal })) ?? null : skipToken,
     staleTime: STALE_MS,
   });
-  const { isKnown } = useKnownPeers();
+  const { isChosen } = useKnownPeers();
   const card = <RouteCard {...props} privateMessage={data && dm17RumorOf(data)} />;
-  const isStranger = data && data.author !== self && !isKnown(data.author, false);
+  const isStranger = data && data.author !== self && !isChosen(data.author, false);
   return isStranger ? <StrangersMedia isStranger>{card}</StrangersMedia> : card;
 }

@@ -31,10 +31,10 @@ test.each([
     [ana],
   ],
   [
-    'nobody who is blocked',
+    'nobody who is blocked, but the groups with them',
     { followed: [ana, dia], accepted: [dia], pinned: [dia, `${ana},${dia}`], muted: new Set([dia]) },
     [ana],
-    [],
+    [`${ana},${dia}`],
   ],
 ])('known are %s', (_, given, knownPeers, knownConversationKeys) => {
   expect(findKnownPeers({ ...sources, ...given })).toMatchObject({ knownPeers, knownConversationKeys });

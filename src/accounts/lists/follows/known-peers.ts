@@ -26,15 +26,21 @@ export function findKnownPeers({ followed, accepted, pinned, conversations, mute
   const peerLists = chosen.map(peersOf);
   // A group conversation makes nobody in it known by themselves.
   const single = peerLists.flatMap((peers) => (peers.length === 1 ? peers : []));
-  const isKnown = (_key: string, at: number) => {
-    const peers = peerLists[at] ?? [];
-    return peers.length > 0 && peers.every(isWelcome);
-  };
   return {
     knownPeers: sortedSet([...followed, ...accepted, ...single].filter(isWelcome)),
-    knownConversationKeys: sortedSet(chosen.filter(isKnown)),
+    knownConversationKeys: sortedSet(chosen.filter((_key, at) => peerLists[at]?.some(isWelcome))),
     mutedPeers: sortedSet([...muted].filter(isHex64)),
   };
+}
+
+/** Whether it is true of everybody in a conversation. Who is blocked doesn't count there. */
+export function isTrueOfPeers(
+  peers: readonly string[],
+  muted: ReadonlySet<string>,
+  isTrue: (pubkey: string) => boolean,
+): boolean {
+  const counted = peers.filter((peer) => !muted.has(peer));
+  return counted.length > 0 && counted.every(isTrue);
 }
 
 const peersOf = (conversationKey: string): string[] => conversationKey.split(',').filter(Boolean);

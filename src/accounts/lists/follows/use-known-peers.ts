@@ -6,7 +6,7 @@ import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { useMuteList } from '../mutes/use-mute-list.ts';
 import { pickNewestReplaceable, queryStoreByAuthor } from '../own/editions.ts';
 import { FOLLOW_LIST_KIND } from './follow-list.ts';
-import { findKnownPeers, NO_PEERS } from './known-peers.ts';
+import { findKnownPeers, isTrueOfPeers, NO_PEERS } from './known-peers.ts';
 import { StartedConversationsContext } from './started-conversations.ts';
 import { useFollowList } from './use-follow-list.ts';
 
@@ -31,11 +31,20 @@ export function useKnownPeers() {
     : NO_PEERS;
   const known = new Set(peers.knownPeers);
   const isWaiting = !conversations.ready || !mutes.ready;
+  const isChosen = (pubkey: string, mine: boolean): boolean =>
+    !mutes.mutedPubkeys.has(pubkey) && (mine || known.has(pubkey));
+  const isKnown = (pubkey: string, mine: boolean): boolean =>
+    isChosen(pubkey, mine) || (!mutes.mutedPubkeys.has(pubkey) && conversations.fellows.has(pubkey));
   return {
     ...peers,
     /** `mine` says that the account began the conversation with them. */
-    isKnown: (pubkey: string, mine: boolean): boolean =>
-      !mutes.mutedPubkeys.has(pubkey) && (mine || known.has(pubkey) || conversations.fellows.has(pubkey)),
+    isKnown,
+    isKnownConversation: (members: readonly string[], mine: boolean): boolean =>
+      isTrueOfPeers(members, mutes.mutedPubkeys, (pubkey) => isKnown(pubkey, mine)),
+    /** Known otherwise than as a member of a community, which anybody can join: their media loads by itself. */
+    isChosen,
+    isChosenConversation: (members: readonly string[], mine: boolean): boolean =>
+      isTrueOfPeers(members, mutes.mutedPubkeys, (pubkey) => isChosen(pubkey, mine)),
     /** Known as well. They can be thousands: no relay is asked for each. */
     fellows: conversations.fellows,
     isLoading: follows.isLoading || isWaiting,

@@ -70,8 +70,10 @@ export interface DmConversationViewProps {
   readonly focusMessageId: string | undefined;
   /** From a stranger, whom the account has not answered. */
   readonly isRequest: boolean;
-  /** Nothing of it loads by itself, and nobody in it hears that the account is here. */
+  /** Nobody in it hears that the account is here. */
   readonly isStranger: boolean;
+  /** Nothing of it loads by itself. */
+  readonly isMediaHeld: boolean;
   /** The first answer accepts a request. */
   readonly onAccept: () => void;
   readonly onBack: () => void;
@@ -148,7 +150,7 @@ export function DmConversationView(props: DmConversationViewProps) {
       />
     );
   return (
-    <StrangersMedia isStranger={isStranger}>
+    <StrangersMedia isStranger={props.isMediaHeld}>
       <ProfileCardProvider>
         <ConversationColumn
           id={conversation}

@@ -38,7 +38,7 @@ export function MessageRequestNotice({ onAccept, onBlock, peers }: MessageReques
   return (
     <section className="mx-4 mb-2 flex flex-none items-center gap-3 border-t border-line pt-3 swipes:mx-3">
       <div className="min-w-0 flex-1 text-sm">
-        <p>
+        <p className="line-clamp-3 wrap-anywhere">
           {formatMessage(isGroup ? MESSAGES.groupNotFollowed : MESSAGES.notFollowed, {
             name: (
               <strong className="font-semibold">

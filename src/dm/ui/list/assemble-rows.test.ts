@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { isTrueOfPeers } from '#src/accounts/lists/follows/known-peers.ts';
 import { joinPeerKey } from '../../conversation-key.ts';
 import type { DmIndexEntry } from '../../index/index-entries.ts';
 import type { Dm17ConversationRow } from '../../types.ts';
@@ -45,7 +46,7 @@ function assemble(sources: Partial<ConversationSources>) {
     conversations: [],
     index: [],
     muted,
-    isKnown: (pubkey, mine) => !muted.has(pubkey) && (mine || pubkey === ANA),
+    isKnownConversation: (peers, mine) => isTrueOfPeers(peers, muted, (pubkey) => mine || pubkey === ANA),
     started: [],
     active: undefined,
     self: ME,
@@ -90,8 +91,22 @@ test.each<[string, Partial<ConversationSources>, [string, string?][], [string, s
   ],
   [
     'whoever is blocked is in neither view',
-    { muted: new Set([BEN]), old: [old('b', 3, BEN)], index: [indexed(9, true, ANA, BEN)], started: [keyOf(BEN)] },
+    {
+      muted: new Set([BEN, CEM]),
+      old: [old('b', 3, BEN)],
+      index: [indexed(9, true, BEN, CEM)],
+      started: [keyOf(BEN)],
+    },
     [],
+  ],
+  [
+    'a group stays where it was when one of its people is blocked',
+    {
+      muted: new Set([BEN]),
+      conversations: [now('ab', 3, [ANA, BEN]), now('bc', 2, [BEN, CEM])],
+    },
+    [[keyOf(ANA, BEN), 'ab']],
+    [[keyOf(BEN, CEM), 'bc']],
   ],
   [
     'what was opened before there was a message stands at the top, and the open one first',

@@ -34,8 +34,8 @@ export interface ConversationSources {
   readonly conversations: readonly Dm17ConversationRow[];
   readonly index: readonly DmIndexEntry[];
   readonly muted: ReadonlySet<string>;
-  /** `mine`: the account has written to them. */
-  readonly isKnown: (pubkey: string, mine: boolean) => boolean;
+  /** `mine`: the account has written there. */
+  readonly isKnownConversation: (peers: readonly Pubkey[], mine: boolean) => boolean;
   /** Opened before there was a message in them, oldest first. */
   readonly started: readonly DmConversationKey[];
   readonly active: DmConversationKey | undefined;
@@ -49,17 +49,17 @@ export interface ConversationRows {
 }
 
 export function assembleConversationRows(sources: ConversationSources): ConversationRows {
-  const { active, isKnown, muted, self, started } = sources;
+  const { active, isKnownConversation, muted, self, started } = sources;
   const rows = rowsByKey(sources);
   const inbox: ConversationListRow[] = [];
   const requests: ConversationListRow[] = [];
   // The sort is stable: of equal times the first stays first.
   for (const row of [...rows.values()].toSorted((a, b) => rowTime(b) - rowTime(a))) {
-    if (row.peers.every((peer) => isKnown(peer, row.mine))) inbox.push(row);
+    if (isKnownConversation(row.peers, row.mine)) inbox.push(row);
     else if (row.latest) requests.push(row);
   }
   const isBare = (key: DmConversationKey) => !isNoteToSelf(key, self) && !rows.has(key);
-  const isMuted = (key: DmConversationKey) => splitPeerKey(key).some((peer) => muted.has(peer));
+  const isMuted = (key: DmConversationKey) => splitPeerKey(key).every((peer) => muted.has(peer));
   const opened = started.filter((key) => key !== active && isBare(key) && !isMuted(key)).toReversed();
   if (active && isBare(active)) opened.unshift(active);
   return { inbox: [...opened.map(bareRow), ...inbox], requests };
@@ -80,7 +80,7 @@ export function latestMarkerOf({ indexedLatest, latest }: ConversationListRow): 
 
 const rowTime = (row: ConversationListRow): number => latestMarkerOf(row)?.created_at ?? 0;
 
-function rowsByKey({ conversations, index, isKnown, muted, old }: ConversationSources) {
+function rowsByKey({ conversations, index, isKnownConversation, muted, old }: ConversationSources) {
   const rows = new Map<DmConversationKey, ConversationListRow>();
   for (const { latest, mine, peer } of old) {
     const key = joinPeerKey([peer]);
@@ -101,9 +101,9 @@ function rowsByKey({ conversations, index, isKnown, muted, old }: ConversationSo
     const known = rows.get(key);
     const peers = splitPeerKey(key);
     const written = mine || known?.mine === true;
-    if (peers.length === 0 || peers.some((peer) => muted.has(peer))) continue;
+    if (peers.every((peer) => muted.has(peer))) continue;
     // Another device may know of strangers; their messages have not come here yet.
-    if (!known && !peers.every((peer) => isKnown(peer, written))) continue;
+    if (!known && !isKnownConversation(peers, written)) continue;
     rows.set(key, { ...(known ?? { key, peers }), indexedLatest, mine: written });
   }
   return rows;

@@ -68,7 +68,7 @@ export function ConversationList(props: ConversationListProps) {
   const isAble = useHasNip44Signer() || hasNip04;
   const rowProps = {
     active,
-    isStranger: lists.isStranger,
+    isMediaHeld: lists.isMediaHeld,
     scroller,
     onSelect,
     onContextMenu: (event: Parameters<typeof menu.onContextMenu>[0], key: DmConversationKey) => {

@@ -53,9 +53,9 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
   const { conversation, isActive, isUnread, matchId, messageMatch, query } = props;
   const { formatMessage } = useAppIntl();
   const peers = splitPeerKey(conversation);
-  const { emojiTags, metadata, name } = useDmConversationName(peers);
+  const { emojiTags, metadata, name, peopleText } = useDmConversationName(peers);
   const wanted = query.trim().toLowerCase();
-  const isNamed = plainLetters(`${name} ${metadata?.nip05 ?? ''}`).includes(plainLetters(wanted));
+  const isNamed = plainLetters(`${name} ${peopleText}`).includes(plainLetters(wanted));
   if (!isNamed && !messageMatch) return null;
   // Whoever looks for somebody wants to go on with them, and not to an old message that has their name.
   const messageId = isNamed ? undefined : matchId;

@@ -18,7 +18,7 @@ test('a search that finds nothing says so', async () => {
   } as unknown as ConversationLists;
   const rowProps = {
     active: undefined,
-    isStranger: () => false,
+    isMediaHeld: () => false,
     scroller: createRef<HTMLDivElement>(),
     onSelect: () => {},
     onContextMenu: () => {},

@@ -19,7 +19,7 @@ const NOTHING = new Map<string, never>();
 export interface SharedRowProps {
   readonly active: DmConversationKey | undefined;
   /** Nothing of theirs loads by itself. */
-  readonly isStranger: (key: DmConversationKey) => boolean;
+  readonly isMediaHeld: (key: DmConversationKey) => boolean;
   readonly scroller: RefObject<HTMLDivElement | null>;
   readonly onSelect: (key: DmConversationKey) => void;
   readonly onContextMenu: (event: MouseEvent, key: DmConversationKey) => void;
@@ -45,14 +45,14 @@ export function ListedConversations(props: ListedConversationsProps) {
   const isUnread = ({ key, latest }: ConversationListRow) =>
     key !== active && latest !== undefined && latest.pubkey !== self && latest.created_at > getLastRead(dmReadKey(key));
   return rows.map((row, at) => (
-    <StrangersMedia key={row.key} isStranger={props.isStranger(row.key)}>
+    <StrangersMedia key={row.key} isStranger={props.isMediaHeld(row.key)}>
       <DeferredRow active={offset + at >= FIRST_ROWS && !query.trim()} minHeight={ROW_PX} rootRef={scroller}>
         <ConversationRow
           conversation={row.key}
           hasPreview={showsPreviews && row.latest !== undefined}
           text={row.plaintext ?? previews.get(row.key)}
           // The emoji of strangers are pictures too.
-          tags={props.isStranger(row.key) ? undefined : row.latest?.tags}
+          tags={props.isMediaHeld(row.key) ? undefined : row.latest?.tags}
           query={query}
           messageMatch={matches.get(row.key)?.text}
           matchId={matches.get(row.key)?.id}

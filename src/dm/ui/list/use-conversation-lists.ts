@@ -29,6 +29,8 @@ export interface ConversationLists {
   readonly isRequest: (key: DmConversationKey) => boolean;
   /** Somebody in it is not known, or it has not been read yet whether they are. */
   readonly isStranger: (key: DmConversationKey) => boolean;
+  /** Nothing of it loads by itself. So it is also with those who are known only as members of a community. */
+  readonly isMediaHeld: (key: DmConversationKey) => boolean;
   /** There is nothing to show yet. */
   readonly isLoading: boolean;
   readonly old: Nip04Conversations;
@@ -45,7 +47,7 @@ export function useConversationLists(active: DmConversationKey | undefined): Con
   const { conversations, isLoading: isReading } = useDm17Conversations({ interactive: true });
   const index = useDmIndexEntries();
   const isIndexRead = useDmIndexWarmed();
-  const { isKnown, isLoading: arePeersLoading } = useKnownPeers();
+  const { isChosenConversation, isKnownConversation, isLoading: arePeersLoading } = useKnownPeers();
   const { mutedPubkeys: muted, ready: areMutesReady } = useMuteList();
   const { started } = useStartedDms();
   const closed = useClosedDms();
@@ -58,7 +60,7 @@ export function useConversationLists(active: DmConversationKey | undefined): Con
     conversations,
     index,
     muted,
-    isKnown,
+    isKnownConversation,
     started,
     active,
     self,
@@ -71,15 +73,17 @@ export function useConversationLists(active: DmConversationKey | undefined): Con
   const inbox = rows.inbox.filter(isOpen);
   // Until the people are known whom the account follows, everybody looks like a stranger.
   const requests = arePeersLoading ? NO_ROWS : rows.requests;
-  const lastSeen = cached.filter((row) => isOpen(row) && !row.peers.some((peer) => muted.has(peer)));
+  const lastSeen = cached.filter(
+    (row) => isOpen(row) && !muted.has(row.latest?.pubkey ?? '') && !row.peers.every((peer) => muted.has(peer)),
+  );
   useListSnapshot(self, isLoading ? undefined : inbox, old.previews);
 
-  const written = new Set([...rows.inbox, ...rows.requests].flatMap(({ key, mine }) => (mine ? [key] : [])));
+  const written = new Set([...cached, ...rows.inbox, ...rows.requests].flatMap(({ key, mine }) => (mine ? [key] : [])));
   const lastKnown = new Set(isLoading ? cached.map(({ key }) => key) : []);
   const isStranger = (key: DmConversationKey) =>
-    !isNoteToSelf(key, self) &&
-    !lastKnown.has(key) &&
-    !splitPeerKey(key).every((peer) => isKnown(peer, written.has(key)));
+    !isNoteToSelf(key, self) && !lastKnown.has(key) && !isKnownConversation(splitPeerKey(key), written.has(key));
+  const isMediaHeld = (key: DmConversationKey) =>
+    !isNoteToSelf(key, self) && !isChosenConversation(splitPeerKey(key), written.has(key));
 
   const showsCached = isLoading && lastSeen.length > 0;
   const markAllRead = () => {
@@ -95,7 +99,7 @@ export function useConversationLists(active: DmConversationKey | undefined): Con
     ];
     const read = new Map<string, number>();
     for (const { at, author, key, mine, peers } of latest) {
-      if (author === self || !peers.every((peer) => isKnown(peer, mine))) continue;
+      if (author === self || !isKnownConversation(peers, mine)) continue;
       read.set(dmReadKey(key), Math.max(at, read.get(dmReadKey(key)) ?? 0));
     }
     // At once: each change is stored with all that was ever read.
@@ -107,6 +111,7 @@ export function useConversationLists(active: DmConversationKey | undefined): Con
     requests: requests.filter(isOpen),
     isRequest: (key) => requests.some((row) => row.key === key),
     isStranger,
+    isMediaHeld,
     isLoading: isLoading && !showsCached,
     old,
     markAllRead,

@@ -2,6 +2,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useProfilesPending } from '#src/core/profiles/profile-pending.ts';
 import { NamePlaceholder, UserName } from '#src/shell/ui/people/user-name.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { namedParticipants } from '../../participant-names.ts';
 
 export interface ConversationTitleProps {
   readonly peers: readonly Pubkey[];
@@ -12,7 +13,7 @@ export interface ConversationTitleProps {
 /** The name of a conversation as it is drawn, with the emoji of the person. That of a group comes when all its names are known. */
 export function ConversationTitle({ name, peers }: ConversationTitleProps) {
   const self = useCurrentUser().user?.pubkey;
-  const isPending = useProfilesPending(peers.length > 1 ? peers : []);
+  const isPending = useProfilesPending(peers.length > 1 ? namedParticipants(peers) : []);
   const [peer] = peers;
   if (peers.length > 1) return isPending ? <NamePlaceholder /> : name;
   return peer === self ? name : <UserName pubkey={peer} name={name} />;

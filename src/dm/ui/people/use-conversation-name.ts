@@ -7,13 +7,16 @@ import { wantProfiles } from '#src/core/profiles/profile-sync.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { spokenName, useProfileDisplayNames } from '#src/shell/ui/people/display-name.ts';
 import type { EventTags } from '#src/shell/ui/people/people-context.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { conversationSearchText, joinParticipantNames, participantDisplayNames } from '../../participant-names.ts';
+import { joinParticipantNames, namedParticipants, participantKeys, participantTexts } from '../../participant-names.ts';
 import { NOTE_TO_SELF_LABEL } from './note-to-self.tsx';
 
 export interface DmConversationName {
   readonly name: string;
+  /** What its people call themselves, those too whom the name leaves out. */
+  readonly peopleText: string;
   /** All that somebody may type to find the conversation. */
   readonly searchText: string;
   /** Of the one other person; missing in groups and notes. */
@@ -38,13 +41,18 @@ export function useDmConversationName(peers: readonly Pubkey[]): DmConversationN
   const profiles = useQueries({ queries: peers.map((peer) => authorQueryOptions(queryClient, eventStore, peer)) });
 
   const profileOf = (pubkey: string) => profiles[peers.indexOf(pubkey as Pubkey)]?.data?.metadata;
-  const searchText = conversationSearchText(peers, profileOf);
+  const named = namedParticipants(peers);
+  const names = useProfileDisplayNames(named.map((pubkey) => ({ pubkey, metadata: profileOf(pubkey) })));
+  const peopleText = participantTexts(peers, profileOf);
+  const searchText = `${peopleText} ${participantKeys(peers)}`;
   if (people === self) {
     const name = formatMessage(NOTE_TO_SELF_LABEL);
-    return { name, searchText: `${name} ${searchText}` };
+    return { name, peopleText, searchText: `${name} ${searchText}` };
   }
-  const name = joinParticipantNames(participantDisplayNames(peers, profileOf));
-  if (peers.length !== 1) return { name, searchText };
+  if (peers.length !== 1) {
+    const apart = named.map((pubkey, at) => spokenName(names[at] ?? '', pubkey));
+    return { name: joinParticipantNames(apart, peers.length), peopleText, searchText };
+  }
   const { event, metadata } = profiles[0]?.data ?? {};
-  return { name, searchText, metadata, emojiTags: event?.tags };
+  return { name: names.join(), peopleText, searchText, metadata, emojiTags: event?.tags };
 }

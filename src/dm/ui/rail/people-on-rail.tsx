@@ -5,11 +5,14 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { Link, useLocation } from '#src/shell/routes/router.tsx';
 import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
+import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
 import { joinPeerKey, splitPeerKey } from '../../conversation-key.ts';
+import { StartedConversationsProvider } from '../../index/started-conversations-provider.tsx';
 import { useUnreadDms } from '../../read-marks/unread-dms.ts';
 import { useDmRailPins } from '../../side/use-dm-rail-pins.ts';
 import type { DmConversationKey } from '../../types.ts';
 import { ConversationAvatar } from '../people/conversation-avatar.tsx';
+import { StrangersMedia } from '../people/strangers-media.tsx';
 import { useDmConversationName } from '../people/use-conversation-name.ts';
 
 const UNREAD = messageDescriptor({ id: 'serverRail.unreadMessages', defaultMessage: 'Unread messages' });
@@ -21,10 +24,17 @@ export interface PeopleOnRailProps {
 }
 
 /** On the navigation rail: conversations in which there is something new, and those that the person keeps there. */
-export function PeopleOnRail({ onNavigate }: PeopleOnRailProps) {
+export const PeopleOnRail = (props: PeopleOnRailProps) => (
+  <StartedConversationsProvider>
+    <People {...props} />
+  </StartedConversationsProvider>
+);
+
+function People({ onNavigate }: PeopleOnRailProps) {
   const { pathname } = useLocation();
   const { railDms } = useDmRailPins();
   const unread = useUnreadDms();
+  const { isChosenConversation, knownConversationKeys } = useKnownPeers();
   // The list of all conversations says it better, where that is open.
   const showsRecent = useSetting('showRecentRailDms') && !pathname.startsWith('/dm');
   const kept = railDms.map((pubkey) => joinPeerKey([pubkey as Pubkey]));
@@ -33,7 +43,14 @@ export function PeopleOnRail({ onNavigate }: PeopleOnRailProps) {
   return (
     <div className="flex min-h-0 flex-1 flex-col items-center gap-1 overflow-y-auto border-t border-chrome-divider pt-1 [scrollbar-width:none]">
       {[...shown].map((key) => (
-        <Face key={key} conversation={key} isUnread={unread.includes(key)} onNavigate={onNavigate} />
+        <StrangersMedia
+          key={key}
+          isStranger={
+            !kept.includes(key) && !isChosenConversation(splitPeerKey(key), knownConversationKeys.includes(key))
+          }
+        >
+          <Face conversation={key} isUnread={unread.includes(key)} onNavigate={onNavigate} />
+        </StrangersMedia>
       ))}
     </div>
   );

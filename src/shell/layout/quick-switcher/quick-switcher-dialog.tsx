@@ -1,6 +1,7 @@
 import { Hash, MessageCircle, Server, Settings } from 'lucide-react';
 import { type ReactNode, type RefObject, useContext, useEffect, useRef, useState } from 'react';
 import { usePinnedDms } from '#src/accounts/lists/follows/use-chosen-conversations.ts';
+import { useMuteList } from '#src/accounts/lists/mutes/use-mute-list.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { CONFIGURED_COMMUNITY_ID, HAS_GROUP_PAGES } from '#src/core/config/build-config.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
@@ -283,6 +284,7 @@ function useMessageSearch(
   const [answer, setAnswer] = useState<{ readonly to: string; readonly found?: FoundMessages }>();
   const standing = useStandingMessages(community, channels);
   const { conversations, self } = places;
+  const { mutedPubkeys } = useMuteList();
   const communityId = community?.idHex;
   const channelIds = channels.map(({ idHex }) => idHex);
   const texts = useMessageTexts(text && channels.length > 0 ? communityId : undefined, channelIds);
@@ -306,7 +308,9 @@ function useMessageSearch(
   const { fromPeople = [], inChannels = [] } = (question && answer?.found) || {};
   const ofChannels = communityId ? standing.among(inChannels).map((row) => channelHit(communityId, row)) : [];
   return {
-    hits: [...ofChannels, ...fromPeople].toSorted((a, b) => b.createdAt - a.createdAt).slice(0, MAX_HITS),
+    hits: [...ofChannels, ...fromPeople.filter(({ author }) => !mutedPubkeys.has(author))]
+      .toSorted((a, b) => b.createdAt - a.createdAt)
+      .slice(0, MAX_HITS),
     isSearching: question !== '' && (answer?.to !== question || texts?.isComplete === false),
   };
 }
