@@ -5,6 +5,11 @@ import { Listeners } from '../listeners.ts';
 /** The name as it can't be taken for that of somebody else. `nicknames` are those of the place. */
 export type TellApart = (pubkey: string, name: string, nicknames?: ReadonlyMap<string, string>) => string;
 
+const ID_DIGITS = 4;
+
+/** Tells people without a name apart. */
+export const anonymousId = (pubkey: string): string => `#${pubkey.slice(-ID_DIGITS)}`;
+
 let tellApart: TellApart | undefined;
 const changes = new Listeners();
 

@@ -1,12 +1,9 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { mapInSlices } from '../relay/in-slices.ts';
 import { useEventStore } from '../store/use-event-store.tsx';
-import { type AuthorProfile, AUTHORS_KEY, parseAuthorEvent } from './author-profile.ts';
+import { type AuthorProfile, AUTHORS_KEY } from './author-profile.ts';
 import { noteNamesakes, setTellApart } from './distinct-name.ts';
-import { hasNotedName, learnAuthorName, noteAuthorName, tellApart } from './namesakes.ts';
-
-const MAX_PROFILES = 5_000;
+import { learnAuthorName, learnStoredNames, noteAuthorName, tellApart } from './namesakes.ts';
 
 /**
  * Tells people with one name apart: those whom the page has met, and those whom only the device remembers, since whoever
@@ -17,12 +14,7 @@ export function KnownNames(): null {
   const store = useEventStore();
   useEffect(() => {
     const noteAll = async () => {
-      const profiles = await (await store).query([{ kinds: [0], limit: MAX_PROFILES }]);
-      const areShared = await mapInSlices(
-        profiles,
-        (event) => !hasNotedName(event.pubkey) && learnAuthorName(event.pubkey, parseAuthorEvent(event)),
-      );
-      if (areShared.includes(true)) noteNamesakes();
+      if (await learnStoredNames(await store)) noteNamesakes();
     };
     for (const [[, pubkey], profile] of queryClient.getQueriesData<AuthorProfile>({ queryKey: AUTHORS_KEY })) {
       if (profile?.event) learnAuthorName(pubkey as string, profile);

@@ -1,11 +1,14 @@
 // Anybody can take the name of somebody else. Of two people with one name each shows the end of their public key.
 import { BoundedMap } from '../bounded-map.ts';
+import type { EventStore } from '../contracts/store.ts';
 import { registerExitReset } from '../exit-resets.ts';
 import { readAsLatin } from '../lookalike-letters.ts';
-import type { AuthorProfile } from './author-profile.ts';
+import { mapInSlices } from '../relay/in-slices.ts';
+import { type AuthorProfile, parseAuthorEvent } from './author-profile.ts';
 import { noteNamesakes, type TellApart } from './distinct-name.ts';
 import { visibleName } from './visible-name.ts';
 
+const MAX_PROFILES = 5_000;
 const ID_DIGITS = 4;
 const SHOWN_ID = /\s*#\s*[0-9a-f]{4,64}$/i;
 
@@ -34,7 +37,15 @@ export function learnAuthorName(pubkey: string, { metadata }: Pick<AuthorProfile
   return namesakes.size > 1 || (people.get(before)?.size ?? 0) > 0;
 }
 
-export const hasNotedName = (pubkey: string): boolean => names.has(pubkey);
+/** Also the names of those whom only the device remembers. Returns true if some of them are shared. */
+export async function learnStoredNames(store: Pick<EventStore, 'query'>): Promise<boolean> {
+  const profiles = await store.query([{ kinds: [0], limit: MAX_PROFILES }]);
+  const areShared = await mapInSlices(
+    profiles,
+    (event) => !names.has(event.pubkey) && learnAuthorName(event.pubkey, parseAuthorEvent(event)),
+  );
+  return areShared.includes(true);
+}
 
 /** The name, and behind it as much of the key as tells the person from all others who are called so here. */
 export const tellApart: TellApart = (pubkey, name, nicknames) => {

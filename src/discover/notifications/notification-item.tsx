@@ -1,13 +1,13 @@
 import { AtSign, Mail } from 'lucide-react';
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useSyncExternalStore } from 'react';
 import { useMediaPolicy } from '#src/core/media/use-media-policy.ts';
-import { visibleName } from '#src/core/profiles/visible-name.ts';
+import { subscribeNamesakes } from '#src/core/profiles/distinct-name.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { truncateNotificationText } from '#src/core/wire/notify-candidates.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { useKnownProfile } from '#src/shell/ui/people/people-context.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
@@ -22,7 +22,6 @@ const mentionNamesKey = (pubkeys: readonly string[]) => ['mention-names', pubkey
 const MESSAGES = messageDescriptorMap({
   unread: { id: 'notificationsPage.unread', defaultMessage: 'Unread' },
   mentionedYou: { id: 'notificationsPage.mentionedYou', defaultMessage: 'Mentioned you' },
-  anonymous: { id: 'notificationsPage.anonymous', defaultMessage: 'Anonymous' },
   inviteFrom: { id: 'notificationsPage.inviteFrom', defaultMessage: 'Invite from {name}' },
   invitedYou: { id: 'notificationsPage.invitedYou', defaultMessage: 'Invited you to {name}' },
   sentUpdatedKeys: { id: 'notificationsPage.sentUpdatedKeys', defaultMessage: 'Sent updated keys for {name}' },
@@ -38,10 +37,7 @@ export interface NotificationItemProps {
 export function NotificationItem({ onOpen, row, source }: NotificationItemProps) {
   const { formatMessage } = useAppIntl();
   const { author, createdAt, kind, unread } = row;
-  const { metadata } = useKnownProfile(author);
-  const name =
-    visibleName(metadata?.display_name ?? '') || visibleName(metadata?.name ?? '') || formatMessage(MESSAGES.anonymous);
-  const person = <UserName key="name" pubkey={author} name={name} />;
+  const person = <UserName key="name" pubkey={author} />;
   const KindIcon = kind === 'invite' ? Mail : AtSign;
   return (
     <button
@@ -88,6 +84,8 @@ function MentionText({ content }: { readonly content: string }) {
     staleTime: Infinity,
     networkMode: 'always',
   });
+  const read = () => notificationPreviewText(content, names);
+  const text = useSyncExternalStore(subscribeNamesakes, read, read);
   if (isLoading) return '\u00a0';
-  return truncateNotificationText(notificationPreviewText(content, names)) || formatMessage(MESSAGES.mentionedYou);
+  return truncateNotificationText(text) || formatMessage(MESSAGES.mentionedYou);
 }

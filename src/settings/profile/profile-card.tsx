@@ -23,7 +23,7 @@ import {
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
-import { profileDisplayName, useDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { useProfileDisplayName, useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { mentionProfile } from '#src/shell/ui/people/mention-listeners.ts';
 import type { ProfileCardBodyProps } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
@@ -69,7 +69,7 @@ export function ProfileCard({ onClose, pubkey }: ProfileCardBodyProps) {
   const { event, imeta, metadata } = data;
   const isMe = useCurrentUser().user?.pubkey === pubkey;
   const name = useDisplayName(pubkey, metadata);
-  const ownName = profileDisplayName(metadata, pubkey);
+  const ownName = useProfileDisplayName(metadata, pubkey);
   const pronouns = readPronouns({ pronouns: metadata?.['pronouns'] });
   const sovra = parseSovraMembership(metadata);
   const { actions, dialogs, rolePicker } = useUserModeration(pubkey);

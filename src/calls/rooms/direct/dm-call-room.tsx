@@ -6,7 +6,7 @@ import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { defaultVoiceBrokers, requestVoiceTokenFromAny } from '#src/core/voice/brokers.ts';
 import { thumbnailFromUrl } from '#src/media/encrypted/image-thumbnail.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
-import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { useProfileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { CallIdentityContext } from '../../context.ts';
 import { deriveDmCallKeys } from '../../direct/dm-call-keys.ts';
@@ -46,7 +46,7 @@ export function DmCallRoom({ ctx, exiting, onLeave, placeBar, ...stage }: DmCall
   const picture = useProxiedMediaUrl(metadata?.picture?.startsWith('https://') ? metadata.picture : undefined);
   const icon = useCallNotificationIcon(picture, () => thumbnailFromUrl(picture));
   const focus = useCallPlace(buildRoutePath({ kind: 'dm', peer }), {
-    title: profileDisplayName(metadata, peer),
+    title: useProfileDisplayName(metadata, peer),
     ...(icon && { icon }),
   });
 

@@ -9,7 +9,7 @@ import { sovraNameStyle } from '#src/personal/sovra/membership.ts';
 import { Link } from '#src/shell/routes/router.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
 import { buttonClass } from '#src/shell/ui/inputs/button.tsx';
-import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { useProfileDisplayName } from '#src/shell/ui/people/display-name.ts';
 
 const MESSAGES = messageDescriptorMap({
   fromYou: { id: 'giftEmbed.fromYou', defaultMessage: 'A gift from you' },
@@ -21,7 +21,7 @@ const MESSAGES = messageDescriptorMap({
 /** A membership that somebody gives away with a link. */
 export function GiftEmbed({ from }: { readonly from: string }) {
   const { formatMessage } = useAppIntl();
-  const name = profileDisplayName(useAuthor(from).data?.metadata, from);
+  const name = useProfileDisplayName(useAuthor(from).data?.metadata, from);
   const isMine = useCurrentUser().user?.pubkey === from;
   const path = sovraGiftPath(from);
   return (

@@ -6,7 +6,7 @@ import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
-import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { useProfileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Popover, PopoverAnchor, PopoverContent } from '#src/shell/ui/overlays/popover.tsx';
 import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
@@ -106,7 +106,7 @@ function ProfileSearchResult({ isBusy, isFollowed, onSelect, pubkey }: ProfileSe
   const { formatMessage } = useAppIntl();
   const { data } = useAuthor(pubkey);
   const metadata = data?.metadata;
-  const name = profileDisplayName(metadata, pubkey);
+  const name = useProfileDisplayName(metadata, pubkey);
   return (
     <button
       type="button"

@@ -7,7 +7,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { Label } from '#src/shell/ui/inputs/label.tsx';
-import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { useProfileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { MAX_NICKNAME_LENGTH, normalizeNicknameInput } from '#src/community/protocol/guestbook/fold-nicknames.ts';
 import { ActionDialog } from './action-dialog.tsx';
@@ -46,7 +46,7 @@ export interface MemberNicknameDialogProps {
 export function MemberNicknameDialog({ initial, isSelf, onClose, onSubmit, pubkey }: MemberNicknameDialogProps) {
   const { formatMessage } = useAppIntl();
   const { data } = useAuthor(pubkey);
-  const name = profileDisplayName(data?.metadata, pubkey);
+  const name = useProfileDisplayName(data?.metadata, pubkey);
   const [text, setText] = useState(initial);
   const { error, isRunning, run } = useRun(formatMessage(MESSAGES.error));
   const field = useId();

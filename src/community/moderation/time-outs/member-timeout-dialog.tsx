@@ -4,7 +4,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { useProfileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { RadioButton } from '#src/shell/ui/inputs/radio-button.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { ActionDialog } from '../dialogs/action-dialog.tsx';
@@ -46,7 +46,7 @@ export interface MemberTimeoutDialogProps {
 
 export function MemberTimeoutDialog({ onClose, onSubmit, pubkey }: MemberTimeoutDialogProps) {
   const { formatMessage } = useAppIntl();
-  const { data } = useAuthor(pubkey);
+  const name = useProfileDisplayName(useAuthor(pubkey).data?.metadata, pubkey);
   const [chosen, setChosen] = useState<number>(TIMEOUT_PRESETS[0][0]);
   const { error, isRunning, run } = useRun(formatMessage(MESSAGES.error));
   const confirm = async () => {
@@ -57,7 +57,7 @@ export function MemberTimeoutDialog({ onClose, onSubmit, pubkey }: MemberTimeout
       tone="primary"
       icon={<Clock />}
       title={formatMessage(MESSAGES.title)}
-      heading={formatMessage(MESSAGES.heading, { name: profileDisplayName(data?.metadata, pubkey) })}
+      heading={formatMessage(MESSAGES.heading, { name })}
       description={formatMessage(MESSAGES.description)}
       confirmLabel={formatMessage(MESSAGES.confirm)}
       error={error}

@@ -35,7 +35,7 @@ import {
 } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { lazyPart, wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
-import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { useProfileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { DROPDOWN_PARTS } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
@@ -90,7 +90,7 @@ export function ProfileBody({ pubkey }: ProfileBodyProps) {
   const { event, imeta, metadata } = data;
   const isMe = useCurrentUser().user?.pubkey === pubkey;
   const [isBannerViewed, setIsBannerViewed] = useState(false);
-  const name = profileDisplayName(metadata, pubkey);
+  const name = useProfileDisplayName(metadata, pubkey);
   const pronouns = readPronouns({ pronouns: metadata?.['pronouns'] });
   const sovra = parseSovraMembership(metadata);
   const banner = sanitizeMediaUrl(metadata?.banner);

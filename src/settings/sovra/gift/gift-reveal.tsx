@@ -20,7 +20,7 @@ import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
 import { getAvatarShape } from '#src/shell/ui/people/avatar-shape.ts';
 import { Avatar, AvatarFallback, AvatarImage } from '#src/shell/ui/people/avatar.tsx';
-import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
+import { useProfileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { useIsMounted } from '#src/shell/ui/use-is-mounted.ts';
 import { usePickedImage } from '../../profile/edit/use-picked-image.tsx';
@@ -69,7 +69,7 @@ export function GiftReveal({ from }: GiftRevealProps) {
   const { celebrate, confetti } = useCelebration();
   const isShown = useIsMounted();
   const giver = useAuthor(from).data;
-  const giverName = profileDisplayName(giver?.metadata, from);
+  const giverName = useProfileDisplayName(giver?.metadata, from);
   const { self } = useSelf(MESSAGES.you);
   const isOwn = self.pubkey === from;
   const canOpen = phase === 'wrapped' && !isOwn;

@@ -3,7 +3,7 @@
 import { useContext, useSyncExternalStore } from 'react';
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
 import { useUserBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
-import { distinctName, subscribeNamesakes } from '#src/core/profiles/distinct-name.ts';
+import { anonymousId, distinctName, subscribeNamesakes } from '#src/core/profiles/distinct-name.ts';
 import { visibleName } from '#src/core/profiles/visible-name.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -15,22 +15,35 @@ const UNAVAILABLE = { id: 'bannedUser.name', defaultMessage: 'Unavailable accoun
 
 export const isAnonymousName = (name: string): boolean => name === translate(ANONYMOUS);
 
-const ID_DIGITS = 4;
-
-/** Tells people without a name apart. */
-export const anonymousId = (pubkey: string): string => `#${pubkey.slice(-ID_DIGITS)}`;
-
 /** For labels, which say in words whom `UserName` shows. */
 export const spokenName = (name: string, pubkey: string): string =>
   isAnonymousName(name) ? `${name} ${anonymousId(pubkey)}` : name;
 
-/** What a person is called by the profile alone. Inside a page ask `useDisplayName`, which knows nicknames. */
+/**
+ * What a person is called by the profile alone. Inside a page ask `useDisplayName`, which knows nicknames, or
+ * `useProfileDisplayName`.
+ */
 export function profileDisplayName(metadata: ProfileNames | undefined, pubkey: string | undefined): string {
   if (pubkey && isUserBlocked(pubkey)) return translate(UNAVAILABLE);
   const name = ownName(metadata);
   if (!name) return translate(ANONYMOUS);
   return pubkey ? distinctName(pubkey, name) : name;
 }
+
+interface NamedPerson {
+  readonly pubkey: string | undefined;
+  readonly metadata: ProfileNames | undefined;
+}
+
+/** The same for people on a page, which renders again when one of them has to be told from somebody else. */
+export function useProfileDisplayNames(people: readonly NamedPerson[]): string[] {
+  // A text, since snapshots are compared by identity; no name has line breaks.
+  const read = () => people.map(({ metadata, pubkey }) => profileDisplayName(metadata, pubkey)).join('\n');
+  return useSyncExternalStore(subscribeNamesakes, read, read).split('\n');
+}
+
+export const useProfileDisplayName = (metadata: ProfileNames | undefined, pubkey: string | undefined): string =>
+  useProfileDisplayNames([{ metadata, pubkey }]).join();
 
 const ownName = (metadata: ProfileNames | undefined): string =>
   visibleName(metadata?.name ?? '') || visibleName(metadata?.display_name ?? '');

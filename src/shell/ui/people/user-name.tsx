@@ -1,10 +1,11 @@
 'use no memo';
 
 import { useContext, type CSSProperties } from 'react';
+import { anonymousId } from '#src/core/profiles/distinct-name.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { pubkeyHue } from './avatar-initial.tsx';
-import { anonymousId, isAnonymousName, useDisplayName } from './display-name.ts';
+import { isAnonymousName, useDisplayName } from './display-name.ts';
 import { EmojiTextContext, useKnownProfile, type EventTags } from './people-context.ts';
 
 export interface UserNameProps {

@@ -4,6 +4,7 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { parseAuthorEvent } from '#src/core/profiles/author-profile.ts';
+import { distinctName } from '#src/core/profiles/distinct-name.ts';
 import { unencryptedPictureUrl } from '#src/core/profiles/imeta.ts';
 import { visibleName } from '#src/core/profiles/visible-name.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
@@ -42,5 +43,5 @@ function profileOf(pubkey: Pubkey, event: Rumor | undefined): ExportProfile {
   const metadata = event && parseAuthorEvent(event).metadata;
   const name = visibleName(metadata?.name ?? '') || visibleName(metadata?.display_name ?? '');
   const picture = exportPictureUrl(event && unencryptedPictureUrl(event.tags, metadata));
-  return { pubkey, name, ...(picture && { picture }) };
+  return { pubkey, name: name && distinctName(pubkey, name), ...(picture && { picture }) };
 }
