@@ -23,28 +23,47 @@ const fold = (rows: ChannelFoldInput['rows'], more: Partial<ChannelFoldInput> = 
     rules: communityMessageRules(community, state, viewer),
     guestbook: { timeouts: new Map(), nowMs: NOW_MS },
     viewer,
-    firstSeen: undefined,
     pauseSince: undefined,
     policy: DEFAULT_SPAM_POLICY,
-    quarantine: new Set(),
+    nearby: [],
     hidden: [],
     foldedMs: NOW_MS,
     ...more,
   });
 
-test('what was spam once stays folded away, but never what staff or the viewer wrote', () => {
-  const rows = ['ann', 'owner', 'me'].map((author) => rowOf(`by ${author}`, author));
-  const quarantine = new Set<string>(rows.map(({ rumorId }) => rumorId));
-  const { messages, quarantined, spam } = fold(rows, { quarantine, firstSeen: new Map() });
-  expect([messages.length, [...quarantined]]).toEqual([3, [idOf('by ann')]]);
-  expect(spam).toMatchObject([{ content: 'by ann' }]);
-  // Before it is known who is new, nothing is remembered.
-  expect(fold(rows, { quarantine }).spam).toEqual([]);
+const guestbook = { timeouts: new Map(), nowMs: NOW_MS, history: new Map() };
+
+/** Nearly equal messages, written within two seconds: first by several people in turn, then by one alone. */
+const rush = Array.from({ length: 600 }, (_, index) =>
+  rowOf(`rush ${index}`, index < 500 ? `p${index % 3}` : 'p0', {
+    content: `Message ${index} of the storm`,
+    ms: NOW_MS - 2_000 + index * 3,
+  }),
+);
+
+test.each([
+  ['all', rush, []],
+  ['the newest', rush.slice(-100), rush.slice(0, -100)],
+  ['some, in another order,', rush.slice(200, 350).toReversed(), rush.toReversed()],
+])('where %s of them are loaded, the same messages are shown', (_, rows, nearby) => {
+  const { messages, quarantined } = fold(rows, { nearby });
+  expect(messages.map(({ rumorId }) => rumorId).toSorted()).toEqual(rows.map(({ rumorId }) => rumorId).toSorted());
+  expect(quarantined).toEqual(new Set());
+});
+
+test('spam is noted once all that tells it is known, and never of staff or the viewer', () => {
+  const rows = ['ann', 'owner', 'me'].flatMap((author) =>
+    Array.from({ length: 8 }, (_, index) => rowOf(`${author} ${index}`, author, { content: `Buy ${author} gold` })),
+  );
+  const byAnn = new Set(rows.slice(0, 8).map(({ rumorId }) => rumorId));
+  expect(fold(rows, { guestbook })).toMatchObject({ quarantined: byAnn, spam: byAnn });
+  expect(fold(rows).spam).toBeUndefined();
+  expect(fold(rows, { guestbook, nearby: undefined }).spam).toBeUndefined();
 });
 
 test('a paused community folds away what members write, and remembers none of it as spam', () => {
-  const { paused, quarantined, spam } = fold([rowOf('hi', 'ann')], { pauseSince: 1 });
-  expect([[...paused], [...quarantined], spam]).toEqual([[idOf('hi')], [idOf('hi')], []]);
+  const { paused, quarantined, spam } = fold([rowOf('hi', 'ann')], { guestbook, pauseSince: 1 });
+  expect([[...paused], [...quarantined], spam]).toEqual([[idOf('hi')], [idOf('hi')], new Set()]);
 });
 
 test('what the viewer is deleting is gone at once', () => {

@@ -3,6 +3,7 @@ import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
+import { joinTimesOf } from '#src/community/sync/rows/spam/join-times.ts';
 import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
 import { FUTURE_SKEW_MS } from '#src/community/sync/rows/scheduled-ahead.ts';
 import type { ChatRow, ChatRowSet } from '#src/community/sync/rows/types.ts';
@@ -21,11 +22,10 @@ export type ChannelFoldInput = Readonly<{
   rules: CommunityMessageRules;
   guestbook: GuestbookRules;
   viewer: Pubkey | undefined;
-  firstSeen: ReadonlyMap<Pubkey, number> | undefined;
   pauseSince: number | undefined;
   policy: SpamPolicy;
-  /** Messages that were taken for spam before. */
-  quarantine: ReadonlySet<string>;
+  /** What was written shortly before and after, by which spam is told. Absent until it has been read. */
+  nearby: readonly ChatRow[] | undefined;
   /** Messages that the viewer is deleting. */
   hidden: readonly string[];
   /** When this is folded. Messages come and go by themselves. */
@@ -33,56 +33,47 @@ export type ChannelFoldInput = Readonly<{
 }>;
 
 export interface FoldedChannel extends ChatRowSet {
-  /** Spam among these messages, for the next time. */
-  readonly spam: readonly ChatRow[];
+  /** Spam among these messages, for lists that show few of them. Absent until all that tells it is known. */
+  readonly spam?: ReadonlySet<string>;
   /** When this looks different without anything having arrived. */
   readonly nextChangeMs?: number;
 }
 
-export const EMPTY_FOLD: FoldedChannel = { ...assembleChatRows([], 0), spam: [] };
+export const EMPTY_FOLD: FoldedChannel = assembleChatRows([], 0);
 
 /** `last` is what was made of the channel before. */
 export function foldChannel(input: ChannelFoldInput, last?: FoldedChannel): FoldedChannel {
   const { channelIdHex, community, foldedMs, guestbook, hidden, publicUntil, rows, rules, state, viewer } = input;
   if (!rules.ready) return EMPTY_FOLD;
-  const { firstSeen, pauseSince, policy } = input;
+  const { nearby = [], pauseSince, policy } = input;
+  const joinTimes = guestbook.history && joinTimesOf(guestbook.history);
+  const channelRules = rulesOfChannel(community, state, channelIdHex, guestbook, publicUntil);
+  const judged = { self: viewer, ...channelRules };
   const folded = assembleChatRows(rows, nowSeconds(), rules, {
-    self: viewer,
-    firstSeen,
-    establishedSinceMs: establishedSinceMs(community, firstSeen),
+    ...judged,
+    joinTimes,
+    nearby: assembleChatRows(nearby, nowSeconds(), rules, { ...judged, showsSpam: true }).messages,
     pauseSince,
     policy,
-    ...rulesOfChannel(community, state, channelIdHex, guestbook, publicUntil),
   });
   const isExempt = ({ author }: ChatRow) => author === viewer || rules.isStaff(author);
-  const suspects = folded.messages.filter(
-    (row) => (folded.quarantined.has(row.rumorId) || input.quarantine.has(row.rumorId)) && !isExempt(row),
+  const quarantined = new Set<string>(
+    folded.messages
+      .filter((row) => folded.quarantined.has(row.rumorId) && !isExempt(row))
+      .map(({ rumorId }) => rumorId),
   );
-  const quarantined = new Set<string>(suspects.map(({ rumorId }) => rumorId));
   const suspectsIn = (ids: ReadonlySet<string>) => new Set([...ids].filter((id) => quarantined.has(id)));
-  const hiddenIds = new Set(hidden);
+  const [paused, ruled] = [suspectsIn(folded.paused), suspectsIn(folded.ruled)];
+  const hiddenIds = new Set<string>(hidden);
   return shareParts(last, {
     ...folded,
     messages: hidden.length > 0 ? folded.messages.filter(({ rumorId }) => !hiddenIds.has(rumorId)) : folded.messages,
     quarantined,
-    paused: suspectsIn(folded.paused),
-    ruled: suspectsIn(folded.ruled),
-    // Remembered for a month, so not before it is known who is new.
-    spam: firstSeen
-      ? suspects.filter(({ rumorId }) => !folded.paused.has(rumorId) && !folded.ruled.has(rumorId))
-      : EMPTY_FOLD.spam,
+    paused,
+    ruled,
+    spam: joinTimes && input.nearby && new Set([...quarantined].filter((id) => !paused.has(id) && !ruled.has(id))),
     nextChangeMs: nextChangeMs(folded, foldedMs),
   });
-}
-
-/** Whoever is older than the community's present root, or was here before all others, is no newcomer. */
-function establishedSinceMs(
-  community: Community | undefined,
-  firstSeen: ReadonlyMap<Pubkey, number> = new Map(),
-): number | undefined {
-  const endsMs = (community?.heldRoots ?? []).flatMap(({ retiredAt }) => (retiredAt ? retiredAt * 1000 : []));
-  const times = [...endsMs, ...firstSeen.values()];
-  return times.length > 0 ? times.reduce((first, ms) => Math.min(first, ms)) : undefined;
 }
 
 const expiryMsOf = rememberPerRow(({ tags }: ChatRow) => (expirationOf(tags) ?? Infinity) * 1000);

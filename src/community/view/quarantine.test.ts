@@ -13,6 +13,9 @@ test('the quarantine keeps the newest of the last thirty days', () => {
   expect([Object.keys(next ?? {}).length, next?.['new'], next?.['m999']]).toEqual([1_000, NOW, undefined]);
 });
 
+test('what was taken for spam while little of it was there is let go', () =>
+  expect(addToQuarantine({ a: NOW, b: NOW }, [['a' as EventId, undefined]], NOW)).toEqual({ b: NOW }));
+
 test.each([
   ['a message that is too old', {}, found('old', NOW - 31 * DAY_MS)],
   ['one older than a full thousand', full, found('older', NOW - 2_000)],

@@ -1,5 +1,5 @@
-// What was taken for spam once stays folded away. The screening sees only the rows at hand, and a flood that has been
-// read in part looks harmless.
+// What the screening of whole channels has found, for lists that show few messages of each: a flood of which little is
+// seen looks harmless.
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -7,11 +7,14 @@ import { registerExitReset } from '#src/core/exit-resets.ts';
 import { QUARANTINE_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 import { Listeners } from '#src/core/listeners.ts';
+import type { PlainRumor } from '#src/community/protocol/types.ts';
+import { DEFAULT_SPAM_POLICY } from '#src/community/sync/rows/spam/spam-policy.ts';
 import { getSpamPolicy, subscribeSpamPolicy } from './chosen-spam-policy.ts';
 
 /** The time of each message, by its id. */
 type Quarantine = Readonly<Record<string, number>>;
-export type QuarantinedMessage = readonly [rumorId: EventId, ms: number];
+/** Without a time it is no spam after all. */
+type Verdict = readonly [rumorId: EventId, ms: number | undefined];
 
 const MAX_AGE_MS = 2_592_000_000;
 const MAX_MESSAGES = 1000;
@@ -20,7 +23,7 @@ const NONE: ReadonlySet<string> = new Set();
 
 const stored = new KvPrefixMap<Quarantine>({ prefix: QUARANTINE_PREFIX });
 /** Found since the last write, by channel. */
-const queued = new Map<string, Map<EventId, number>>();
+const queued = new Map<string, Map<EventId, Verdict[1]>>();
 const idSets = new WeakMap<Quarantine, ReadonlySet<string>>();
 const changes = new Listeners();
 let isWatching = false;
@@ -39,23 +42,33 @@ export function storedQuarantine(communityIdHex: CommunityId, channelIdHex: Chan
   return ids;
 }
 
-/** A strict screening is too eager to be remembered. */
+/** `spam` are those of the messages that were found to be it. Other policies are too eager or too lenient for this. */
 export function recordQuarantine(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
-  messages: Iterable<QuarantinedMessage>,
+  messages: readonly Pick<PlainRumor, 'rumorId' | 'ms'>[],
+  spam: ReadonlySet<string>,
 ): void {
-  if (getSpamPolicy().sensitivity === 'strict') return;
+  if (getSpamPolicy() !== DEFAULT_SPAM_POLICY) return;
+  watch();
   const key = keyOf(communityIdHex, channelIdHex);
-  const known = stored.get(key);
-  const added = [...messages].filter(([rumorId]) => known?.[rumorId] === undefined);
-  if (added.length === 0) return;
-  queued.set(key, new Map([...(queued.get(key) ?? []), ...added]));
+  const known = stored.get(key) ?? {};
+  const waiting = queued.get(key) ?? new Map<EventId, Verdict[1]>();
+  const isKnown = (id: EventId) => (waiting.has(id) ? waiting.get(id) : known[id]) !== undefined;
+  const changed = messages.filter(({ rumorId }) => spam.has(rumorId) !== isKnown(rumorId));
+  if (changed.length === 0) return;
+  for (const { ms, rumorId } of changed) waiting.set(rumorId, spam.has(rumorId) ? ms : undefined);
+  queued.set(key, waiting);
   timer ??= setTimeout(() => void write(), WRITE_DELAY_MS);
 }
 
-/** Also has the stored ones read. */
 export function subscribeQuarantine(listener: () => void): Release {
+  watch();
+  return changes.subscribe(listener);
+}
+
+/** Also has the stored ones read. */
+function watch(): void {
   if (!isWatching) {
     isWatching = true;
     registerExitReset('spam quarantine', resetQuarantine);
@@ -63,21 +76,20 @@ export function subscribeQuarantine(listener: () => void): Release {
     subscribeSpamPolicy(changed);
   }
   void stored.ready();
-  return changes.subscribe(listener);
 }
 
 /** Grows with every change. */
 export const quarantineRevision = (): number => revision;
 
-/** The quarantine with what was found; nothing when that changes nothing. */
+/** The quarantine after these verdicts; nothing when they change nothing. */
 export function addToQuarantine(
   quarantine: Quarantine = {},
-  found: Iterable<QuarantinedMessage>,
+  found: Iterable<Verdict>,
   now: number,
 ): Quarantine | undefined {
-  const all = new Map<string, number>([...Object.entries(quarantine), ...found]);
+  const all = new Map<string, Verdict[1]>([...Object.entries(quarantine), ...found]);
   const kept = [...all]
-    .filter(([, ms]) => now - ms <= MAX_AGE_MS)
+    .flatMap(([id, ms]) => (ms !== undefined && now - ms <= MAX_AGE_MS ? [[id, ms] as const] : []))
     .toSorted(([, a], [, b]) => b - a)
     .slice(0, MAX_MESSAGES);
   const isSame = kept.length === Object.keys(quarantine).length && kept.every(([id]) => quarantine[id] !== undefined);

@@ -1,14 +1,19 @@
 import 'fake-indexeddb/auto';
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowSeconds } from '#src/core/clock.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { loadPageParts, startAs } from '#src/core/names/start-as.fixture.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
+import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
 import type { TestRelay } from '../../../test/network/relay.ts';
 import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
+import { writeInChannel } from '#src/community/sync/wire/write-in-channel.fixture.ts';
 import type { DeviceSetup, MemberDevice } from './member-device.fixture.tsx';
 import { channelCalendarOf } from './transport/channel-calendar.ts';
 
@@ -16,12 +21,15 @@ const owner = newMember();
 const guest = newMember();
 let relay: TestRelay;
 let community: ReturnType<typeof freshCommunity>['community'];
+let general: CommunityChannel;
 const devices: MemberDevice[] = [];
 
 beforeEach(async () => {
   relay = await openScreenRelay({ login: 'streams' });
   const fresh = freshCommunity('Harbour', owner.pubkey, [relay.url]);
   community = fresh.community;
+  const current = { epoch: 0n, group: deriveChannelStreamKey(community.root, fresh.generalChannelId, 0n) };
+  general = { idHex: bytesToHex(fresh.generalChannelId) as ChannelId, current } as CommunityChannel;
   const metadata = { name: 'general', private: false };
   const edition = buildChannelEdition(fresh.generalChannelId, metadata, {
     version: 1,
@@ -128,6 +136,29 @@ test('who writes first in a new community is a stranger all the same, whose pict
   startAs('founder');
   await vi.waitFor(() => expect(getChannelSightings(community.idHex)?.authors).toHaveProperty(guest.pubkey), SOON);
   expect(isEstablishedAuthor(getChannelSightings(community.idHex)!, guest.pubkey, Date.now())).toBe(false);
+});
+
+test('what a device has not loaded counts as well when it looks for spam', async () => {
+  const people = Array.from({ length: 3 }, newMember);
+  const startMs = Date.now() - 10_000;
+  vi.useFakeTimers({ toFake: ['Date'] });
+  for (let index = 0; index < 160; index++) {
+    vi.setSystemTime(startMs + index * 50);
+    const author = people[index < 30 ? index % 3 : 0]!;
+    relay.add(await writeInChannel(general, `Message ${index} of the storm`, author));
+  }
+  vi.useRealTimers();
+  const first = await startDevice('reader', { member: guest });
+  const { queryChannelPage } = await import('#src/community/sync/store/channel-queries.ts');
+  const stored = () => queryChannelPage(community.idHex, general.idHex, { limit: 200 });
+  await vi.waitFor(async () => expect((await stored()).length).toBe(160));
+  first.close();
+  // The next visit begins with the newest hundred, which look like one person's flood.
+  const again = await startDevice('reader', { member: guest });
+  await vi.waitFor(() => {
+    expect(textsOf(again).length).toBeGreaterThanOrEqual(100);
+    expect(again.screen.channel.transport.quarantinedIds).toBeUndefined();
+  });
 });
 
 test('an event that was changed does not come back as it was when it is deleted', async () => {

@@ -1,6 +1,6 @@
 // Which messages the rules of a community fold away or hide, channel by channel.
 import { useQuery, useQueryClient } from '@tanstack/react-query';
-import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
@@ -11,6 +11,7 @@ import { oldKeyRule } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
+import { joinTimesOf } from '#src/community/sync/rows/spam/join-times.ts';
 import { useCommunityDissolved } from '#src/community/sync/control/use-community-dissolved.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { watchStoredPlanes } from '#src/community/sync/control/watch-stored-planes.ts';
@@ -57,6 +58,12 @@ export function useGuestbookRules(community: Community | undefined): GuestbookRu
   // What was folded away shows again when the time-out is over.
   useWakeAt(validUntil < Infinity ? validUntil : undefined, judgeAnew);
   return { timeouts, history, given, nowMs: judgedMs };
+}
+
+/** When the members joined, in milliseconds; nothing while that is not known. */
+export function useJoinTimes(community: Community | undefined): ReadonlyMap<Pubkey, number> | undefined {
+  const { history } = useGuestbookRules(community);
+  return history && joinTimesOf(history);
 }
 
 function useStoredGuestbook(community: Community | undefined): readonly PlainRumor[] | undefined {

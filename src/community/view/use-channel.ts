@@ -19,13 +19,14 @@ import {
 } from '#src/community/sync/store/sightings/sightings.ts';
 import type { CommunityMessageRules } from './community-message-rules.ts';
 import { EMPTY_FOLD, foldChannel, type FoldedChannel } from './fold-channel.ts';
-import { recordQuarantine, storedQuarantine, subscribeQuarantine } from './quarantine.ts';
+import { recordQuarantine } from './quarantine.ts';
 import { type ChannelPaging, isTopLevel } from './reading/channel-pager.ts';
 import type { Rows } from './reading/loaded-rows.ts';
 import { RecentValues } from './recent-values.ts';
 import { useGuestbookRules } from './use-channel-rules.ts';
 import { useCommunityMessageRules } from './use-community-message-rules.ts';
 import { useFirstSeen } from './use-first-seen.ts';
+import { useNearbyRows } from './use-nearby-rows.ts';
 import { useSpamPolicy } from './use-spam-policy.ts';
 import { useWakeAt } from '#src/core/use-wake-at.ts';
 import { type ChannelFocus, useChannelRows } from './reading/use-channel-rows.ts';
@@ -48,7 +49,6 @@ const KEPT_CHANNELS = 8;
 
 const NO_ROWS: Rows = [];
 const NO_IDS: readonly EventId[] = [];
-const NONE: ReadonlySet<string> = new Set();
 
 /**
  * One channel as its members see it: from the device at once, then as messages arrive. The id alone is enough until the
@@ -63,7 +63,7 @@ export function useChannel(
   const channelIdHex = shownId ?? channel?.idHex;
   const rules = useCommunityMessageRules(community);
   const { isLoading, pager, paging, rows } = useChannelRows(community, channel, channelIdHex, focus);
-  const folded = useFoldedChannel(community, channel, channelIdHex, rows, rules, isLoading);
+  const folded = useFoldedChannel(community, channel, channelIdHex, rows, paging.span, rules, isLoading);
   const isReady = channelIdHex === undefined || rules.ready;
   // All that was read can be answers in threads, or deleted. Nobody could scroll up from there, so more is read before
   // the channel is drawn as empty.
@@ -92,6 +92,7 @@ function useFoldedChannel(
   channel: CommunityChannel | undefined,
   channelIdHex: ChannelId | undefined,
   rows: Rows,
+  span: ChannelPaging['span'],
   rules: CommunityMessageRules,
   isLoading: boolean,
 ): ChatRowSet {
@@ -104,9 +105,7 @@ function useFoldedChannel(
     queryKey: deletedMessagesKey(channelIdHex ?? null),
     queryFn: skipToken,
   });
-  const quarantine = useSyncExternalStore(subscribeQuarantine, () =>
-    community && channelIdHex ? storedQuarantine(community.idHex, channelIdHex) : NONE,
-  );
+  const nearby = useNearbyRows(community?.idHex, channelIdHex, span);
   const firstSeen = useFirstSeen(community?.idHex, channelIdHex);
   const [foldedMs, setFoldedMs] = useState(nowMs);
   const [folds] = useState(() => new RecentValues(foldChannel, KEPT_CHANNELS));
@@ -120,10 +119,9 @@ function useFoldedChannel(
         rules,
         guestbook,
         viewer,
-        firstSeen,
         pauseSince,
         policy,
-        quarantine,
+        nearby,
         hidden,
         foldedMs,
       })
@@ -150,13 +148,8 @@ function useFoldNotes(
     // Its stored records may only now be there.
   }, [communityIdHex, channelIdHex, messages, firstSeen, sightings, isLoading]);
   useEffect(() => {
-    if (!communityIdHex || !channelIdHex || spam.length === 0) return;
-    recordQuarantine(
-      communityIdHex,
-      channelIdHex,
-      spam.map(({ ms, rumorId }) => [rumorId, ms]),
-    );
-  }, [communityIdHex, channelIdHex, spam]);
+    if (communityIdHex && channelIdHex && spam) recordQuarantine(communityIdHex, channelIdHex, messages, spam);
+  }, [communityIdHex, channelIdHex, messages, spam]);
   useEffect(() => {
     if (removed.length === 0) return;
     loadMediaRelease().then(

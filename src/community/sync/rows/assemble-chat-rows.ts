@@ -21,7 +21,7 @@ import { DEFINITION_TAG } from '#src/chat/timeline/fold/definitions/definition-t
 import { disappearTimerOf, isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { parseRsvpStatus } from '#src/chat/timeline/fold/events/rsvp-status.ts';
 import { lastPairMemo } from '#src/chat/timeline/fold/last-pair-memo.ts';
-import { detectChatFlood, knownSinceMs } from './spam/detect-chat-flood.ts';
+import { screenChat } from './spam/detect-chat-flood.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { PollVote, RsvpEntry } from '#src/chat/timeline/fold/types.ts';
 import { foldReactions } from './fold-reactions.ts';
@@ -164,11 +164,13 @@ function quarantine(
   shown: readonly ChatRow[],
   rules: ChatRowRules | undefined,
   doubtful: ReadonlySet<string>,
-  { self, firstSeen, establishedSinceMs, policy, pauseSince = Infinity, collapse, ...options }: ChatRowOptions,
+  { self, joinTimes, nearby = [], policy, pauseSince = Infinity, collapse, ...options }: ChatRowOptions,
 ): Quarantine {
   const staff = options.staff ?? rules?.isStaff ?? (() => false);
-  const known = { firstSeen, establishedSinceMs, knownSinceMs: knownSinceMs(firstSeen) };
-  const { flagged, trusted } = detectChatFlood(shown, { self, ...known, policy, staff });
+  const shownIds = new Set(shown.map(({ rumorId }) => rumorId));
+  const others = nearby.filter(({ rumorId }) => !shownIds.has(rumorId));
+  const screened = others.length > 0 ? [...others, ...shown].sort(compareByTime) : shown;
+  const { flagged, trusted } = screenChat(screened, { self, staff, policy, joinTimes });
   const fromOthers = shown.filter(({ author }) => author !== self);
   const idsOf = (rows: readonly ChatRow[]) => new Set<string>(rows.map(({ rumorId }) => rumorId));
   const paused = idsOf(fromOthers.filter(({ ms, author }) => ms >= pauseSince * 1000 && !staff(author)));

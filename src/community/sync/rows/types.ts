@@ -37,9 +37,10 @@ export interface ChatRowRules {
 /** The channel's own rules, and what the screening for spam knows of its people. */
 export interface ChatRowOptions extends ChannelRules {
   readonly self?: Pubkey;
-  /** When people were first seen in the channel, in milliseconds. */
-  readonly firstSeen?: ReadonlyMap<Pubkey, number>;
-  readonly establishedSinceMs?: number;
+  /** Messages of the same time, by which these are judged and which are not shown. */
+  readonly nearby?: readonly ChatRow[];
+  /** When the members joined, in milliseconds; absent while that is not known. */
+  readonly joinTimes?: ReadonlyMap<Pubkey, number>;
   /** Instead of the rules' `isStaff`. */
   readonly staff?: (member: Pubkey) => boolean;
   readonly policy?: SpamPolicy;

@@ -11,15 +11,13 @@ import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { ChannelRules } from '#src/community/protocol/rules/channel-rules.ts';
 import { loadRecentOf, type RecentRumors } from '#src/community/sync/store/channel-queries.ts';
-import type { FirstSeen } from '#src/community/sync/store/first-seen.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import type { CommunityMessageRules } from '../community-message-rules.ts';
 import { RecentValues } from '../recent-values.ts';
 import { DisplayEvents } from '../transport/display-events.ts';
-import { useChannelRules } from '../use-channel-rules.ts';
+import { useChannelRules, useJoinTimes } from '../use-channel-rules.ts';
 import { useCommunityMessageRules } from '../use-community-message-rules.ts';
-import { useFirstSeenWhereSuspicious } from '../use-first-seen.ts';
 import { useRereadChannels } from '../use-reread-channels.ts';
 import { useQuarantines } from '../use-quarantines.ts';
 import { useSpamPolicy } from '../use-spam-policy.ts';
@@ -92,8 +90,7 @@ export function useCommunityFeed(
     share: shareRecent,
   });
 
-  const rumorsOf = new Map(Array.from(data, ([id, { rumors }]) => [id, rumors]));
-  const firstSeen = useFirstSeenWhereSuspicious(communityIdHex, rumorsOf);
+  const joinTimes = useJoinTimes(community);
   const feedChannelOf = ([id, recent]: readonly [ChannelId, RecentRumors]): FeedChannel =>
     known.get(id, {
       recent,
@@ -101,7 +98,7 @@ export function useCommunityFeed(
       channelRules: rulesOf(id),
       self,
       policy,
-      firstSeen: firstSeen.get(id),
+      joinTimes,
       mutedPubkeys,
       quarantine: foldSimilarMessages ? quarantineOf(id) : undefined,
     });
@@ -135,16 +132,16 @@ type FeedChannelInput = Readonly<{
   channelRules: ChannelRules;
   self: Pubkey | undefined;
   policy: SpamPolicy;
-  firstSeen: FirstSeen | undefined;
+  joinTimes: ReadonlyMap<Pubkey, number> | undefined;
   mutedPubkeys: ReadonlySet<string>;
   /** Messages that were taken for spam before; absent when spam is shown. */
   quarantine: ReadonlySet<string> | undefined;
 }>;
 
 function foldFeedChannel(input: FeedChannelInput): FeedChannel {
-  const { channelRules, firstSeen, mutedPubkeys, policy, quarantine, recent, rules, self } = input;
+  const { channelRules, joinTimes, mutedPubkeys, policy, quarantine, recent, rules, self } = input;
   const { readSinceMs, rumors } = recent;
-  const folded = assembleChatRows(rumors, nowSeconds(), rules, { self, policy, firstSeen, ...channelRules });
+  const folded = assembleChatRows(rumors, nowSeconds(), rules, { self, policy, joinTimes, ...channelRules });
   const hidden = quarantine ? [folded.quarantined, quarantine] : [folded.paused, folded.ruled];
   return {
     shown: folded.messages.filter(

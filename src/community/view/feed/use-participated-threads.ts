@@ -7,10 +7,9 @@ import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
 import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityRecentRumors } from '../read-marks/use-community-recent-rumors.ts';
-import { useChannelRules } from '../use-channel-rules.ts';
+import { useChannelRules, useJoinTimes } from '../use-channel-rules.ts';
 import { useCommunityMessageRules } from '../use-community-message-rules.ts';
 import { foldParticipatedThreads, type ThreadOfMine } from './fold-participated-threads.ts';
-import { useFirstSeenWhereSuspicious } from '../use-first-seen.ts';
 import { useIdleComputed } from '#src/chat/timeline/list/threads/use-idle-computed.ts';
 
 export interface ParticipatedThread extends ThreadOfMine {
@@ -40,7 +39,7 @@ export function useParticipatedThreads(
   const channelIds = channels.map(({ idHex }) => idHex);
   const { byChannel, isLoading } = useCommunityRecentRumors(community.idHex, channelIds);
 
-  const firstSeen = useFirstSeenWhereSuspicious(community.idHex, byChannel);
+  const joinTimes = useJoinTimes(community);
   const found = useIdleComputed(
     community.idHex,
     () => {
@@ -49,7 +48,7 @@ export function useParticipatedThreads(
         const { messages, quarantined } = assembleChatRows(rumors, nowSeconds(), rules, {
           ...rulesOf(id),
           self,
-          firstSeen: firstSeen.get(id),
+          joinTimes,
         });
         const isShown = ({ author, rumorId }: (typeof messages)[number]) =>
           !mutedPubkeys.has(author) && !quarantined.has(rumorId);
@@ -57,7 +56,7 @@ export function useParticipatedThreads(
       });
       return foldParticipatedThreads(new Map(shown), self);
     },
-    [byChannel, firstSeen, rules, rulesOf, self, mutedPubkeys],
+    [byChannel, joinTimes, rules, rulesOf, self, mutedPubkeys],
   );
 
   const threads = (found ?? []).map((thread): ParticipatedThread => {

@@ -10,7 +10,6 @@ import { mentionsEveryone } from '#src/community/protocol/rules/everyone-mention
 import { hasForumTitle } from '#src/community/protocol/rules/has-forum-title.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import type { CommunityMessageRules } from '../community-message-rules.ts';
-import type { QuarantinedMessage } from '../quarantine.ts';
 
 /** Something that has happened in a channel and is no message. */
 export type Happening = Pick<DrawnEntry, 'author' | 'createdAt'>;
@@ -26,10 +25,8 @@ export type ActivityInput = Readonly<{
   muted: ReadonlySet<string>;
   joinedAtMs: number | undefined;
   policy: SpamPolicy;
-  /** When people were first seen in the channel, if that is known. */
-  firstSeen: ReadonlyMap<Pubkey, number> | undefined;
-  /** Messages that were taken for spam before. */
-  quarantine: ReadonlySet<string>;
+  /** When the members joined, if that is known. */
+  joinTimes: ReadonlyMap<Pubkey, number> | undefined;
   nowMs: number;
 }>;
 
@@ -40,15 +37,15 @@ export interface ChannelActivity {
   readonly latestMention: number;
   /** The date of the next message that is dated ahead. */
   readonly nextDueMs?: number;
-  readonly spam: readonly QuarantinedMessage[];
+  readonly spam: ReadonlySet<string>;
 }
 
 const NONE: ReadonlySet<string> = new Set();
 
 export function channelActivity(input: ActivityInput): ChannelActivity {
-  const { channelIdHex, firstSeen, happenings, isForum, muted, nowMs, policy, quarantine, rules, rumors, viewer } =
-    input;
-  const flagged = isSuspicious(rumors, viewer, policy) ? screenChatSpam(rumors, viewer, policy, firstSeen) : NONE;
+  const { channelIdHex, happenings, isForum, joinTimes, muted, nowMs, policy, rules, rumors, viewer } = input;
+  const question = { self: viewer, policy, joinTimes, staff: rules.isStaff };
+  const spam = isSuspicious(rumors, viewer, policy) ? screenChatSpam(rumors, question) : NONE;
   const deleted = deletedMessageIds(rumors, rules.canDelete);
   const isIgnored = (author: string) => author === viewer || muted.has(author);
   const counts = (rumor: PlainRumor) =>
@@ -57,7 +54,8 @@ export function channelActivity(input: ActivityInput): ChannelActivity {
     !isIgnored(rumor.author) &&
     !rules.banned.has(rumor.author) &&
     !rules.holdsPost(rumor.author, channelIdHex) &&
-    ![deleted, flagged, quarantine].some((ids) => ids.has(rumor.rumorId));
+    !deleted.has(rumor.rumorId) &&
+    !spam.has(rumor.rumorId);
   const counted = rumors.filter(counts);
   const due = counted.filter(({ ms }) => ms <= nowMs + FUTURE_SKEW_MS);
   const mentions = due.filter(
@@ -69,7 +67,7 @@ export function channelActivity(input: ActivityInput): ChannelActivity {
     latest: latestOf([...due.map(({ createdAt }) => createdAt), ...others.map(({ createdAt }) => createdAt)]),
     latestMention: latestOf(mentions.map(({ createdAt }) => createdAt)),
     ...(waiting.length > 0 && { nextDueMs: Math.min(...waiting) }),
-    spam: firstSeen ? rumors.flatMap(({ ms, rumorId }) => (flagged.has(rumorId) ? [[rumorId, ms] as const] : [])) : [],
+    spam,
   };
 }
 

@@ -10,12 +10,12 @@ import { joinedMsOf } from '#src/community/sync/list/live-entries.ts';
 import { useCommunityListEntry } from '#src/community/sync/list/use-communities.ts';
 import { isForumView, useForumAsChat } from '../forum-channels.ts';
 import { recordQuarantine } from '../quarantine.ts';
+import { isSuspicious } from '#src/community/sync/rows/spam/detect-chat-flood.ts';
 import { RecentValues } from '../recent-values.ts';
 import { StableResults } from '#src/core/stable-results.ts';
+import { useJoinTimes } from '../use-channel-rules.ts';
 import { useCommunityMessageRules } from '../use-community-message-rules.ts';
-import { useFirstSeenWhereSuspicious } from '../use-first-seen.ts';
 import { useJudgedMs } from '../use-judged-ms.ts';
-import { useQuarantines } from '../use-quarantines.ts';
 import { useSpamPolicy } from '../use-spam-policy.ts';
 import { useWakeAt } from '#src/core/use-wake-at.ts';
 import { type ChannelActivity, channelActivity, type Happening } from './channel-activity.ts';
@@ -77,12 +77,13 @@ function useChannelActivities(
   const joinedAtMs = entry && joinedMsOf(entry);
   const forumAsChat = useForumAsChat();
   const policy = useSpamPolicy();
-  const quarantines = useQuarantines(communityIdHex);
   const { byChannel: rumors } = useCommunityRecentRumors(
     communityIdHex,
     channels.map(({ idHex }) => idHex),
   );
-  const firstSeen = useFirstSeenWhereSuspicious(communityIdHex, rumors);
+  // Few communities have spam, and their guestbooks can be long.
+  const isAnySuspicious = [...rumors.values()].some((own) => isSuspicious(own, viewer, policy));
+  const joinTimes = useJoinTimes(isAnySuspicious ? community : undefined);
   const [judgedMs, judgeAnew] = useJudgedMs(rumors);
   const [known] = useState(() => new RecentValues(channelActivity, MAX_CHANNELS));
   const activities = channels.map((channel) => {
@@ -97,8 +98,7 @@ function useChannelActivities(
       muted,
       joinedAtMs,
       policy,
-      firstSeen: firstSeen.get(channelIdHex),
-      quarantine: quarantines(channelIdHex),
+      joinTimes,
       nowMs: judgedMs,
     });
     return [channelIdHex, activity] as const;
@@ -107,11 +107,10 @@ function useChannelActivities(
   const dueMs = activities.flatMap(([, { nextDueMs }]) => nextDueMs ?? []);
   useWakeAt(dueMs.length > 0 ? Math.min(...dueMs) - FUTURE_SKEW_MS : undefined, judgeAnew);
   useEffect(() => {
-    if (!communityIdHex) return;
-    for (const entry of activities) {
-      const [id, { spam }] = entry;
-      if (spam.length > 0) recordQuarantine(communityIdHex, id, spam);
+    if (!communityIdHex || !joinTimes) return;
+    for (const [id, { spam }] of activities) {
+      if (spam.size > 0) recordQuarantine(communityIdHex, id, rumors.get(id) ?? NO_RUMORS, spam);
     }
-  }, [communityIdHex, activities]);
+  }, [communityIdHex, activities, joinTimes, rumors]);
   return activities;
 }

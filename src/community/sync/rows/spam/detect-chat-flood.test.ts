@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { idOf, NOW_MS, personOf, rowOf } from '../chat-row.fixture.ts';
 import type { ChatRow } from '../types.ts';
-import { detectChatFlood, type FloodOptions, knownSinceMs, screenChatSpam } from './detect-chat-flood.ts';
+import { detectChatFlood, type FloodOptions, screenChat, screenChatSpam, spamSpanAt } from './detect-chat-flood.ts';
 import { floodShape } from './flood-shape.ts';
 import { DEFAULT_SPAM_POLICY, spamPolicyFor } from './spam-policy.ts';
 
@@ -105,20 +105,41 @@ test.each<[string, number, Talk, FloodOptions?]>([
   expect(flagged([...regulars, ...talk({ text: chatter, ...written })], options)).toBe(expected);
 });
 
-test.each<[string, number, number, Map<Pubkey, number> | undefined]>([
-  ['before it is known who is new', 0, 8, undefined],
-  ['on the first day of what this device has', 0, 8, new Map([[personOf('ann'), NOW_MS - 10 * HOUR]])],
-  ['later', 8, 8, new Map([[personOf('ann'), NOW_MS - 25 * HOUR]])],
-])('eight people who talk for two minutes, %s', (_, expected, copies, firstSeen) => {
-  const known = { firstSeen, knownSinceMs: knownSinceMs(firstSeen) };
+const joined = (ms: number, ...people: string[]) => people.map((person) => [personOf(person), ms] as const);
+
+test.each<[string, number, Map<Pubkey, number> | undefined]>([
+  ['while it is not known who is new', 0, undefined],
+  ['who joined days ago, one after the other', 0, new Map(joined(NOW_MS - 25 * HOUR, 'ann', ...crowd))],
+  ['who have just joined', 8, new Map([...joined(0, 'ann'), ...joined(NOW_MS, ...crowd)])],
+])('eight people who talk for two minutes, %s', (_, expected, joinTimes) => {
   const written = { count: 8, by: crowd, everyMs: 10_000 };
-  expect(flagged([...regulars, ...talk({ ...written, text: chatter })], known)).toBe(expected);
-  expect(flagged(talk({ count: 8 }), known)).toBe(copies);
+  const rows = [
+    ...talk({ count: 5, by: ['ann'], text: chatter, fromMs: -HOUR }),
+    ...talk({ ...written, text: chatter }),
+  ];
+  expect(screenChat(rows, { joinTimes }).flagged.size).toBe(expected);
+  expect(screenChat(talk({ count: 8 }), { joinTimes }).flagged.size).toBe(8);
+});
+
+test('a message is judged alike whatever else is loaded of other times', () => {
+  const { startMs, endMs } = spamSpanAt(NOW_MS);
+  const lonely = talk({ count: 600, everyMs: 3, text: (index) => `Gust ${index} has passed` });
+  const others = talk({
+    count: 20,
+    by: ['ann', 'ben'],
+    fromMs: startMs - NOW_MS - MINUTE,
+    text: () => 'Gust 0 has passed',
+  });
+  const answer = rowOf('answer', 'me', { on: '0 5', ms: endMs });
+  const alone = screenChat(lonely, { self: personOf('me') }).flagged;
+  const among = screenChat([...others, ...lonely, answer], { self: personOf('me') }).flagged;
+  expect(alone.size).toBe(600);
+  expect(lonely.filter(({ rumorId }) => !among.has(rumorId))).toEqual([]);
 });
 
 test('screens the messages of a channel in any order, and once for each question', () => {
   const rows = [...talk({ count: 8 }), rowOf('reaction', 'eve', { kind: 7, content: 'buy gold' })].reverse();
-  const screen = (self?: Pubkey) => screenChatSpam(rows, self, DEFAULT_SPAM_POLICY);
+  const screen = (self?: Pubkey) => screenChatSpam(rows, { self, policy: DEFAULT_SPAM_POLICY });
   const spam = screen();
   expect(spam.size).toBe(8);
   expect(spam.has(idOf('reaction'))).toBe(false);

@@ -1,7 +1,10 @@
 // Anybody can make an account, and every member can write, so each device folds spam away by itself. It judges by the
 // rows alone.
+import { compareTexts } from '#src/core/compare-texts.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
+import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
+import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
 import { type CopyLimits, flagCopies } from './flag-copies.ts';
 import { flagGibberishRuns } from './flag-gibberish.ts';
 import { flagArrivalWaves, flagNewAuthorBursts, flagNewcomerRaids, visitorsOf } from './flag-newcomers.ts';
@@ -13,19 +16,19 @@ const FLOOD_WINDOW_MS = 300_000;
 const ECHO_WINDOW_MS = 3_600_000;
 /** With so many flagged rows an author is at it all the time between the first and the last of them. */
 const MIN_ROWS_TO_FILL = 4;
+/** After that nobody is new. */
 const SETTLING_MS = 86_400_000;
+const SPAN_MS = 21_600_000;
 
 export interface FloodOptions extends Partial<CopyLimits> {
   readonly policy?: SpamPolicy;
   readonly self?: Pubkey;
   readonly staff?: (member: Pubkey) => boolean;
-  /** When people were first seen in the channel, in milliseconds. */
+  /** When people came, in milliseconds. */
   readonly firstSeen?: ReadonlyMap<Pubkey, number>;
+  /** When the first of them came. */
   readonly establishedSinceMs?: number;
-  /**
-   * Whoever wrote before this time may have been here for ever. Infinity for as long as nobody knows who is new: then
-   * only copies count.
-   */
+  /** Whoever came before is not new. Infinity while nobody knows who is: then only copies count. */
   readonly knownSinceMs?: number;
 }
 
@@ -61,7 +64,7 @@ export function detectChatFlood(
   if (policy.sensitivity !== 'relaxed' && knownSinceMs < Infinity) {
     const visitors = visitorsOf(screening);
     flagNewAuthorBursts(screening, visitors);
-    flagArrivalWaves(screening, visitors);
+    flagArrivalWaves(screening, visitors, options.establishedSinceMs);
     flagNewcomerRaids(screening, trusted, options.establishedSinceMs);
     flagGibberishRuns(screening);
   }
@@ -75,17 +78,57 @@ function firstSeenIn(
   known: FloodOptions['firstSeen'] = new Map(),
   knownSinceMs: number,
 ): Map<Pubkey, number> {
-  const firstSeen = new Map(known);
-  for (const { author, ms } of rows) if (ms < (firstSeen.get(author) ?? Infinity)) firstSeen.set(author, ms);
-  for (const [author, ms] of firstSeen) if (ms < knownSinceMs) firstSeen.set(author, 0);
+  const firstSeen = new Map<Pubkey, number>();
+  for (const { author, ms } of rows) {
+    if (firstSeen.has(author)) continue;
+    const seenMs = Math.min(ms, known.get(author) ?? Infinity);
+    firstSeen.set(author, seenMs < knownSinceMs ? 0 : seenMs);
+  }
   return firstSeen;
 }
 
-/** `firstSeen` begins with this device's history, and for a day everybody in it seems to be new. */
-export function knownSinceMs(firstSeen: FloodOptions['firstSeen']): number {
-  const times = [...(firstSeen?.values() ?? [])];
-  return times.reduce((first, ms) => Math.min(first, ms), Infinity) + SETTLING_MS;
+export interface SpamQuestion {
+  readonly self?: Pubkey;
+  readonly staff?: (member: Pubkey) => boolean;
+  readonly policy?: SpamPolicy;
+  /** When the members joined, in milliseconds; absent while that is not known. */
+  readonly joinTimes?: ReadonlyMap<Pubkey, number>;
 }
+
+/** The span of time by which a message is judged. */
+export function spamSpanAt(ms: number): { readonly startMs: number; readonly endMs: number } {
+  const startMs = Math.floor(ms / SPAN_MS) * SPAN_MS;
+  return { startMs, endMs: startMs + SPAN_MS };
+}
+
+/**
+ * Judges each message by what was written in the same span of time, whatever else is loaded, so that all devices fold the
+ * same messages away. `rows` are in the order of their times.
+ */
+export function screenChat(
+  rows: readonly ScreenedRow[],
+  { joinTimes, self, staff, policy }: SpamQuestion,
+): FloodVerdict {
+  const spans = new Map<number, ScreenedRow[]>();
+  for (const row of rows) appendTo(spans, spamSpanAt(row.ms).startMs, row);
+  const flagged = new Set<string>();
+  for (const [startMs, own] of spans) {
+    const verdict = detectChatFlood(own, {
+      self,
+      staff,
+      policy,
+      firstSeen: joinTimes,
+      establishedSinceMs: joinTimes && firstOf(joinTimes),
+      knownSinceMs: joinTimes ? startMs - SETTLING_MS : Infinity,
+    });
+    for (const id of verdict.flagged) flagged.add(id);
+  }
+  return { flagged, trusted: spamTrustedAuthors(rows, self, staff ?? (() => false)) };
+}
+
+const firstOf = rememberPerRow((times: ReadonlyMap<Pubkey, number>): number =>
+  [...times.values()].reduce((first, ms) => Math.min(first, ms), Infinity),
+);
 
 function fillBetweenFlagged({ rows, self, flagged }: Screening): void {
   if (flagged.size < MIN_ROWS_TO_FILL) return;
@@ -96,36 +139,34 @@ function fillBetweenFlagged({ rows, self, flagged }: Screening): void {
   }
 }
 
-type Question = readonly [
-  self: Pubkey | undefined,
-  policy: SpamPolicy,
-  /** Nothing as long as nobody knows. */
-  firstSeen?: FloodOptions['firstSeen'],
-];
-
-const lastScreenings = new WeakMap<readonly ScreenedRow[], { question: Question; flagged: ReadonlySet<string> }>();
+const lastScreenings = new WeakMap<readonly ScreenedRow[], { question: SpamQuestion; flagged: ReadonlySet<string> }>();
 
 /** The ids of spam among the rows of a channel, in any order and of any kind. */
-export function screenChatSpam(rows: readonly ScreenedRow[], ...question: Question): ReadonlySet<string> {
+export function screenChatSpam(rows: readonly ScreenedRow[], question: SpamQuestion): ReadonlySet<string> {
   const last = lastScreenings.get(rows);
-  if (last?.question.every((value, at) => value === question[at])) return last.flagged;
-  const [self, policy, firstSeen] = question;
-  const options = { self, policy, firstSeen, knownSinceMs: knownSinceMs(firstSeen) };
-  const { flagged } = detectChatFlood(messagesOf(rows), options);
-  lastScreenings.set(rows, { question: [self, policy, firstSeen], flagged });
+  const isSame = (['joinTimes', 'policy', 'self', 'staff'] as const).every(
+    (part) => last?.question[part] === question[part],
+  );
+  if (last && isSame) return last.flagged;
+  const { flagged } = screenChat(messagesOf(rows), question);
+  lastScreenings.set(rows, { question, flagged });
   return flagged;
 }
 
 const suspicions = new WeakMap<readonly ScreenedRow[], { self: Pubkey | undefined; policy: SpamPolicy; is: boolean }>();
 
-/** Whether there would be spam among the rows if nobody had been here before: only then it matters who has. */
+/** Whether there would be spam among the rows if all authors had just joined: only then it matters when they did. */
 export function isSuspicious(rows: readonly ScreenedRow[], self: Pubkey | undefined, policy: SpamPolicy): boolean {
   const last = suspicions.get(rows);
   if (last && last.self === self && last.policy === policy) return last.is;
-  const is = detectChatFlood(messagesOf(rows), { self, policy }).flagged.size > 0;
+  const is = screenChat(messagesOf(rows), { self, policy, joinTimes: FOUNDER_ONLY }).flagged.size > 0;
   suspicions.set(rows, { self, policy, is });
   return is;
 }
 
+const FOUNDER_ONLY: ReadonlyMap<Pubkey, number> = new Map([['founder' as Pubkey, 0]]);
+
 const messagesOf = (rows: readonly ScreenedRow[]): ScreenedRow[] =>
-  rows.filter(({ kind }) => [CHAT_MESSAGE_KIND, POLL_KIND, COMMENT_KIND].includes(kind)).sort((a, b) => a.ms - b.ms);
+  rows
+    .filter(({ kind }) => [CHAT_MESSAGE_KIND, POLL_KIND, COMMENT_KIND].includes(kind))
+    .sort((a, b) => a.ms - b.ms || compareTexts(a.rumorId, b.rumorId));

@@ -83,8 +83,9 @@ export function flagNewAuthorBursts({ rows, flagged }: Screening, visitors: Read
 export function flagArrivalWaves(
   { rows, firstSeen, flagged }: Screening,
   visitors: ReadonlyMap<Pubkey, Visitor>,
+  establishedSinceMs = Infinity,
 ): void {
-  const earliestMs = [...firstSeen.values()].reduce((earliest, ms) => Math.min(earliest, ms), Infinity);
+  const earliestMs = [...firstSeen.values()].reduce((earliest, ms) => Math.min(earliest, ms), establishedSinceMs);
   for (const wave of arrivalChains(byArrival(visitors.values()))) {
     const [first] = wave;
     if (!first || wave.length < MIN_WAVE_AUTHORS || earliestMs > first.firstSeenMs - ESTABLISHED_LEAD_MS) continue;

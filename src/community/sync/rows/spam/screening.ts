@@ -9,7 +9,7 @@ export interface Screening {
   /** By time. */
   readonly rows: readonly ScreenedRow[];
   readonly self?: Pubkey;
-  /** In milliseconds; also of people who have no row here. */
+  /** When the authors came, in milliseconds; 0 for those who have been here long. */
   readonly firstSeen: ReadonlyMap<Pubkey, number>;
   readonly flagged: Set<ScreenedRow>;
 }

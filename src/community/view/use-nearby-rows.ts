@@ -1,0 +1,65 @@
+import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useMemo } from 'react';
+import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
+import { channelHistoryScope, channelScope } from '#src/core/names/wire-scopes.ts';
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
+import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
+import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
+import { throttled } from '#src/community/sync/history/throttle.ts';
+import { spamSpanAt } from '#src/community/sync/rows/spam/detect-chat-flood.ts';
+import { queryChannelBefore } from '#src/community/sync/store/channel-queries.ts';
+import type { ChannelSpan } from './reading/channel-pager.ts';
+import type { Rows } from './reading/loaded-rows.ts';
+
+const nearbyRowsKey = (channelId: ChannelId | null, ...span: (number | null)[]) =>
+  ['tavrine-nearby-rows', channelId, ...span] as const;
+
+const MAX_ROWS = 1_000;
+const REFRESH_MS = 5_000;
+const NONE: ReadonlySet<string> = new Set();
+
+/**
+ * What the device has of the time right before and after the part of a channel that is shown, as far as messages there are
+ * judged by it. Nothing until it has been read.
+ */
+export function useNearbyRows(
+  communityIdHex: CommunityId | undefined,
+  channelIdHex: ChannelId | undefined,
+  { from, to }: Partial<ChannelSpan> = {},
+): Rows | undefined {
+  const queryClient = useQueryClient();
+  const { data } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: nearbyRowsKey(channelIdHex ?? null, from ?? null, to ?? null),
+    queryFn:
+      communityIdHex && channelIdHex && from !== undefined
+        ? async ({ signal }): Promise<Rows> => {
+            const read = async (since: number, until: number) => {
+              const range = { since, until, skip: NONE, limit: MAX_ROWS, signal };
+              return (await queryChannelBefore(communityIdHex, channelIdHex, range)).events;
+            };
+            const [before, after] = await Promise.all([
+              read(spamSpanAt(from * 1_000).startMs / 1_000, from),
+              to === undefined ? [] : read(to, spamSpanAt(to * 1_000).endMs / 1_000 - 1),
+            ]);
+            return [...before, ...after];
+          }
+        : skipToken,
+    placeholderData: (rows, last) => (last?.queryKey[1] === channelIdHex ? rows : undefined),
+    staleTime: Number.POSITIVE_INFINITY,
+    structuralSharing: shareRowsByRumorId,
+  });
+  const refreshes = useMemo(
+    () =>
+      throttled(REFRESH_MS, () => {
+        if (channelIdHex) void queryClient.invalidateQueries({ queryKey: nearbyRowsKey(channelIdHex) });
+      }),
+    [queryClient, channelIdHex],
+  );
+  useWireScopes((scopes) => {
+    if (channelIdHex && [channelScope, channelHistoryScope].some((scopeOf) => scopes.has(scopeOf(channelIdHex)))) {
+      refreshes.ring();
+    }
+  });
+  return data;
+}
