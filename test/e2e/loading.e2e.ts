@@ -1,7 +1,8 @@
 // What people can do with a page that has just been opened, and with one that has lost its network.
-import type { Browser, Page, WebSocketRoute } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, inject, test } from 'vitest';
 import { LAST_WORDS } from '../network/seed-conversation.ts';
+import { controlNetwork } from './control-network.ts';
 import { openBrowser } from './open-browser.ts';
 import { composerMenu, mainChat, member, signIn } from './steps.ts';
 
@@ -30,29 +31,10 @@ async function holdLaterScripts(page: Page): Promise<void> {
   );
 }
 
-/** The browser's own switch leaves open sockets alone. */
-async function controlNetwork(page: Page) {
-  let isCut = false;
-  const sockets = new Set<WebSocketRoute>();
-  await page.routeWebSocket(/./, (socket) => {
-    if (isCut) return void socket.close();
-    socket.connectToServer();
-    sockets.add(socket);
-    return undefined;
-  });
-  const setOffline = async (offline: boolean) => {
-    isCut = offline;
-    await page.context().setOffline(offline);
-    if (offline) await Promise.all([...sockets].map((socket) => socket.close()));
-    sockets.clear();
-  };
-  return { cut: () => setOffline(true), restore: () => setOffline(false) };
-}
-
 test('what is written at once and without a network waits in the conversation, and leaves with the network', async () => {
   const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
   const place = `up there at ${Date.now()}`;
-  const network = await controlNetwork(alice);
+  const network = await controlNetwork(alice.context());
   await holdLaterScripts(alice);
   await alice.reload({ waitUntil: 'commit' });
   await composer(alice).waitFor();
@@ -109,7 +91,7 @@ const PRESSABLE =
 
 test('five seconds after its opening everything on the page works without a network, or says that it needs one', async () => {
   const page = await arrive('ines');
-  const network = await controlNetwork(page);
+  const network = await controlNetwork(page.context());
   await page.reload();
   await composer(page).waitFor();
   await page.waitForTimeout(5_000);

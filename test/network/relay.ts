@@ -26,6 +26,8 @@ export interface RelayScript {
   readonly refuseEvents?: string | ((event: NostrEvent) => string | undefined);
   /** Takes only so many events in each span of this many milliseconds, and asks to slow down for the others. */
   readonly pace?: { readonly events: number; readonly ms: number };
+  /** Closes what a socket asks for beyond so many requests in a minute. */
+  readonly requestsPerMinute?: number;
   /** Refuses logins with this reason, or with what the function returns for one. */
   readonly refuseLogins?: string | ((event: NostrEvent) => string | undefined);
   /** Takes such events and logins without saying so. */
@@ -103,6 +105,8 @@ interface Client {
   readonly requests: Map<string, readonly ((event: NostrEvent) => boolean)[]>;
   challenged: boolean;
   eventsSent: number;
+  /** Of the last minute. */
+  requestTimesMs: number[];
 }
 
 const DEFAULT_MAX_EVENTS = 1_000;
@@ -248,6 +252,7 @@ export class MemoryRelay implements TestRelay, EventShelf {
       requests: new Map(),
       challenged: false,
       eventsSent: 0,
+      requestTimesMs: [],
     };
     this.#clients.add(client);
     socket.on('close', () => this.#clients.delete(client));
@@ -311,6 +316,15 @@ export class MemoryRelay implements TestRelay, EventShelf {
     return ++this.#span.taken > pace.events ? 'rate-limited: slow down' : undefined;
   }
 
+  #refuseRequestHaste(client: Client): string | undefined {
+    const { requestsPerMinute = Infinity } = this.#script;
+    const nowMs = Date.now();
+    client.requestTimesMs = client.requestTimesMs.filter((ms) => ms > nowMs - 60_000);
+    if (client.requestTimesMs.length >= requestsPerMinute) return 'rate-limited: slow down';
+    client.requestTimesMs.push(nowMs);
+    return undefined;
+  }
+
   #take(event: NostrEvent): string | undefined {
     const refusal = this.#store.add(event, nowSecs());
     if (refusal) return refusal;
@@ -335,6 +349,7 @@ export class MemoryRelay implements TestRelay, EventShelf {
     const refusal =
       reasonFor(this.#script.closeRequests, filters) ??
       this.#loginMissing(client) ??
+      this.#refuseRequestHaste(client) ??
       this.rules?.refuseRequest(filters, client.logins);
     if (refusal) {
       this.#send(client, ['CLOSED', id, refusal]);

@@ -35,7 +35,7 @@ export async function expectOneConversation(
 }
 
 /** One line for each message that a device lacks, has twice or has in the wrong place. */
-function findFaults(
+export function findFaults(
   written: readonly WrittenMessage[],
   devices: ReadonlyMap<string, readonly StormMessage[]>,
   relays: readonly (readonly string[])[],

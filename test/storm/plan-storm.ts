@@ -1,6 +1,7 @@
 // What happens in a storm, decided by its seed alone, so that every run can be repeated.
 import type { RelayFault } from './relay-faults.ts';
 import { RELAY_FAULTS } from './relay-faults.ts';
+import { seededRandom } from './seeded-random.ts';
 
 export interface Writing {
   /** No two of a storm are alike. */
@@ -78,15 +79,4 @@ export function planTabRounds(seed: number, count: number, tabCount: number, rel
     text: `Storm ${String(at + 1).padStart(3, '0')} ${pick(WORDS)} ${pick(WORDS)}`,
     ...(below(2) === 0 && { closing: { tab: below(tabCount), afterMs: pick(ENDS_AFTER_MS) } }),
   }));
-}
-
-/** Numbers from 0 to 1, the same for the same seed. */
-function seededRandom(seed: number): () => number {
-  let state = seed >>> 0;
-  return () => {
-    state = (state + 0x6d2b79f5) >>> 0;
-    let mixed = Math.imul(state ^ (state >>> 15), state | 1);
-    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61);
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  };
 }

@@ -84,9 +84,21 @@ export class StormDevice {
   /** Somebody closes this tab, and soon opens one again. */
   async close(afterMs: number): Promise<void> {
     await this.#page.waitForTimeout(afterMs);
-    await this.#page.close();
+    await this.leave();
+    await this.comeBack();
+  }
+
+  leave = (): Promise<void> => this.#page.close();
+
+  async comeBack(): Promise<void> {
     this.#page = await this.#context.newPage();
     await this.#open();
+  }
+
+  /** As if its processor were so many times slower. */
+  async slowDown(rate: number): Promise<void> {
+    const session = await this.#context.newCDPSession(this.#page);
+    await session.send('Emulation.setCPUThrottlingRate', { rate });
   }
 
   makeRoom = (): Promise<void> => this.#change({ isFull: false });
@@ -94,6 +106,11 @@ export class StormDevice {
   /** The network is back, as the browser tells its pages. */
   async comeOnline(): Promise<void> {
     await this.#page.evaluate(() => void window.dispatchEvent(new Event('online')));
+  }
+
+  /** How many messages that begin so it has. */
+  async count(beginning: string): Promise<number> {
+    return (await storedEvents(this.#page)).filter(({ content }) => content.startsWith(beginning)).length;
   }
 
   /** The storm's messages in the order in which this device has them. */
@@ -124,6 +141,13 @@ export class StormDevice {
       await this.#page.waitForTimeout(100);
     }
     return texts;
+  }
+
+  /** What the column says beside the name of each channel. */
+  async marks(names: readonly string[]): Promise<Record<string, string>> {
+    const rows = await this.#page.locator('[data-channel]').allTextContents();
+    const marks = names.map((name) => [name, rows.find((row) => row.startsWith(name))?.slice(name.length)]);
+    return Object.fromEntries(marks) as Record<string, string>;
   }
 
   get #composer() {
