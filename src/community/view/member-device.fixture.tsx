@@ -45,13 +45,16 @@ export interface DeviceSetup {
   readonly member: FixtureMember;
   readonly community: Community;
   readonly messageId?: string;
+  /** The thread that is open. */
+  readonly threadRoot?: string;
   /** What has been read, also by earlier visits. */
   readonly marks?: Record<string, number>;
   /** What else is on the page. */
   readonly children?: ReactNode;
 }
 
-export function openDevice({ children, community, marks = {}, member, messageId }: DeviceSetup): MemberDevice {
+export function openDevice(setup: DeviceSetup): MemberDevice {
+  const { children, community, marks = {}, member, messageId, threadRoot } = setup;
   signIn(member);
   const queryClient = new QueryClient();
   const current = joinMaterialFromCommunity(community, { relays: community.relays });
@@ -67,6 +70,7 @@ export function openDevice({ children, community, marks = {}, member, messageId 
     const [first] = channels;
     const channel = useTavrineTransport(community, first, true, false, first?.idHex, {
       messageId: messageId as EventId | undefined,
+      threadRoot: threadRoot as EventId | undefined,
     });
     const send = useSendChannelMessage(community, first);
     screen = {

@@ -36,6 +36,8 @@ export interface ChannelView extends ChannelPaging {
   /** The rows that it was folded from. */
   readonly raw: Rows;
   readonly isLoading: boolean;
+  /** Answers in the open thread may still be on their way. */
+  readonly isThreadLoading: boolean;
   readonly loadOlder: () => Promise<number>;
   readonly loadNewer: () => Promise<number>;
   readonly returnToPresent: () => void;
@@ -62,7 +64,7 @@ export function useChannel(
 ): ChannelView {
   const channelIdHex = shownId ?? channel?.idHex;
   const rules = useCommunityMessageRules(community);
-  const { isLoading, pager, paging, rows } = useChannelRows(community, channel, channelIdHex, focus);
+  const { isLoading, isThreadLoading, pager, paging, rows } = useChannelRows(community, channel, channelIdHex, focus);
   const folded = useFoldedChannel(community, channel, channelIdHex, rows, paging.span, rules, isLoading);
   const isReady = channelIdHex === undefined || rules.ready;
   // All that was read can be answers in threads, or deleted. Nobody could scroll up from there, so more is read before
@@ -78,6 +80,7 @@ export function useChannel(
     folded,
     raw: rules.ready ? rows : NO_ROWS,
     isLoading: isLoading || !isReady || (isBlank && paging.isLoadingOlder),
+    isThreadLoading,
     loadOlder: pager?.loadOlder ?? noPage,
     loadNewer: pager?.loadNewer ?? noPage,
     returnToPresent: pager?.returnToPresent ?? (() => {}),

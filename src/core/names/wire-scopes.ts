@@ -57,6 +57,8 @@ export const channelSyncTopic = (channelId: string) => `${CHANNEL_SYNC_PREFIX}${
 export const channelHistoryTopic = (channelId: string) => `${CHANNEL_HISTORY_PREFIX}${channelId}`;
 /** Reads on in the history of one channel after the other. */
 export const OLDER_HISTORY_TOPIC = 't2older';
+/** The same without long pauses, where messages are missing or somebody waits for them. */
+export const AWAITED_HISTORY_TOPIC = 't2awaited';
 
 /** The topic that fetches the older private messages of an account. */
 export const DM_HISTORY_PREFIX = 'dm17hist:';

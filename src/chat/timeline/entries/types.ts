@@ -27,7 +27,7 @@ export interface DrawnEntry extends EntryBase {
 /** A row as it is drawn. Its key is also what the scroll position is anchored to. */
 export type TimelineRenderItem = { readonly key: string } & (
   | { readonly type: 'date'; readonly ts: number }
-  | { readonly type: 'unread' | 'rotation' }
+  | { readonly type: 'unread' | 'rotation' | 'gap' }
   | {
       readonly type: 'flood';
       readonly msgs: readonly TimelineMessage[];

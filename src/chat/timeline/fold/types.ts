@@ -47,6 +47,8 @@ export interface TimelineTransport {
   readonly hasNewer?: boolean;
   readonly loadNewer?: () => Promise<number>;
   readonly isLoadingNewer?: boolean;
+  /** Unix seconds. Messages from before then are still on their way, though older ones are here. */
+  readonly gapEndSecs?: number | undefined;
   /** Leaves the span, so that the list ends with the newest messages again. */
   readonly returnToPresent?: () => void;
   /** Hears whether the reader follows the newest messages, and so needs none far above them. */

@@ -12,6 +12,7 @@ import {
 import { isBootSettled, markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { useUncoverPage } from '#src/core/sync/page-cover.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { ScrollArea } from '#src/shell/ui/panes/scroll-area.tsx';
@@ -34,6 +35,9 @@ import { locateWindow, type WindowEdges } from './window/timeline-window.ts';
 const NothingToShow = lazyPart('page', async () => (await import('./nothing-to-show.tsx')).NothingToShow);
 const JumpToUnread = lazyPart('page', async () => (await import('./jump-buttons.tsx')).JumpToUnread);
 const JumpToPresent = lazyPart('page', async () => (await import('./jump-buttons.tsx')).JumpToPresent);
+
+/** Shorter gaps close before anybody gets there. */
+const GAP_MS = 500;
 
 const LABEL = { id: 'messageTimeline.messages', defaultMessage: 'Messages' };
 
@@ -117,10 +121,12 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
   const [headId, setHeadId] = useState<string>();
   const firstId = window.start === 0 ? entries[0]?.id : headId;
   if (firstId !== headId) setHeadId(firstId);
+  const isGapShown = useDelayedFlag(transport.gapEndSecs !== undefined, GAP_MS);
   const { items, floodKeys } = buildRenderItems(list, window, {
     pausedIds: transport.pausedIds,
     ruledIds: transport.ruledIds,
     rotationDividerIds: transport.rotationDividerIds,
+    gapEndSecs: isGapShown ? transport.gapEndSecs : undefined,
     newDividerId,
     headId,
   });

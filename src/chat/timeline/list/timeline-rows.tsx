@@ -10,6 +10,7 @@ const KeyRotatedDivider = lazyPart(
   'page',
   async () => (await import('./dividers/key-rotated-divider.tsx')).KeyRotatedDivider,
 );
+const GapDivider = lazyPart('page', async () => (await import('./dividers/gap-divider.tsx')).GapDivider);
 const FloodNotice = lazyPart('page', async () => (await import('./dividers/flood-notice.tsx')).FloodNotice);
 
 /** The element must carry the message's id as `data-event-id`. A continuation needs no name and no picture. */
@@ -65,6 +66,12 @@ function drawItem(item: Exclude<TimelineRenderItem, FloodItem>, { renderMessage 
       return (
         <SeldomPart place={<Line className="h-4" />}>
           <KeyRotatedDivider />
+        </SeldomPart>
+      );
+    case 'gap':
+      return (
+        <SeldomPart place={<Line className="h-4" />}>
+          <GapDivider />
         </SeldomPart>
       );
   }

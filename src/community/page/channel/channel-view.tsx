@@ -44,6 +44,8 @@ export function ChannelView({ header, route }: ChannelViewProps) {
   const page = useCommunityPage();
   const { can, channel, community, communityId } = page;
   const focus = { messageId: route.messageId as EventId, threadRoot: route.threadRoot as EventId };
+  const [tools, setTools] = useState<ChannelTools>({});
+  const beganElsewhere = route.threadRoot !== undefined && tools.happenings?.lookOf?.(route.threadRoot) !== undefined;
   // What the device has of the channel shows before the community's entries have been read.
   const channelId = channel?.idHex ?? parseChannelId(route.channelId);
   const { allMessages, calendarSource, openedById, span, timerEntries, trustedAuthors, ...own } = useTavrineTransport(
@@ -52,9 +54,8 @@ export function ChannelView({ header, route }: ChannelViewProps) {
     can.write,
     can.manageMessagesHere,
     channelId,
-    focus,
+    beganElsewhere ? { messageId: focus.messageId } : focus,
   );
-  const [tools, setTools] = useState<ChannelTools>({});
   const placed = tools.placed?.transportOf(own.transport, span, focus) ?? own.transport;
   const { happenings } = tools;
   const transport = placed.hasMore ? placed : { ...placed, ...happenings?.paging };
@@ -82,7 +83,7 @@ export function ChannelView({ header, route }: ChannelViewProps) {
     entries,
     hasOlder: transport.hasMore === true,
     hasNewer: transport.hasNewer === true,
-    isSyncing: status === 'idle' || status === 'pending',
+    isSyncing: status === 'idle' || status === 'pending' || (transport.gapEndSecs !== undefined && status !== 'error'),
   });
 
   const notice = postingNoticeKind(page);

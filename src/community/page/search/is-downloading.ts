@@ -1,5 +1,4 @@
-import type { ScopeCursor } from '#src/community/sync/history/scope-cursor.ts';
+import { isWholeSince, type ScopeCursor } from '#src/community/sync/history/scope-cursor.ts';
 
 /** Whether older messages of a channel are still on their way. Of one in which nobody has written yet, none are. */
-export const isDownloading = (cursor: ScopeCursor | undefined): boolean =>
-  !cursor || cursor.bridge !== undefined || (cursor.newest > 0 ? !cursor.exhausted : cursor.reopen === true);
+export const isDownloading = (cursor: ScopeCursor | undefined): boolean => !cursor || !isWholeSince(cursor, 0);

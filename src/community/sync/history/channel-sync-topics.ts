@@ -3,16 +3,19 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import {
+  AWAITED_HISTORY_TOPIC,
   CHANNEL_HISTORY_PREFIX,
   CHANNEL_SYNC_PREFIX,
   channelHistoryTopic,
   OLDER_HISTORY_TOPIC,
 } from '#src/core/names/wire-scopes.ts';
 import { forceSyncTopic, registerSyncTopic } from '#src/core/sync/sync-scheduler.ts';
+import { onWireHole } from '#src/core/wire/wire-holes.ts';
 import { historyContexts, liveContexts } from './channel-contexts.ts';
+import { keepWireHole } from './keep-wire-hole.ts';
 import { resetChannelRounds, syncChannelRound } from './sync-channel-round.ts';
-import type { ChannelRoundOptions } from './types.ts';
-import { forgetHistories, noteHistory, takeTurn } from './unfinished-histories.ts';
+import type { ChannelRoundOptions, ChannelSyncContext } from './types.ts';
+import { forgetHistories, noteHistory, takeAwaitedTurn, takeTurn } from './unfinished-histories.ts';
 import { forgetOpenedWraps } from './wrap-intake.ts';
 
 const VISIBLE_ROUND: ChannelRoundOptions = { bridgePages: 20, olderPages: 2, inBackground: false };
@@ -26,7 +29,7 @@ export function startChannelSync(): Release {
     handler: ({ topic, signal }) => {
       const context = liveContexts.get(topic.slice(CHANNEL_SYNC_PREFIX.length) as ChannelId);
       if (!context) throw new Error(`no channel sync context for ${topic}`);
-      return syncChannelRound(context, signal, VISIBLE_ROUND);
+      return readHistory(context, signal, VISIBLE_ROUND);
     },
   });
   registerSyncTopic(CHANNEL_HISTORY_PREFIX, {
@@ -35,29 +38,48 @@ export function startChannelSync(): Release {
     unmeteredOnly: true,
     dutyCycle: 0.2,
     handler: ({ topic, signal }) =>
-      readHistory(topic.slice(CHANNEL_HISTORY_PREFIX.length) as ChannelId, signal, HISTORY_ROUND),
+      readHistory(historyContextOf(topic.slice(CHANNEL_HISTORY_PREFIX.length) as ChannelId), signal, HISTORY_ROUND),
+  });
+  registerSyncTopic(AWAITED_HISTORY_TOPIC, {
+    minIntervalMs: 250,
+    staleAfterMs: 10_800_000,
+    handler: ({ topic, signal }) => readNext(topic, takeAwaitedTurn(), signal),
   });
   registerSyncTopic(OLDER_HISTORY_TOPIC, {
     // Each step wakes the page, and has its memory cleaned up: few large ones cost less than many small ones.
     minIntervalMs: 120_000,
     staleAfterMs: 10_800_000,
     unmeteredOnly: true,
-    handler: async ({ topic, signal }) => {
-      const channelIdHex = takeTurn();
-      if (!channelIdHex) return;
-      // Also when this one can't be reached.
-      forceSyncTopic(topic);
-      await readHistory(channelIdHex, signal, OLDER_ROUND);
-    },
+    handler: ({ topic, signal }) => readNext(topic, takeTurn(), signal),
   });
-  return registerExitReset('channel sync', clearChannelSyncContexts);
+  const releases = [registerExitReset('channel sync', clearChannelSyncContexts), onWireHole(keepWireHole)];
+  return () => {
+    for (const release of releases) release();
+  };
 }
 
-async function readHistory(channelIdHex: ChannelId, signal: AbortSignal, options: ChannelRoundOptions): Promise<void> {
+async function readNext(topic: string, channelIdHex: ChannelId | undefined, signal: AbortSignal): Promise<void> {
+  if (!channelIdHex) return;
+  // Also when this one can't be reached.
+  forceSyncTopic(topic);
+  await readHistory(historyContextOf(channelIdHex), signal, OLDER_ROUND);
+}
+
+function historyContextOf(channelIdHex: ChannelId): ChannelSyncContext {
   const context = liveContexts.get(channelIdHex) ?? historyContexts.get(channelIdHex);
   if (!context) throw new Error(`no channel history context for ${channelHistoryTopic(channelIdHex)}`);
-  const { more, progressed, mostlyUnopened } = await syncChannelRound(context, signal, options);
-  if (!signal.aborted) noteHistory(channelIdHex, more && progressed && !mostlyUnopened);
+  return context;
+}
+
+async function readHistory(
+  context: ChannelSyncContext,
+  signal: AbortSignal,
+  options: ChannelRoundOptions,
+): Promise<void> {
+  const { hasGap, more, mostlyUnopened, progressed } = await syncChannelRound(context, signal, options);
+  if (signal.aborted) return;
+  const goesOn = more && progressed && (hasGap || !mostlyUnopened);
+  noteHistory(context.channel.idHex, { goesOn, isBroken: hasGap });
 }
 
 export function clearChannelSyncContexts(): void {

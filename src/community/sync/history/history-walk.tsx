@@ -4,7 +4,7 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { FOLD_STATE_PREFIX } from '#src/core/names/kv-prefixes.ts';
-import { channelHistoryTopic, OLDER_HISTORY_TOPIC } from '#src/core/names/wire-scopes.ts';
+import { AWAITED_HISTORY_TOPIC, channelHistoryTopic, OLDER_HISTORY_TOPIC } from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { subscribeFolded } from '#src/core/store/fold-cache.ts';
 import { useRested } from '#src/core/sync/return-visit.ts';
@@ -41,7 +41,7 @@ export function HistoryWalk(): null {
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: [...HISTORY_WALK_KEY, communities.map(placesSignature).toSorted().join()],
     queryFn: () => listWalkedChannels(communities),
-    enabled: isRested && communities.length > 0,
+    enabled: communities.length > 0,
     staleTime: STALE_MS,
     structuralSharing: false,
   });
@@ -53,8 +53,9 @@ export function HistoryWalk(): null {
     [queryClient],
   );
   const [walk] = useState(() => new ChannelWalk());
-  useEffect(() => wantSyncTopic(OLDER_HISTORY_TOPIC, 'prefetch'), []);
-  useEffect(() => walk.follow(nostr, channels), [walk, nostr, channels]);
+  useEffect(() => wantSyncTopic(AWAITED_HISTORY_TOPIC), []);
+  useEffect(() => (isRested ? wantSyncTopic(OLDER_HISTORY_TOPIC, 'prefetch') : undefined), [isRested]);
+  useEffect(() => walk.follow(nostr, channels, isRested), [walk, nostr, channels, isRested]);
   useEffect(() => () => walk.end(), [walk]);
   return null;
 }
@@ -79,24 +80,28 @@ const keysSignature = ({ current, streams }: CommunityChannel): string =>
 interface Walked {
   readonly signature: string;
   readonly releaseContext: Release;
-  readonly releaseTopic: Release;
+  /** Absent while only what somebody waits for is read. */
+  readonly releaseTopic: Release | undefined;
 }
 
 /** Wants the history of each channel once, and renews only what it is fetched with. */
 class ChannelWalk {
   readonly #walked = new Map<ChannelId, Walked>();
 
-  follow(nostr: RelayPool, channels: readonly WalkedChannel[]): void {
+  follow(nostr: RelayPool, channels: readonly WalkedChannel[], isRested: boolean): void {
     const gone = new Set(this.#walked.keys());
     for (const { channel, community } of channels) {
       const { idHex } = channel;
       gone.delete(idHex);
       const signature = `${community.relays.join()}|${keysSignature(channel)}`;
       const known = this.#walked.get(idHex);
-      if (known?.signature === signature) continue;
-      const releaseContext = setChannelHistoryContext(idHex, { nostr, community, channel });
-      known?.releaseContext();
-      const releaseTopic = known?.releaseTopic ?? wantSyncTopic(channelHistoryTopic(idHex), 'prefetch');
+      const isSame = known?.signature === signature;
+      const releaseContext = isSame
+        ? known.releaseContext
+        : setChannelHistoryContext(idHex, { nostr, community, channel });
+      if (!isSame) known?.releaseContext();
+      const releaseTopic =
+        known?.releaseTopic ?? (isRested ? wantSyncTopic(channelHistoryTopic(idHex), 'prefetch') : undefined);
       this.#walked.set(idHex, { signature, releaseContext, releaseTopic });
       if (!known) void resumeHistory(idHex);
     }
@@ -109,9 +114,9 @@ class ChannelWalk {
 
   #release(id: ChannelId): void {
     const walked = this.#walked.get(id);
-    walked?.releaseTopic();
+    walked?.releaseTopic?.();
     walked?.releaseContext();
-    noteHistory(id, false);
+    noteHistory(id, { goesOn: false });
     this.#walked.delete(id);
   }
 }

@@ -24,6 +24,8 @@ export interface RoundSetup {
   readonly reopen: boolean;
   readonly intake: WrapIntake;
   readonly throttle: Throttle;
+  /** Something is missing between what was read, and a part of it has come. */
+  readonly noteGap: () => Promise<void>;
 }
 
 const MAX_OLDER_PAGES = 20;
@@ -129,6 +131,7 @@ export class RelayWalk {
   async #closeGap(coveredDownTo: number): Promise<void> {
     const { newest, bridge } = this.cursor;
     const floor = bridge?.top ?? newest;
+    if (coveredDownTo > floor) await this.#saveGap(coveredDownTo);
     if (coveredDownTo > floor && !(await this.#readDown(coveredDownTo, floor))) return;
     if (bridge) {
       await this.#save({ bridge: { top: this.#top, until: bridge.until } });
@@ -139,19 +142,25 @@ export class RelayWalk {
 
   /** Whether nothing is missing any more between `from` and `floor`. Until then the cursor says how far it came. */
   async #readDown(from: number, floor: number): Promise<boolean> {
-    const save = (until: number) => this.#save({ bridge: { top: this.#top, until } });
     const { throttle, options } = this.#round;
+    const onProgress = (until: number) => this.#saveGap(until);
     const pages = await this.#read(
-      { until: from - 1, since: floor, maxPages: options.bridgePages, emptyOk: true, onProgress: save },
+      { until: from - 1, since: floor, maxPages: options.bridgePages, emptyOk: true, onProgress },
       (wraps) => this.#take(wraps, { throttle }),
     );
     return pages.reachedBottom;
   }
 
+  async #saveGap(until: number): Promise<void> {
+    await this.#save({ bridge: { top: this.#top, until } });
+    await this.#round.noteGap();
+  }
+
   async #read(options: HistoryOptions, onPage: HistoryOptions['onPage']): Promise<HistoryPages> {
     const { context, isRoutine, options: round, signal } = this.#round;
     const { nostr, channel } = context;
-    const pool = round.inBackground ? patientPool(nostr, 'bulk') : isRoutine ? patientPool(nostr) : nostr;
+    const isPatient = isRoutine && !this.cursor.bridge;
+    const pool = round.inBackground ? patientPool(nostr, 'bulk') : isPatient ? patientPool(nostr) : nostr;
     const pages = await pageChannelHistory(pool, [this.relay], channel, signal, {
       freezeRetired: this.#start.exhausted,
       inBackground: round.inBackground,

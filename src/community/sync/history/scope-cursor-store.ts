@@ -1,6 +1,7 @@
+import { nowSeconds } from '#src/core/clock.ts';
 import { scopeCursorName } from '#src/core/names/kv-prefixes.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
-import { mergeScopeCursor, newScopeCursor, type ScopeCursor, type ScopeCursorPatch } from './scope-cursor.ts';
+import { mergeScopeCursor, newScopeCursor, type ScopeCursor, type ScopeCursorPatch, withHole } from './scope-cursor.ts';
 
 /** The last change of each scope that is underway. */
 const turns = new Map<string, Promise<unknown>>();
@@ -21,6 +22,11 @@ export const resetScopeCursor = (
 
 export async function clearScopeExhausted(scope: string): Promise<void> {
   await change(scope, (stored) => (stored?.exhausted ? { ...stored, exhausted: false } : stored));
+}
+
+/** Keeps that something up to this second has not been read. */
+export async function noteScopeHole(scope: string, untilSecs: number): Promise<void> {
+  await change(scope, (stored) => stored && withHole(stored, untilSecs, nowSeconds()));
 }
 
 function change<Result extends ScopeCursor | undefined>(

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { joinScopeCursors, mergeScopeCursor, type ScopeCursor, type ScopeCursorPatch } from './scope-cursor.ts';
+import {
+  isWholeSince,
+  joinScopeCursors,
+  mergeScopeCursor,
+  type ScopeCursor,
+  type ScopeCursorPatch,
+  withHole,
+} from './scope-cursor.ts';
 
 const cursor = (newest: number, oldest: number, more: Partial<ScopeCursor> = {}): ScopeCursor => ({
   streams: 's',
@@ -28,6 +35,30 @@ test.each<[string, ScopeCursor, ScopeCursorPatch, ScopeCursor]>([
   ['or read by somebody else', cursor(50, 20, { bridge: { top: 90, until: 70 } }), { newest: 75 }, cursor(75, 20)],
 ])('a cursor %s', (_, stored, patch, merged) => {
   expect(mergeScopeCursor(stored, patch)).toEqual(merged);
+});
+
+test.each<[string, ScopeCursor, ScopeCursor]>([
+  ['leaves a gap below what has come since', cursor(50, 20), cursor(50, 20, { bridge: { top: 9_400, until: 71 } })],
+  ['that was read in another way is none', cursor(70, 20), cursor(70, 20)],
+  [
+    'above a gap makes it larger',
+    cursor(50, 20, { bridge: { top: 65, until: 60 } }),
+    cursor(50, 20, { bridge: { top: 9_400, until: 71 } }),
+  ],
+  [
+    'can come again while it is being closed',
+    cursor(50, 20, { bridge: { top: 9_400, until: 60 } }),
+    cursor(50, 20, { bridge: { top: 9_400, until: 60 } }),
+  ],
+])('a hole %s', (_, stored, expected) => expect(withHole(stored, 70, 10_000)).toEqual(expected));
+
+test.each<[string, ScopeCursorPatch, boolean]>([
+  ['that was read further down', { newest: 90, oldest: 10 }, true],
+  ['that was read to its beginning', { newest: 90, oldest: 60, exhausted: true }, true],
+  ['that was not read that far', { newest: 90, oldest: 60 }, false],
+  ['with a gap above', { newest: 90, oldest: 10, bridge: { top: 120, until: 110 } }, false],
+])('a history %s', (_, patch, isWhole) => {
+  expect(isWholeSince(mergeScopeCursor(undefined, patch), 50)).toBe(isWhole);
 });
 
 test.each<[string, ScopeCursor[], ScopeCursorPatch]>([

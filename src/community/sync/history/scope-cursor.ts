@@ -29,6 +29,18 @@ export const OVERLAP_SECS = 600;
 /** Whether it is from a clock that ran ahead. What has come since would be taken for read. */
 export const isAhead = ({ newest }: ScopeCursor, nowSecs: number): boolean => newest > nowSecs + OVERLAP_SECS;
 
+/** Whether nothing is missing from `sinceSecs` on. Where nobody has written yet, nothing is. */
+export const isWholeSince = ({ bridge, exhausted, newest, oldest, reopen }: ScopeCursor, sinceSecs: number): boolean =>
+  !bridge && (newest > 0 ? exhausted || (oldest > 0 && oldest <= sinceSecs) : !reopen);
+
+/** The live subscription has left out what came before `untilSecs`, and nothing since then. */
+export function withHole(cursor: ScopeCursor, untilSecs: number, nowSecs: number): ScopeCursor {
+  const { bridge, newest } = cursor;
+  if (newest === 0 || untilSecs <= Math.max(newest, bridge?.top ?? 0)) return cursor;
+  const until = untilSecs + 1;
+  return { ...cursor, bridge: { top: Math.max(until, nowSecs - OVERLAP_SECS), until } };
+}
+
 /** The cursor after a reader's step. A step through other streams than the cursor's changes nothing. */
 export function mergeScopeCursor(stored: ScopeCursor = newScopeCursor(''), patch: ScopeCursorPatch): ScopeCursor {
   const { streams = stored.streams, exhausted = stored.exhausted, reopen = stored.reopen } = patch;

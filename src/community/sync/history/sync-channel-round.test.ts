@@ -6,15 +6,18 @@ import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { clearStreamAuthState, registerStreamAuthKeys, streamAuthKeysFor } from '#src/core/relay/stream-auth.ts';
-import { channelHistoryTopic, OLDER_HISTORY_TOPIC } from '#src/core/names/wire-scopes.ts';
+import { AWAITED_HISTORY_TOPIC, channelHistoryTopic, OLDER_HISTORY_TOPIC } from '#src/core/names/wire-scopes.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { startSync, wantSyncTopic } from '#src/core/sync/sync-scheduler.ts';
+import { reportWireHole } from '#src/core/wire/wire-holes.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { startTestRelay, type RelayScript, type TestRelay } from '../../../../test/network/relay.ts';
 import { ChannelFixture } from '../channel.fixture.ts';
 import { communityStore } from '../store/community-store.ts';
 import { resetCommunityStores } from '../store/start-community-stores.ts';
+import { followStreams } from '../wire/start-community-wire.ts';
+import type { WireChannelInput } from '../wire/types.ts';
 import { setChannelHistoryContext } from './channel-contexts.ts';
 import { clearChannelSyncContexts, startChannelSync } from './channel-sync-topics.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
@@ -185,13 +188,13 @@ describe('the background sync', () => {
   afterEach(() => {
     for (const release of releases.splice(0)) release();
   });
-  function startWith(topic: string): void {
+  function startWith(...topics: readonly string[]): void {
     releases.push(
       startSync(),
       startChannelSync(),
       setChannelHistoryContext(general.idHex, contextOf([0n])),
       // The channel was read for the test before, and would count as fresh.
-      wantSyncTopic(topic, 'prefetch', { force: true }),
+      ...topics.map((topic) => wantSyncTopic(topic, 'prefetch', { force: true })),
     );
     markBootSettled();
   }
@@ -211,10 +214,27 @@ describe('the background sync', () => {
     await expect.poll(storedCount, PATIENT).toBe(420);
   });
 
+  test('closes the gaps that the live subscription has left, although nobody waits', async () => {
+    const hours = (index: number) => NOW - index * 3_600;
+    relays[0].add(...sent(0, 40, (index) => hours(index + 30)));
+    await syncToTheEnd();
+    // The newest ones have come, and nothing tells of the others.
+    relays[0].add(...sent(40, 65, hours));
+    const { community, channel } = contextOf([0n]);
+    const followed = { relays: community.relays, channel: { ...channel, current: channel.streams[0] } };
+    followStreams({ channels: [followed as unknown as WireChannelInput], planes: [] });
+    startWith(AWAITED_HISTORY_TOPIC);
+    const filter = { kinds: [1059], authors: [general.stream().group.pk] };
+    await reportWireHole({ relay: relays[0].url, filter, sinceSecs: hours(30), untilSecs: hours(5) });
+    expect(await loadScopeCursor(general.idHex)).toMatchObject({ bridge: { until: hours(5) + 1 } });
+    await expect.poll(storedCount).toBe(65);
+    await expect.poll(() => loadScopeCursor(general.idHex)).not.toHaveProperty('bridge');
+  });
+
   test('takes no long pause while somebody waits', async () => {
     relays[0].add(...sent(0, 420, (index) => NOW - index * 60));
     releases.push(awaitHistories([general.idHex]));
-    startWith(channelHistoryTopic(general.idHex));
+    startWith(channelHistoryTopic(general.idHex), AWAITED_HISTORY_TOPIC);
     await expect.poll(storedCount, PATIENT).toBe(420);
   });
 });

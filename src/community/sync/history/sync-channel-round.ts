@@ -27,12 +27,20 @@ export interface ChannelRound {
   /** The relays have more. */
   readonly more: boolean;
   readonly progressed: boolean;
+  /** Messages are missing between others that are here. */
+  readonly hasGap: boolean;
   readonly failed: boolean;
   /** Going on would mostly bring wraps that can't be opened. */
   readonly mostlyUnopened: boolean;
 }
 
-const INTERRUPTED: ChannelRound = { more: true, progressed: false, failed: false, mostlyUnopened: false };
+const INTERRUPTED: ChannelRound = {
+  more: true,
+  progressed: false,
+  hasGap: false,
+  failed: false,
+  mostlyUnopened: false,
+};
 const VISIBLE_RING_MS = 1_500;
 const BACKGROUND_RING_MS = 5_000;
 const ALL_CHANNELS_RING_MS = 60_000;
@@ -69,22 +77,38 @@ export async function syncChannelRound(
   if (!inBackground) perfMark('chan.round start');
   try {
     const streams = channelStreamsSignature(channel);
-    const { isNew, reopen } = await openChannelCursor(context, streams);
-    const round = { context, isRoutine: isRoutine && !isNew, options, signal, streams, reopen, intake, throttle };
+    const { hadGap, isNew, reopen } = await openChannelCursor(context, streams);
+    // Screens say where messages are missing while these are being fetched.
+    const noteGap = async () => {
+      await updateScopeCursor(channel.idHex, { ...joinScopeCursors(walks.map(({ cursor }) => cursor)), streams });
+      announceWireScopes([channelCursorScope(channel.idHex)]);
+    };
+    const round = {
+      context,
+      isRoutine: isRoutine && !isNew && !hadGap,
+      options,
+      signal,
+      streams,
+      reopen,
+      intake,
+      throttle,
+      noteGap,
+    };
     const olderFrom = channelQueryRelays(community);
-    const olderOnly = options.olderOnly === true && !isNew;
+    const olderOnly = options.olderOnly === true && !isNew && !hadGap;
     let isUncovered = isNew;
-    const walks = await Promise.all(
-      (olderOnly ? olderFrom : community.relays).map(async (relay) => {
-        const walk = await RelayWalk.begin(relay, round);
+    const relays = olderOnly ? olderFrom : community.relays;
+    const walks = await Promise.all(relays.map((relay) => RelayWalk.begin(relay, round)));
+    await Promise.all(
+      walks.map(async (walk) => {
+        const { relay } = walk;
         if (!olderOnly || walk.hasGap) await walk.readNewest();
         if (isUncovered && walk.cursor.newest > 0) {
           // Whoever scrolls up now goes on from here. The others may cover something else.
           isUncovered = false;
           await updateScopeCursor(channel.idHex, { ...joinScopeCursors([walk.cursor]), streams });
         }
-        if (olderFrom.includes(relay)) await walk.readOlder();
-        return walk;
+        if (olderFrom.includes(relay) && !walk.cursor.bridge) await walk.readOlder();
       }),
     );
     if (signal.aborted) return INTERRUPTED;
@@ -93,8 +117,8 @@ export async function syncChannelRound(
     // A relay that has nothing at all says nothing about where the history ends.
     const readToBottom = answered.filter(({ relay, cursor }) => olderFrom.includes(relay) && cursor.newest > 0);
     const exhausted = readToBottom.length > 0 && readToBottom.every(({ cursor }) => cursor.exhausted);
+    const covered = joinScopeCursors(walks.map(({ cursor }) => cursor));
     if (answered.length > 0 && !intake.storeFailed) {
-      const covered = joinScopeCursors(walks.map(({ cursor }) => cursor));
       if (isNew) await resetScopeCursor(channel.idHex, streams);
       await updateScopeCursor(channel.idHex, { ...covered, exhausted, reopen: false, streams });
     }
@@ -106,6 +130,7 @@ export async function syncChannelRound(
     return {
       more: !exhausted || answered.some(({ cursor }) => cursor.bridge !== undefined),
       progressed: walks.some(({ progressed }) => progressed),
+      hasGap: Boolean(covered.bridge),
       failed: answered.length < walks.length || intake.storeFailed,
       mostlyUnopened: intake.unopened > intake.opened,
     };
@@ -128,7 +153,7 @@ function backgroundThrottle(channelIdHex: ChannelId): Throttle {
 async function openChannelCursor(
   { community, channel }: ChannelSyncContext,
   streams: string,
-): Promise<{ readonly isNew: boolean; readonly reopen: boolean }> {
+): Promise<{ readonly isNew: boolean; readonly reopen: boolean; readonly hadGap: boolean }> {
   const cursor = await loadScopeCursor(channel.idHex);
   const isKnown = checkedChannels.has(channel.idHex);
   checkedChannels.add(channel.idHex);
@@ -137,5 +162,5 @@ async function openChannelCursor(
   const isNew = reopen || cursor.streams !== streams || isAhead(cursor, nowSeconds());
   // Until a relay has answered, nobody takes the channel for an empty one.
   if (isNew) await resetScopeCursor(channel.idHex, streams, { reopen: true });
-  return { isNew, reopen };
+  return { isNew, reopen, hadGap: !isNew && cursor.bridge !== undefined };
 }

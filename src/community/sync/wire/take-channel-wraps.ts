@@ -3,6 +3,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { nowMs } from '#src/core/clock.ts';
 import { markWrapsRouted, type NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import type { WireOutcome, WireSource } from '#src/core/wire/types.ts';
+import { noteStoredWraps } from '../history/note-gap.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { hasChannelListeners } from '../store/live-rows.ts';
@@ -18,6 +19,8 @@ export async function takeChannelWraps(
   { live, onLost }: WireSource,
   startSecs: number,
 ): Promise<WireOutcome> {
+  // Without it a gap is seen later.
+  if (!live) void noteStoredWraps([...wraps.values()].flat()).catch(() => {});
   const isOpen = ([{ channel }]: readonly [WireChannelInput, unknown]) => hasChannelListeners(channel.idHex);
   const candidates: NotifyCandidate[] = [];
   const storing: Promise<boolean>[] = [];

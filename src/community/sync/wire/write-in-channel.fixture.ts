@@ -11,17 +11,26 @@ import { ENCRYPTED_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import type { FixtureMember } from '../channel.fixture.ts';
 
+interface Letter {
+  readonly kind?: number;
+  readonly tags?: readonly string[][];
+  /** In seconds; now when absent. */
+  readonly at?: number;
+}
+
 export async function writeInChannel(
   { current, idHex }: CommunityChannel,
   content: string,
   from: FixtureMember,
+  { at, kind = CHAT_MESSAGE_KIND, tags = [] }: Letter = {},
 ): Promise<NostrEvent> {
-  const tags = channelBindingTags(idHex, current.epoch);
-  const rumor = buildStreamRumor({ kind: CHAT_MESSAGE_KIND, content, tags, pubkey: from.pubkey, ms: deviceMs() });
+  const allTags = [...channelBindingTags(idHex, current.epoch), ...tags];
+  const ms = at === undefined ? deviceMs() : at * 1000;
+  const rumor = buildStreamRumor({ kind, content, tags: allTags, pubkey: from.pubkey, ms });
   const signer = { signEvent: async (template: EventTemplate) => finalizeEvent(template, from.sk) };
   return wrapStreamSeal(
     await sealStreamRumor(rumor, ENCRYPTED_SEAL_KIND, current.group, signer),
     current.group,
-    nowSeconds(),
+    at ?? nowSeconds(),
   );
 }

@@ -24,6 +24,8 @@ export interface ChannelPaging {
   /** An old part of the channel is shown. */
   readonly hasNewer: boolean;
   readonly isLoadingNewer: boolean;
+  /** Messages from before this second are being fetched, though older ones are here. */
+  readonly gapEndSecs?: number | undefined;
   /** The message that was brought on the screen last. */
   readonly revealedId?: EventId;
 }
@@ -131,7 +133,7 @@ export class ChannelPager {
 
   /** Tells the screen when something is different. */
   publish(changes: Partial<Pick<ChannelPaging, 'isLoadingNewer' | 'isLoadingOlder' | 'revealedId'>> = {}): void {
-    const { floor, hasMore } = this.loaded;
+    const { floor, gapEndSecs, hasMore } = this.loaded;
     const { bottom = floor, top } = this.window ?? {};
     const next = replaceEqualDeep(this.#paging, {
       ...this.#paging,
@@ -139,6 +141,7 @@ export class ChannelPager {
       span: bottom && { from: bottom.until, ...(top !== undefined && { to: top }) },
       hasMore: this.window?.hasMore ?? hasMore,
       hasNewer: this.window !== undefined,
+      gapEndSecs,
     });
     if (next === this.#paging) return;
     this.#paging = next;

@@ -26,6 +26,8 @@ export class LoadedRows {
   focusIds: readonly EventId[] = [];
   /** There may be something below the floor. */
   hasMore = true;
+  /** Messages from before this second are still to be fetched, though older ones are here. */
+  gapEndSecs: number | undefined;
 
   constructor(queryClient: QueryClient, communityIdHex: CommunityId, channelIdHex: ChannelId) {
     this.#queryClient = queryClient;

@@ -5,6 +5,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { channelCursorScope, channelHistoryScope, channelScope, parkedScope } from '#src/core/names/wire-scopes.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { openChatBatch } from '#src/community/sync/opening/open-chat-batch.ts';
+import type { ScopeCursor } from '#src/community/sync/history/scope-cursor.ts';
 import { loadScopeCursor } from '#src/community/sync/history/scope-cursor-store.ts';
 import { channelStreamsSignature } from '#src/community/sync/history/channel-sources.ts';
 import { throttled } from '#src/community/sync/history/throttle.ts';
@@ -132,12 +133,14 @@ export class NewestRows {
     const floorWhen = (letsGo: boolean) => lowerFloor(goesOn && !letsGo ? loaded.floor : undefined, pageFloor);
     const floorBefore = loaded.floor;
     const letGo = mayLetGo();
-    const hasMore = await this.#hasMore(floorWhen(letGo));
+    const cursor = await loadScopeCursor(channelIdHex);
+    const hasMore = await this.#hasMore(cursor, floorWhen(letGo));
     // Whoever has begun to scroll up meanwhile keeps what is there.
     const newFloor = letGo && mayLetGo() ? pageFloor : undefined;
     // Whoever has paged on meanwhile knows better.
     if (loaded.floor === floorBefore) loaded.hasMore = hasMore;
     loaded.floor = floorWhen(newFloor !== undefined);
+    loaded.gapEndSecs = cursor?.bridge?.until;
     this.#wasAway = false;
     this.#pager.onRead();
     void this.#openParked().catch(() => {}); // They stay parked.
@@ -156,9 +159,8 @@ export class NewestRows {
     return between?.full ? undefined : between?.events;
   }
 
-  async #hasMore({ ids, until }: ChannelFloor = ABOVE_ALL): Promise<boolean> {
+  async #hasMore(cursor: ScopeCursor | undefined, { ids, until }: ChannelFloor = ABOVE_ALL): Promise<boolean> {
     const { channelIdHex, communityIdHex, hasMore, source } = this.#loaded;
-    const cursor = await loadScopeCursor(channelIdHex);
     const isRead = cursor && source && cursor.newest > 0 && cursor.streams === channelStreamsSignature(source.channel);
     // Where no cursor tells, the last look at the relays does.
     if (isRead ? !cursor.exhausted : hasMore) return true;

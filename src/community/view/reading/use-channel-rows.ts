@@ -2,12 +2,21 @@ import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
-import { channelSyncTopic } from '#src/core/names/wire-scopes.ts';
+import {
+  channelCursorScope,
+  channelHistoryScope,
+  channelScope,
+  channelSyncTopic,
+} from '#src/core/names/wire-scopes.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { setChannelSyncContext } from '#src/community/sync/history/channel-contexts.ts';
+import { isWholeSince } from '#src/community/sync/history/scope-cursor.ts';
+import { loadScopeCursor } from '#src/community/sync/history/scope-cursor-store.ts';
+import { useAwaitedHistories } from '#src/community/sync/history/use-awaited-histories.ts';
 import { subscribeOutbox, unsentOutboxRows } from '#src/community/sync/outbox/channel-outbox.ts';
 import { channelQueryKey, type ChannelRow, mergeChannelRows } from '#src/community/sync/send/channel-rows.ts';
 import { loadWholeMessages } from '#src/community/sync/store/channel-queries.ts';
@@ -17,9 +26,9 @@ import type { ChannelPager, ChannelPaging } from './channel-pager.ts';
 import { ChannelReader } from './channel-reader.ts';
 import type { Rows } from './loaded-rows.ts';
 
-/** Stored messages that an address names, with those that go with them; without `ids`, all of the channel. */
-export const channelFocusKey = (communityId: string | null, channelId: string | null, ids?: readonly string[]) =>
-  ['tavrine', 'channel-focus', communityId, channelId, ...(ids ? [ids.join()] : [])] as const;
+/** Stored messages that an address names, with those that go with them. */
+const channelFocusKey = (communityId: string | null, channelId: string | null, ids: readonly string[]) =>
+  ['tavrine', 'channel-focus', communityId, channelId, ids.join()] as const;
 
 /** What the address names: a message, or a thread by its first message. */
 export interface ChannelFocus {
@@ -33,12 +42,15 @@ export interface ChannelRows {
   /** Everything of the channel that this page has, in order. */
   readonly rows: Rows;
   readonly isLoading: boolean;
+  /** Answers in the threads that were asked for may still be on their way. */
+  readonly isThreadLoading: boolean;
   readonly paging: ChannelPaging;
   readonly pager: ChannelPager | undefined;
 }
 
 const NO_ROWS: Rows = [];
 const NO_IDS: readonly EventId[] = [];
+const NO_CHANNELS: readonly ChannelId[] = [];
 const NO_PAGING: ChannelPaging = { hasMore: false, isLoadingOlder: false, hasNewer: false, isLoadingNewer: false };
 
 /** Keeps the rows of a channel in the query cache for as long as a screen shows them. */
@@ -80,6 +92,7 @@ export function useChannelRows(
   return {
     rows,
     isLoading: channelIdHex !== undefined && (isPending || isMissing || isRevealing),
+    isThreadLoading: focused.isPending || !focused.isWhole,
     paging,
     pager: reader?.pager,
   };
@@ -113,7 +126,18 @@ function useChannelReader(
   return reader;
 }
 
-/** A message can be far older than what is loaded, and a thread has its answers all over the history. */
+interface FocusRows {
+  readonly rows: Rows;
+  /** Nothing is missing of the threads. */
+  readonly isWhole: boolean;
+}
+
+const NO_FOCUS: FocusRows = { rows: NO_ROWS, isWhole: true };
+
+/**
+ * A message can be far older than what is loaded, and a thread has its answers all over the history. What the device lacks
+ * of that is fetched.
+ */
 function useFocusRows(
   community: Community | undefined,
   channelIdHex: ChannelId | undefined,
@@ -123,21 +147,35 @@ function useFocusRows(
     () => [...new Set([threadRoot, messageId, ...shownElsewhere])].filter((id) => id !== undefined),
     [threadRoot, messageId, shownElsewhere],
   );
-  const { data = NO_ROWS, isPending } = useQuery<Rows>({
+  const queryClient = useQueryClient();
+  const queryKey = channelFocusKey(community?.idHex ?? null, channelIdHex ?? null, ids);
+  const { data = NO_FOCUS, isPending } = useQuery<FocusRows>({
     ...NO_RETRY_QUERY_OPTIONS,
-    queryKey: channelFocusKey(community?.idHex ?? null, channelIdHex ?? null, ids),
+    queryKey,
     queryFn:
       community && channelIdHex && ids.length > 0
         ? async ({ signal }) => {
-            return mergeChannelRows<ChannelRow>(
-              await loadWholeMessages(community.idHex, channelIdHex, ids, { signal }),
-              [],
-            );
+            // Before the rows: what comes meanwhile is read again.
+            const cursor = await loadScopeCursor(channelIdHex);
+            const stored = await loadWholeMessages(community.idHex, channelIdHex, ids, { signal });
+            const rows = mergeChannelRows<ChannelRow>(stored, []);
+            const roots = [threadRoot, ...shownElsewhere].filter((id) => id !== undefined);
+            const dateOf = (id: EventId) => rows.find(({ rumorId }) => rumorId === id)?.createdAt ?? 0;
+            const isThere = (id: EventId) => cursor !== undefined && isWholeSince(cursor, dateOf(id));
+            return { rows, isWhole: roots.every(isThere) };
           }
         : skipToken,
     staleTime: Number.POSITIVE_INFINITY,
   });
-  return { ids, rows: data, isPending: isPending && ids.length > 0 };
+  const { isWhole, rows } = data;
+  useAwaitedHistories(channelIdHex && !isWhole ? [channelIdHex] : NO_CHANNELS);
+  const isFound = ids.every((id) => rows.some(({ rumorId }) => rumorId === id));
+  useWireScopes((scopes) => {
+    if (!channelIdHex || isPending || (isWhole && isFound)) return;
+    const ofChannel = [channelScope, channelHistoryScope, channelCursorScope].map((scopeOf) => scopeOf(channelIdHex));
+    if (ofChannel.some((scope) => scopes.has(scope))) void queryClient.invalidateQueries({ queryKey });
+  });
+  return { ids, rows, isWhole, isPending: isPending && ids.length > 0 };
 }
 
 /** Whether the message that the address names is still to be brought on the screen. */

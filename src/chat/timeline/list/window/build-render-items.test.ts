@@ -58,6 +58,14 @@ test('dividers stand before their message and begin a new group', () => {
   ]);
 });
 
+test('a line stands where messages are missing, also among those that would fold', () => {
+  const texts = ['ann 10:00', 'ann 10:01', 'ann 10:02', 'ann 10:04'];
+  for (const quarantined of [[], texts]) {
+    const rows = rowsOf(texts.map(chat), { gapEndSecs: at('10:02'), quarantined });
+    expect(rows).toEqual(['ann 10:00', '… ann 10:01', 'gap', 'ann 10:02', '… ann 10:04']);
+  }
+});
+
 test('a row looks the same wherever the window begins, but for one that has just lost its place at the top', () => {
   expect(rowsOf(['ann 10:00', 'ann 10:01'].map(chat), { headId: 'chat:ann 10:01' }, 1)).toEqual(['ann 10:01']);
   expect(rowsOf(['ann 10:00', 'ann 10:01'].map(chat), {}, 1)).toEqual(['… ann 10:01']);

@@ -8,7 +8,10 @@ import type { TimelineList } from './window-rows.ts';
 /** Shorter runs of similar messages stay open. */
 const MIN_FLOOD = 3;
 
-export interface TimelineMarks extends Pick<TimelineTransport, 'pausedIds' | 'ruledIds' | 'rotationDividerIds'> {
+export interface TimelineMarks extends Pick<
+  TimelineTransport,
+  'gapEndSecs' | 'pausedIds' | 'ruledIds' | 'rotationDividerIds'
+> {
   /** The first unread message, or the id of another entry. */
   readonly newDividerId?: string | undefined;
   /** The entry that began the list when it was last drawn from its beginning. */
@@ -36,11 +39,13 @@ export function buildRenderItems(
     // Also when it lies outside the window, so that a row looks the same wherever the window begins.
     const previous = entries[index - 1];
     const startsDay = previous !== undefined && !isSameLocalDay(previous.createdAt, entry.createdAt);
+    const endsGap = previous !== undefined && isGapBetween(previous.createdAt, entry.createdAt, marks);
     // The first unread entry gets a row of its own, or its divider would have no place.
     const isUnread = marks.newDividerId !== undefined && unreadIdOf(entry) === marks.newDividerId;
     const run = foldableRun(list, index, end, marks);
 
     if (startsDay) items.push({ type: 'date', key: `date-${rowKeyOf(entry)}`, ts: entry.createdAt });
+    if (endsGap) items.push({ type: 'gap', key: 'gap' });
     if (run.length >= (isHeldBack(run[0], marks) ? 1 : MIN_FLOOD)) {
       const first = entries[index === start ? foldStart(list, index, marks) : index];
       const flood = floodItem(run, first, marks);
@@ -56,7 +61,12 @@ export function buildRenderItems(
       // Its name stays until what has arrived above it is drawn as well.
       const isHead = index === start && entry.id === marks.headId;
       const followsOn =
-        !isHead && previous?.type === 'chat' && !floodKeys.has(previous.message.id) && !isRotation && !isUnread;
+        !isHead &&
+        previous?.type === 'chat' &&
+        !floodKeys.has(previous.message.id) &&
+        !endsGap &&
+        !isRotation &&
+        !isUnread;
       const continuation =
         followsOn &&
         isContinuation(
@@ -77,6 +87,9 @@ const rowKeyOf = (entry: TimelineEntry): string =>
 
 /** What `newDividerId` names it by. */
 export const unreadIdOf = (entry: TimelineEntry): string => (entry.type === 'chat' ? entry.message.id : entry.id);
+
+const isGapBetween = (aboveSecs: number, secs: number, { gapEndSecs = -Infinity }: TimelineMarks): boolean =>
+  aboveSecs < gapEndSecs && secs >= gapEndSecs;
 
 /** The messages from `index` on that one notice can stand for: of one day, and all held back or all merely similar. */
 function foldableRun(list: TimelineList, index: number, end: number, marks: TimelineMarks): readonly TimelineMessage[] {
@@ -99,7 +112,9 @@ function foldStart(list: TimelineList, index: number, marks: TimelineMarks): num
 function continuesFold(list: TimelineList, index: number, marks: TimelineMarks): boolean {
   const [before, message] = [foldableAt(list, index - 1, marks), foldableAt(list, index, marks)];
   if (!before || !message || isHeldBack(before, marks) !== isHeldBack(message, marks)) return false;
-  return isSameLocalDay(before.created_at, message.created_at);
+  return (
+    isSameLocalDay(before.created_at, message.created_at) && !isGapBetween(before.created_at, message.created_at, marks)
+  );
 }
 
 function foldableAt(
