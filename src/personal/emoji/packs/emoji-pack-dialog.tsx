@@ -1,12 +1,8 @@
 import { CircleAlert, ImagePlus, Plus, SmilePlus } from 'lucide-react';
 import { useId, useRef, useState, type DragEvent, type ReactNode, type Ref } from 'react';
-import { emojiPackCoordinate, fetchEmojiPack } from '#src/accounts/lists/emoji/emoji-pack.ts';
 import { evenIfQueued } from '#src/accounts/lists/own/change-list.ts';
-import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useListAccess } from '#src/accounts/lists/own/use-list-access.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
-import { useNostrPublish } from '#src/core/publish/use-nostr-publish.ts';
-import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -24,16 +20,9 @@ import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { useCopyEventLink } from '../../links/use-copy-event-link.ts';
 import { collectDroppedFiles } from './dropped-files.ts';
 import { EmojiRows } from './emoji-rows.tsx';
-import {
-  buildEmojiPack,
-  draftOfPack,
-  findShortcodeFaults,
-  newPackIdentifier,
-  shortcodeFromFileName,
-  type PackDraft,
-  type PackRow,
-} from './pack-draft.ts';
-import { useChangeEmojiList, useRememberPack } from './use-emoji-list.ts';
+import { draftOfPack, findShortcodeFaults, shortcodeFromFileName, type PackDraft, type PackRow } from './pack-draft.ts';
+import { publishEmojiPack } from './publish-emoji-pack.ts';
+import { packAddress, useChangeEmojiList, useRememberPack } from './use-emoji-list.ts';
 
 const MESSAGES = messageDescriptorMap({
   edit: { id: 'emojiPackDialog.editTitle', defaultMessage: 'Edit emoji pack' },
@@ -93,7 +82,6 @@ const MESSAGES = messageDescriptorMap({
 
 const MAX_NAME_CHARS = 60;
 const MAX_DESCRIPTION_CHARS = 280;
-const LATEST_TIMEOUT_MS = 10_000;
 
 export interface EmojiPackDialogProps {
   /** One of the account's own packs. */
@@ -333,30 +321,22 @@ const ImageChooser = ({ label, onChoose, ...props }: ImageChooserProps) => (
 /** Tells what came of it, and answers whether the pack is out. */
 function usePublishPack(editing: Rumor | undefined) {
   const { formatMessage } = useAppIntl();
-  const { user } = useCurrentUser();
-  const { nostr } = useNostr();
-  const eventStore = useEventStore();
-  const { mutateAsync } = useNostrPublish();
+  const access = useListAccess();
   const { mutateAsync: changeEmojiList } = useChangeEmojiList();
   const remember = useRememberPack();
   const linkOf = useCopyEventLink();
   const [isPublishing, setIsPublishing] = useState(false);
 
-  const send = async (draft: PackDraft, pubkey: string) => {
-    const identifier = editing ? (editing.tags.find(([tag]) => tag === 'd')?.[1] ?? '') : newPackIdentifier(draft.name);
-    const deadline = AbortSignal.timeout(LATEST_TIMEOUT_MS);
-    const latest = editing && ((await fetchEmojiPack(nostr, eventStore, pubkey, identifier, deadline)) ?? editing);
-    const template = buildEmojiPack(draft, identifier, latest, editing);
-    const event = await evenIfQueued(mutateAsync({ ...template, ...(latest && { prev: latest }) }));
-    await remember(event);
-    return { event, coord: emojiPackCoordinate(pubkey, identifier) };
-  };
   const publish = async (draft: PackDraft, addsToMine: boolean): Promise<boolean> => {
     const name = draft.name.trim();
     setIsPublishing(true);
     try {
-      const { event, coord } = await send(draft, user?.pubkey ?? '');
-      const failure = addsToMine ? await reasonOf(changeEmojiList({ type: 'add', coord })) : undefined;
+      if (!access) throw new Error();
+      const event = await evenIfQueued(publishEmojiPack(access, draft, editing));
+      await remember(event);
+      const failure = addsToMine
+        ? await reasonOf(changeEmojiList({ type: 'add', coord: packAddress(event) }))
+        : undefined;
       const copyLink = linkOf(event);
       if (failure !== undefined) {
         toast({
