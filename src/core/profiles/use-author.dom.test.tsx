@@ -3,6 +3,7 @@ import { onlineManager, QueryClient, QueryClientProvider } from '@tanstack/react
 import { act, type ReactNode } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { nowSeconds } from '../clock.ts';
 import type { CurrentUser } from '../contracts/account.ts';
 import type { EventTemplate, NostrEvent } from '../contracts/events.ts';
 import { parsePubkey } from '../contracts/ids.ts';
@@ -128,6 +129,15 @@ describe('a status', () => {
     await until(() => expect(status?.status?.content).toBe('Away'));
     const [queued] = (await act(listOutbox)).map(({ event: { content, tags } }) => [content, ...tags.slice(0, 2)]);
     expect(queued).toEqual(['Away', ['d', 'general'], ['r', 'https://a.example']]);
+  });
+
+  test('that is set replaces one from a clock that ran ahead', async () => {
+    const aheadSecs = nowSeconds() + 3_600;
+    const old = event({ kind: 30_315, created_at: aheadSecs, content: 'Reading', tags: [['d', 'general']] });
+    await (await getEventStore()).event(old);
+    await render(<Screen />);
+    await act(() => setStatus({ content: 'Away' }));
+    expect((await act(listOutbox)).map(({ event: { created_at } }) => created_at)).toEqual([aheadSecs + 1]);
   });
 
   test('that the device has shows without a network', async () => {

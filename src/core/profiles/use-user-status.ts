@@ -4,6 +4,7 @@ import { isPublishQueuedError } from '../contracts/errors.ts';
 import type { NostrFilter, Rumor } from '../contracts/events.ts';
 import { CurrentUserContext } from '../publish/current-user-context.ts';
 import { useNostrPublish } from '../publish/use-nostr-publish.ts';
+import type { EventStore } from '../contracts/store.ts';
 import { newerFirst } from '../relay/newest-editions.ts';
 import { useNostr } from '../relay/nostr-provider.tsx';
 import { useEventStore } from '../store/use-event-store.tsx';
@@ -17,15 +18,28 @@ type StatusData = { readonly status?: UserStatus };
 
 const GENERAL = 'general';
 const KEPT_MS = 600_000;
+const LOOKUP_TIMEOUT_MS = 3_000;
 
 const eventOf = ({ status }: StatusData): Rumor | undefined => status?.event;
+
+const statusFilter = (type: string, pubkey: string | undefined): NostrFilter => ({
+  kinds: [USER_STATUS_KIND],
+  authors: pubkey ? [pubkey] : [],
+  '#d': [type],
+});
+
+/** The device may know a newer one than the relays, which has not reached them yet. */
+async function newestStatus(store: EventStore, filter: NostrFilter, found: Rumor | undefined) {
+  const stored = await store.query([filter]).catch(() => []);
+  return [...(found ? [found] : []), ...stored].toSorted(newerFirst)[0];
+}
 
 export function useUserStatus(pubkey: string | undefined, type = GENERAL) {
   const { nostr } = useNostr();
   const eventStore = useEventStore();
   const queryClient = useQueryClient();
   const queryKey = userStatusQueryKey(type, pubkey);
-  const filter: NostrFilter = { kinds: [USER_STATUS_KIND], authors: pubkey ? [pubkey] : [], '#d': [type] };
+  const filter = statusFilter(type, pubkey);
 
   useLocalStoreSeed({ queryKey: pubkey ? queryKey : undefined, filter, toData: parseUserStatus, getEvent: eventOf });
   const query = useQuery<StatusData>({
@@ -36,9 +50,7 @@ export function useUserStatus(pubkey: string | undefined, type = GENERAL) {
       if (!found && cached?.status) return cached;
       const store = await eventStore;
       if (found) store.event(found).catch(() => {}); // The relays have it.
-      // The device may know a newer one that has not reached the relays yet.
-      const stored = await store.query([filter]).catch(() => []);
-      const [newest] = [...(found ? [found] : []), ...stored].toSorted(newerFirst);
+      const newest = await newestStatus(store, filter, found);
       return newest ? parseUserStatus(newest) : {};
     },
     enabled: Boolean(pubkey),
@@ -66,6 +78,8 @@ export interface StatusChange {
 
 /** Publishes the signed-in account's status. */
 export function useSetUserStatus() {
+  const { nostr } = useNostr();
+  const eventStore = useEventStore();
   const queryClient = useQueryClient();
   const { user } = useContext(CurrentUserContext);
   const { mutateAsync: publish } = useNostrPublish();
@@ -74,7 +88,13 @@ export function useSetUserStatus() {
     mutationFn: async ({ content, link = '', type = GENERAL, emojiTags = [] }: StatusChange) => {
       const text = content.trim();
       const details = text ? [...(link.trim() ? [['r', link.trim()]] : []), ...emojiTags] : [];
-      const publishing = publish({ kind: USER_STATUS_KIND, content: text, tags: [['d', type], ...details] });
+      const filter = statusFilter(type, user?.pubkey);
+      const signal = AbortSignal.timeout(LOOKUP_TIMEOUT_MS);
+      const [found] = await nostr.query([{ ...filter, limit: 1 }], { signal }).catch(() => []);
+      // One from a clock that ran ahead would outlast the new status on every relay.
+      const prev = await newestStatus(await eventStore, filter, found);
+      const tags = [['d', type], ...details];
+      const publishing = publish({ kind: USER_STATUS_KIND, content: text, tags, ...(prev && { prev }) });
       const event = await publishing.catch((error: unknown) => {
         if (isPublishQueuedError(error)) return error.event; // The outbox sends it.
         throw error;
