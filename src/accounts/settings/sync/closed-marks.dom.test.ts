@@ -20,8 +20,9 @@ function openDevice(closedDms: Marks) {
   const doc = new ConfigDoc('dms', pubkey, (next) => (config = next instanceof Function ? next(config) : next));
   doc.hasUnsent();
   const close = (next: Marks) => (config = { ...config, closedDms: next });
+  const accept = (next: readonly string[]) => (config = { ...config, acceptedDms: next });
   close(closedDms);
-  return { doc, close, closed: () => Object.keys(config.closedDms).length };
+  return { doc, close, accept, closed: () => Object.keys(config.closedDms).length, accepted: () => config.acceptedDms };
 }
 
 let last: SettingsDocVersion | undefined;
@@ -51,6 +52,25 @@ test('of many closed conversations the latest travel, and the others stay closed
   laptop.close({ ...first.doc.closedDms, ...marks(600, 601) });
   phone.doc.takeIn([write(laptop)]);
   expect([phone.closed(), phone.doc.hasUnsent()]).toEqual([601, false]);
+});
+
+test('of many accepted requests the latest travel, and the others stay accepted without being sent for ever', () => {
+  const people = Array.from({ length: 701 }, (_, at) => hex(at));
+  const phone = openDevice(marks(0, 100));
+  phone.accept(people.slice(0, 700));
+  const first = write(phone);
+  expect(JSON.stringify(first.doc).length).toBeLessThanOrEqual(40_960);
+  expect(Object.keys(first.doc.closedDms ?? {}).length).toBeGreaterThan(20);
+
+  const laptop = openDevice({});
+  laptop.doc.takeIn([first]);
+  const travelled = laptop.accepted();
+  expect(travelled.length).toBeGreaterThan(400);
+  // One more pushes the oldest out of the document.
+  laptop.accept([...travelled, people[700]!]);
+  phone.doc.takeIn([write(laptop)]);
+  expect(phone.accepted()).toEqual(people);
+  expect([phone.doc.hasUnsent(), laptop.doc.hasUnsent()]).toEqual([false, false]);
 });
 
 test('a conversation that was opened again on another device opens here as well', () => {

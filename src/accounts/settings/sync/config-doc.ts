@@ -6,7 +6,7 @@ import { settingsEditionsKey } from '#src/core/names/storage-keys.ts';
 import { ancestryOf } from '../documents/ancestry.ts';
 import type { SettingsDocVersion } from '../documents/read-settings-doc.ts';
 import { railLayoutOf, type SettingsDoc } from '../documents/settings-doc.ts';
-import { keepOlderMarks, withFittingMarks } from './closed-marks.ts';
+import { keepOlderEntries, withFittingEntries } from './closed-marks.ts';
 import { type ConfigDocName, isNotedByItself, isOfTheme, pickDocFields } from './config-fields.ts';
 import { addOwnEdition, knownIds, takeInEdition, withNewSettings } from './edition-log.ts';
 import { applyEdits, isSameValue, type SettingsValues } from './merge-settings.ts';
@@ -71,7 +71,7 @@ export class ConfigDoc {
         const { id, created_at: createdAt } = version.event;
         const edition = { id, createdAt, values: this.#valuesOf(version, log) };
         const taken = takeInEdition(log, edition, ancestryOf(version), values);
-        if (taken) ({ log, values } = { ...taken, values: keepOlderMarks(edition.values, values, taken.values) });
+        if (taken) ({ log, values } = { ...taken, values: keepOlderEntries(edition.values, values, taken.values) });
       }
       if (log !== known) this.#storeLog(log);
       return isSameValue(before, values) ? config : { ...config, ...values };
@@ -82,7 +82,7 @@ export class ConfigDoc {
   hasUnsent(): boolean {
     const values = this.#current();
     const [last] = this.#openLog(values).editions;
-    return !isSameValue(withFittingMarks(last.values), withFittingMarks({ ...last.values, ...values }));
+    return !isSameValue(withFittingEntries(last.values), withFittingEntries({ ...last.values, ...values }));
   }
 
   /** Whether something that the person has set would be lost with this device. */
@@ -105,7 +105,7 @@ export class ConfigDoc {
   }
 
   /** What the document should hold. */
-  values = (): SettingsValues => withFittingMarks(this.#current());
+  values = (): SettingsValues => withFittingEntries(this.#current());
 
   /** As they are now, which may not have been drawn yet. */
   #current(): SettingsValues {
