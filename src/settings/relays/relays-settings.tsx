@@ -147,18 +147,18 @@ function RelayLists() {
   const dmList = useDmRelayList();
   const searchList = useSearchRelayList();
   const change = (part: Partial<AppConfig>) => updateConfig((current) => ({ ...current, ...part }));
-  const choose = (kind: number, part: Partial<AppConfig>) => {
-    if (pubkey) noteRelayChoice(pubkey, kind);
+  const choose = (kind: number, part: Partial<AppConfig>, isPublished: boolean) => {
+    if (pubkey && !isPublished) noteRelayChoice(pubkey, kind);
     change(part);
   };
   const [dmRelays, changeDmRelays] = usePublishedList(
     settings.dmRelays,
-    (urls) => choose(DM_RELAY_LIST_KIND, { dmRelays: urls }),
+    (urls, isPublished) => choose(DM_RELAY_LIST_KIND, { dmRelays: urls }, isPublished),
     isSignedIn ? dmList.publish : undefined,
   );
   const [searchRelays, changeSearchRelays] = usePublishedList(
     settings.searchRelays,
-    (urls) => choose(SEARCH_RELAY_LIST_KIND, { searchRelays: urls }),
+    (urls, isPublished) => choose(SEARCH_RELAY_LIST_KIND, { searchRelays: urls }, isPublished),
     isSignedIn ? async (...lists) => (await searchList.publish(...lists)).relays : undefined,
   );
 
@@ -251,8 +251,11 @@ function MediaServers({ rowOf }: MediaServersProps) {
   const { publish } = useBlossomServerList();
   const [own, change] = usePublishedList(
     useSetting('blossomServerMetadata').servers,
-    (servers) =>
-      updateConfig((current) => ({ ...current, blossomServerMetadata: { servers, updatedAt: nowSeconds() } })),
+    (servers, isPublished) => {
+      // The next edition replaces a published one, however it is dated: while a relay is silent that is long ago.
+      const updatedAt = isPublished ? 0 : nowSeconds();
+      updateConfig((current) => ({ ...current, blossomServerMetadata: { servers, updatedAt } }));
+    },
     isSignedIn ? async (...lists) => (await publish(...lists)).servers : undefined,
   );
   const { servers, preferred } = resolveBlossomServers({ servers: own });

@@ -15,7 +15,7 @@ type Urls = readonly string[];
  */
 export function usePublishedList(
   stored: Urls,
-  save: (urls: Urls) => void,
+  save: (urls: Urls, isPublished: boolean) => void,
   publish: ((urls: Urls, seen: Urls) => Promise<Urls>) | undefined,
 ): readonly [Urls, (urls: Urls) => void] {
   const { formatMessage } = useAppIntl();
@@ -25,8 +25,8 @@ export function usePublishedList(
   const seen = useRef<Urls>([]);
   const shown = chosen ?? stored;
   const change = async (urls: Urls) => {
-    let published = urls;
-    save(urls);
+    let published: Urls | undefined;
+    save(urls, false);
     if (!publish) return;
     seen.current = [...new Set([...seen.current, ...shown])];
     latest.current = urls;
@@ -42,7 +42,7 @@ export function usePublishedList(
     }
     if (latest.current !== urls) return;
     // An edition from before may have come into the settings meanwhile.
-    save(published);
+    save(published ?? urls, published !== undefined);
     setChosen(undefined);
   };
   return [shown, (urls) => void change(urls)];

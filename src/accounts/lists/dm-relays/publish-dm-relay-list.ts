@@ -1,5 +1,6 @@
 import { normalizeRelayList, normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { notePublishedRelays } from '../../settings/live/relay-choices.ts';
 import { changeList, evenIfQueued } from '../own/change-list.ts';
 import { tagsWithout } from '../own/list-tags.ts';
 import type { ListAccess } from '../own/read-list.ts';
@@ -32,7 +33,10 @@ export async function publishDmRelayList(
         content: newest?.content ?? '',
       };
     },
-    keep: (event, { isComplete }) => cache.set({ event, relays, wireReady: isComplete }, isComplete),
+    keep: (event, { isComplete }) => {
+      notePublishedRelays(event);
+      cache.set({ event, relays, wireReady: isComplete }, isComplete);
+    },
   });
   await evenIfQueued(change);
   return relays;

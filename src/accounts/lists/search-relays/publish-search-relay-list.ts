@@ -2,6 +2,7 @@ import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { translate } from '#src/i18n/translate.ts';
+import { notePublishedRelays } from '../../settings/live/relay-choices.ts';
 import { changeList, evenIfQueued } from '../own/change-list.ts';
 import { tagsWithout } from '../own/list-tags.ts';
 import { sealPrivateTags } from '../own/private-tags.ts';
@@ -53,6 +54,7 @@ export async function publishSearchRelayList(
       };
     },
     keep: (edition, { isComplete }) => {
+      notePublishedRelays(edition);
       if (published) cache.set({ event: edition, ...published }, isComplete);
     },
   });
