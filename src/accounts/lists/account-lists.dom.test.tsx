@@ -45,6 +45,7 @@ let releaseToasts: Release;
 const toasts: Toast[] = [];
 
 beforeEach(async () => {
+  localStorage.clear();
   vi.stubGlobal('WebSocket', WebSocket);
   vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
   network = await startAccountNetwork();
@@ -144,6 +145,28 @@ test('relays that were chosen without a network outlast the account’s older li
   expect(settings.getConfig().searchRelays).toEqual(['wss://chosen.example']);
 
   network.relays[0].add(listOf('wss://later.example', nowSeconds() + 5));
+  await until(() => expect(settings.getConfig().searchRelays).toEqual(['wss://later.example']));
+});
+
+test('relays that another device chooses while one relay is dead take effect here', async () => {
+  const [alive, dead] = network.relays;
+  alive.add(edition({ kind: SEARCH_RELAY_LIST_KIND, tags: [['relay', 'wss://old.example']] }));
+  dead.script({ down: true });
+  const list = await show(useSearchRelayList, [user], <LiveSettings />);
+  await until(() => expect(settings.getConfig().searchRelays).toEqual(['wss://old.example']));
+  noteRelayChoice(pubkey, SEARCH_RELAY_LIST_KIND);
+  settings.updateConfig((config) => ({ ...config, searchRelays: ['wss://chosen.example'] }));
+  await act(() => list.current.publish(['wss://chosen.example']));
+
+  const { created_at, tags } = newestOn([alive], SEARCH_RELAY_LIST_KIND)!;
+  const marks = tags.filter(([name]) => name === 'changes');
+  alive.add(
+    edition({
+      kind: SEARCH_RELAY_LIST_KIND,
+      created_at: created_at + 1,
+      tags: [['relay', 'wss://later.example'], ...marks],
+    }),
+  );
   await until(() => expect(settings.getConfig().searchRelays).toEqual(['wss://later.example']));
 });
 

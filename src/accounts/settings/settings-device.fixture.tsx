@@ -9,11 +9,17 @@ import { useSettings } from '#src/core/config/use-setting.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { APP_CONFIG_STORAGE_KEY, LOGIN_KEY } from '#src/core/names/storage-keys.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { OutboxRetry } from '#src/core/publish/use-outbox-retry.ts';
 import { NostrProvider, useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { planRelaySets } from '#src/core/relay/relay-sets.ts';
 import { EventStoreProvider } from '#src/core/store/use-event-store.tsx';
 import { AppProvider } from '#src/shell/theme/app-provider.tsx';
 import { useTheme } from '#src/shell/theme/use-theme.ts';
+import { changeFollow } from '../lists/follows/change-follow.ts';
+import { withBlocked } from '../lists/mutes/mute-list.ts';
+import { updateMuteList } from '../lists/mutes/update-mute-list.ts';
+import { useListAccess } from '../lists/own/use-list-access.ts';
+import { changeProfile } from '../lists/profile/change-profile.ts';
 import { useNotificationLevels } from '../lists/use-notification-levels.ts';
 import { getCurrentUser, useCurrentUser } from '../login/current-user.ts';
 import { type ReadStateContextValue, useReadState } from '../read-marks/read-state-context.ts';
@@ -27,6 +33,9 @@ import { SettingsBeginning } from './sync/settings-beginning.ts';
 export interface SettingsScreen extends AppContextValue, ReadStateContextValue {
   readonly setTheme: ReturnType<typeof useTheme>['setTheme'];
   readonly levels: ReturnType<typeof useNotificationLevels>;
+  readonly follow: (pubkey: string) => Promise<unknown>;
+  readonly block: (pubkey: string) => Promise<unknown>;
+  readonly setProfileField: (name: string, value: string) => Promise<unknown>;
 }
 
 export interface SettingsDevice {
@@ -52,18 +61,27 @@ export function openSettingsDevice(secretKey: Uint8Array, pubkey: string, isSlow
     const { nostr } = useNostr();
     const settings = useAppContext();
     const { user } = useCurrentUser();
+    const access = useListAccess()!;
     restore = async () => user && restoreSettings(nostr, settings, user);
     screen = {
       ...settings,
       ...useReadState(),
       setTheme: useTheme().setTheme,
       levels: useNotificationLevels(),
+      follow: (person) => changeFollow(access, { pubkey: person, follows: true }),
+      block: (person) => updateMuteList(access, withBlocked(person)),
+      setProfileField: (name, value) =>
+        changeProfile(access, {
+          edit: ({ content, tags }) => ({ content: { ...content, [name]: value }, tags }),
+          onKept: () => {},
+        }),
     };
     return (
       <>
         <SettingsBeginning />
         {hasServices && <ReadStateSync />}
         {hasServices && <SettingsServices />}
+        {hasServices && <OutboxRetry />}
       </>
     );
   }

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { SecretKeySigner } from '../signers/secret-key-signer.ts';
 import { loadPageParts } from '#src/core/names/start-as.fixture.ts';
 import { type RelayScript, startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import type { SettingsDevice } from './settings-device.fixture.tsx';
@@ -47,7 +48,7 @@ afterEach(async () => {
 });
 
 /** Each device has its own memory and its own storage. Under the same name the same device starts again. */
-async function startDevice(name: string, isSlow = false): Promise<SettingsDevice> {
+async function startDevice(name: string, isSlow = false, keepsParts = false): Promise<SettingsDevice> {
   const own = <Value>(value: Value) => (typeof value === 'string' ? `${name}/${value}` : value) as Value;
   vi.resetModules();
   vi.doMock('#src/core/names/databases.ts', async (load) => ({
@@ -64,7 +65,7 @@ async function startDevice(name: string, isSlow = false): Promise<SettingsDevice
     return Object.fromEntries(names.map(([key, value]) => [key, ofDevice(value)]));
   });
   const { openSettingsDevice } = await import('./settings-device.fixture.tsx');
-  await loadPageParts();
+  await loadPageParts(keepsParts);
   const device = openSettingsDevice(secretKey, getPublicKey(secretKey), isSlow);
   devices.push(device);
   await vi.waitFor(() => device.screen);
@@ -78,7 +79,8 @@ const eventually = (check: () => void) => vi.waitFor(check, { interval: 10 });
 /** Devices of an account that has synced settings: somebody has picked a theme. */
 async function startSyncedDevices<Names extends readonly string[]>(...names: Names) {
   const started: SettingsDevice[] = [];
-  for (const name of names) started.push(await startDevice(name));
+  // Several devices repair what each of them has changed, and need their own code for it.
+  for (const name of names) started.push(await startDevice(name, false, names.length > 2));
   started[0]?.screen.setTheme('light');
   await eventually(() =>
     expect(started.map(({ screen }) => screen.getConfig().theme)).toEqual(names.map(() => 'light')),
@@ -300,3 +302,88 @@ test.each<[string, RelayScript]>([
     }
   });
 });
+
+/** Always the same ones for a seed. */
+function numbersFrom(seed: number): () => number {
+  let last = seed;
+  return () => (last = (last * 48_271) % 2_147_483_647) / 2_147_483_647;
+}
+
+const TROUBLES: readonly RelayScript[] = [
+  {},
+  { silent: true },
+  { delayMs: 3_000 },
+  { closeRequests: 'error: busy', refuseEvents: 'error: busy' },
+  { refuseEvents: 'error: disk full' },
+];
+
+test.each([
+  [1, 'knows its relays'],
+  [2, 'has no relay list'],
+])(
+  'three devices lose nothing that was changed on them, whatever relays do: seed %i, an account that %s',
+  async (seed, home) => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {}); // The outbox goes on trying.
+    const tags = relays.map(({ url }) => ['r', url]);
+    const relayList = finalizeEvent({ kind: 10_002, created_at: 1_000, content: '', tags }, secretKey);
+    if (home === 'knows its relays') for (const relay of relays) relay.add(relayList);
+    const random = numbersFrom(seed);
+    const oneOf = <Item>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)]!;
+    const devices = await startSyncedDevices(...['phone', 'laptop', 'tablet'].map((name) => `${name} of seed ${seed}`));
+
+    const made = { follows: [] as string[], blocks: [] as string[], words: [] as string[], fields: [] as string[] };
+    const changes: Record<keyof typeof made, (screen: SettingsDevice['screen'], item: string) => unknown> = {
+      follows: (screen, person) => screen.follow(person),
+      blocks: (screen, person) => screen.block(person),
+      words: (screen, word) =>
+        screen.updateConfig((config) => ({ ...config, mutedWords: [...config.mutedWords, word].toSorted() })),
+      fields: (screen, name) => screen.setProfileField(name, 'set'),
+    };
+    const changing: Promise<void>[] = [];
+    const change = async (item: string) => {
+      const kind = oneOf(Object.keys(made) as (keyof typeof made)[]);
+      try {
+        await changes[kind](oneOf(devices).screen, item);
+      } catch (error) {
+        // Whoever is told that nothing was changed can try again.
+        if ((error as Error).name !== 'PublishQueuedError') return;
+      }
+      made[kind].push(item);
+    };
+    for (let count = 0; count < 16; count++) {
+      for (const relay of relays) {
+        relay.script();
+        relay.script(oneOf(TROUBLES));
+      }
+      changing.push(change(String(count).padStart(64, '0')));
+      await new Promise((resolve) => setTimeout(resolve, random() * 15_000));
+    }
+    for (const relay of relays) relay.script();
+    await Promise.all(changing);
+
+    const newest = (kind: number) =>
+      relays
+        .flatMap(({ events }) => events.filter((event) => event.kind === kind))
+        .toSorted((a, b) => b.created_at - a.created_at || (a.id < b.id ? -1 : 1))[0];
+    const peopleIn = (list: readonly string[][]) => list.flatMap(([name, key = '']) => (name === 'p' ? [key] : []));
+    const { nip44 } = new SecretKeySigner(secretKey);
+    const allOf = (...lists: readonly (readonly string[])[]) => lists.map((list) => list.toSorted());
+    await vi.waitFor(
+      async () => {
+        const blocked = newest(10_000)?.content;
+        const hidden = blocked ? await nip44.decrypt(getPublicKey(secretKey), blocked) : '[]';
+        const profile = JSON.parse(newest(0)?.content ?? '{}') as object;
+        const words = devices.map(({ screen }) => screen.getConfig().mutedWords);
+        const lists = [
+          peopleIn(newest(3)?.tags ?? []),
+          peopleIn(JSON.parse(hidden) as string[][]),
+          Object.keys(profile),
+        ];
+        expect(allOf(...lists, ...words)).toEqual(
+          allOf(made.follows, made.blocks, made.fields, ...devices.map(() => made.words)),
+        );
+      },
+      { interval: 50, timeout: 90_000 },
+    );
+  },
+);

@@ -24,10 +24,16 @@ export function startAs(name: string): void {
   }));
 }
 
-/** All that the page of this device loads by itself. What came later would run on the device that starts next. */
-export async function loadPageParts(): Promise<void> {
-  const { takePageParts } = await import('../waves.ts');
+/**
+ * All that the page of this device loads by itself. What came later would run on the device that starts next, and so does
+ * what is asked for again, unless `isKept`.
+ */
+export async function loadPageParts(isKept = false): Promise<void> {
+  const { setNeededLoader, takePageParts } = await import('../waves.ts');
+  const loaded = new Map<unknown, Promise<unknown>>();
   for (let parts = takePageParts(); parts.length > 0; parts = takePageParts()) {
-    await Promise.all(parts.map((load) => load()));
+    for (const load of parts) loaded.set(load, load());
+    await Promise.all(loaded.values());
   }
+  if (isKept) setNeededLoader(<Module>(load: () => Promise<Module>) => (loaded.get(load) as Promise<Module>) ?? load());
 }

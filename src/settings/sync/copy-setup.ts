@@ -16,10 +16,11 @@ import { nextEditionSecs } from '#src/accounts/lists/own/editions.ts';
 import type { SettingsDocAccess } from '#src/accounts/settings/documents/write-settings-doc.ts';
 import { allKeyrings, settingsKeyForEvent } from '#src/accounts/settings/keys/settings-keyring.ts';
 import { APP_DATA_KIND, isSettingsRoot } from '#src/accounts/settings/keys/settings-root.ts';
+import { selfStateFilters } from '#src/accounts/settings/live/self-state.ts';
 import { type CommunityListCopy, copyCommunityList } from '#src/community/sync/list/copy-community-list.ts';
 import { wholeListFilter } from '#src/community/sync/list/list-access.ts';
 import { queryEachRelay } from '#src/core/relay/query-each-relay.ts';
-import { type MissingRecord, newestRecords, planPortableCopy, portableFilters } from './plan-portable-copy.ts';
+import { type MissingRecord, newestRecords, planPortableCopy } from './plan-portable-copy.ts';
 
 const MESSAGES = messageDescriptorMap({
   differentAccount: {
@@ -68,7 +69,7 @@ export async function copySetup(
 ): Promise<SetupCopy> {
   const { keys, pool, relays, store, user } = access;
   if (targets.length === 0) throw new Error(translate(MESSAGES.noDestination));
-  const filters = portableFilters(user.pubkey, keys);
+  const filters = selfStateFilters(user.pubkey, keys);
   const [stored, { answered, events, eventsByRelay, failed }, communities] = await Promise.all([
     store.query(filters).catch(() => []),
     queryEachRelay(pool, [...relays, ...targets], filters),

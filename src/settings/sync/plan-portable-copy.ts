@@ -1,18 +1,9 @@
 // Which part of an account's setup each relay lacks.
-import type { NostrEvent, NostrFilter, Rumor } from '#src/core/contracts/events.ts';
+import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { newestEditions } from '#src/core/relay/newest-editions.ts';
 import { allKeyrings, type SettingsKeys } from '#src/accounts/settings/keys/settings-keyring.ts';
-import { selfStateFilters } from '#src/accounts/settings/live/self-state.ts';
 import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
-
-const PROFILE_KIND = 0;
-
-/** Everything that holds for an account wherever it signs in. */
-export const portableFilters = (pubkey: string, keys: SettingsKeys): NostrFilter[] => [
-  { authors: [pubkey], kinds: [PROFILE_KIND] },
-  ...selfStateFilters(pubkey, keys),
-];
 
 /**
  * Of each list and document the edition that holds; of two copies the first. The fragments of the community list are

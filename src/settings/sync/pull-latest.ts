@@ -19,12 +19,13 @@ import { readSettingsRoot } from '#src/accounts/settings/keys/read-settings-root
 import { settingsRootEvents } from '#src/accounts/settings/keys/settings-root.ts';
 import { ConfigDoc } from '#src/accounts/settings/sync/config-doc.ts';
 import { CONFIG_DOC_NAMES } from '#src/accounts/settings/sync/config-fields.ts';
+import { selfStateFilters } from '#src/accounts/settings/live/self-state.ts';
 import { takeInInvites } from '#src/community/admin/invites/creator-invite-list.ts';
 import { mergeDmConversationIndex } from '#src/dm/index/merged-index.ts';
 import { mergeFavoriteGifEntries } from '#src/personal/gifs/favorite-gifs.ts';
 import type { SetupAccess } from './copy-setup.ts';
 import { type OpenedSetup, openSetup } from './open-setup.ts';
-import { newestRecords, portableFilters } from './plan-portable-copy.ts';
+import { newestRecords } from './plan-portable-copy.ts';
 import { adoptRelayList } from './relay-list.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -109,7 +110,7 @@ export async function pullLatest(access: SetupAccess): Promise<PullReport> {
   if (sources.length === 0) throw new Error(translate(MESSAGES.noWriteRelays));
 
   const read = (keys: SetupAccess['keys']) =>
-    queryRelaySet(pool, sources, portableFilters(pubkey, keys), AbortSignal.timeout(TIMEOUT_MS));
+    queryRelaySet(pool, sources, selfStateFilters(pubkey, keys), AbortSignal.timeout(TIMEOUT_MS));
   let { answered, events } = await read(access.keys);
   // The keys of the documents lie in one of them.
   const roots = settingsRootEvents(events, pubkey);

@@ -26,12 +26,12 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { withRelayList } from '#src/accounts/settings/relay-list-in-config.ts';
 import { isNewerReplaceable, pickNewestReplaceable } from '#src/accounts/lists/own/editions.ts';
+import { selfStateFilters } from '#src/accounts/settings/live/self-state.ts';
 import { joinCreatorInvites } from '#src/community/admin/invites/creator-invite-list.ts';
 import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
 import { queryEachRelay } from '#src/core/relay/query-each-relay.ts';
 import { copySetup, type SetupAccess, type SetupCopy } from './copy-setup.ts';
 import { openSetup, SETUP_UNREADABLE } from './open-setup.ts';
-import { portableFilters } from './plan-portable-copy.ts';
 
 const MESSAGES = messageDescriptorMap({
   existingList: {
@@ -265,7 +265,7 @@ async function moveSetup(
   const { keys, pool, settings, user } = access;
   const places = normalizeRelayList([...access.relays, ...settings.getConfig().appRelays]);
   const source = { ...access, relays: places };
-  const first = await queryEachRelay(pool, [...places, ...newWrite], portableFilters(user.pubkey, keys));
+  const first = await queryEachRelay(pool, [...places, ...newWrite], selfStateFilters(user.pubkey, keys));
   requireSources(first.answered, places, oldWrite);
   if (!newWrite.every((url) => first.answered.includes(url))) throw new Error(translate(COPYING.proposedIncomplete));
   await openSetup(source, first.events, { ...SETUP_UNREADABLE, ...UNREADABLE });

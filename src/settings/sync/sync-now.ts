@@ -18,13 +18,13 @@ import { SEARCH_RELAY_LIST_KIND } from '#src/accounts/lists/search-relays/search
 import { SETTINGS_UNREADABLE, writeSettingsDoc } from '#src/accounts/settings/documents/write-settings-doc.ts';
 import { ConfigDoc } from '#src/accounts/settings/sync/config-doc.ts';
 import { CONFIG_DOC_NAMES, type ConfigDocName } from '#src/accounts/settings/sync/config-fields.ts';
+import { selfStateFilters } from '#src/accounts/settings/live/self-state.ts';
 import { joinCreatorInvites } from '#src/community/admin/invites/creator-invite-list.ts';
 import { queryEachRelay } from '#src/core/relay/query-each-relay.ts';
 import { syncDmIndex } from '#src/dm/index/sync-index.ts';
 import { syncFavoriteGifs } from '#src/personal/gifs/sync-favorite-gifs.ts';
 import { copyCommunities, copySetup, type SetupAccess } from './copy-setup.ts';
 import { openSetup, SETUP_UNREADABLE } from './open-setup.ts';
-import { portableFilters } from './plan-portable-copy.ts';
 
 const MESSAGES = messageDescriptorMap({
   noEncryptedSettings: {
@@ -131,7 +131,7 @@ async function requireWhole(
   found: readonly NostrEvent[],
 ): Promise<void> {
   const { keys, pool, relays, store, user } = access;
-  const filters = portableFilters(user.pubkey, keys);
+  const filters = selfStateFilters(user.pubkey, keys);
   const [{ events }, stored] = await Promise.all([
     queryEachRelay(pool, [...relays, ...targets], filters),
     store.query(filters).catch(() => []),

@@ -4,17 +4,13 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { hapticImpact } from '#src/shell/gestures/haptics.ts';
 import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
-import { changeList, evenIfQueued } from '../own/change-list.ts';
 import { useListAccess } from '../own/use-list-access.ts';
-import { FOLLOW_LIST_KIND, followListPubkeys, type FollowListData } from './follow-list.ts';
+import { changeFollow } from './change-follow.ts';
+import { followListPubkeys, type FollowListData } from './follow-list.ts';
 import { followListKey, useFollowList } from './use-follow-list.ts';
 
 const MESSAGES = messageDescriptorMap({
   notLoggedIn: { id: 'useFollowActions.notLoggedIn', defaultMessage: 'Not logged in' },
-  unconfirmed: {
-    id: 'useFollowActions.unconfirmed',
-    defaultMessage: 'None of your relays could show whom you follow, so nothing was changed.',
-  },
   followed: { id: 'useFollowToggle.followed', defaultMessage: 'Followed' },
   unfollowed: { id: 'useFollowToggle.unfollowed', defaultMessage: 'Unfollowed' },
   failed: { id: 'useFollowToggle.failed', defaultMessage: 'Failed to update follow list' },
@@ -29,24 +25,10 @@ function useFollowActions() {
     networkMode: 'always',
     mutationFn: async ({ pubkey, follows }: { readonly pubkey: string; readonly follows: boolean }) => {
       if (!access) throw new Error(translate(MESSAGES.notLoggedIn));
-      const change = changeList(access, {
-        kind: FOLLOW_LIST_KIND,
-        unconfirmed: MESSAGES.unconfirmed,
-        edit: ({ newest }) => {
-          const tags = newest?.tags ?? [];
-          const isPerson = ([name, value]: readonly string[]) => name === 'p' && value === pubkey;
-          if (tags.some(isPerson) === follows) return undefined;
-          return {
-            tags: follows ? [...tags, ['p', pubkey]] : tags.filter((tag) => !isPerson(tag)),
-            content: newest?.content ?? '',
-          };
-        },
-        keep: (event) => {
-          const data: FollowListData = { event, pubkeys: followListPubkeys(event), wireReady: false };
-          queryClient.setQueryData(queryKey, data);
-        },
+      await changeFollow(access, { pubkey, follows }, (event) => {
+        const data: FollowListData = { event, pubkeys: followListPubkeys(event), wireReady: false };
+        queryClient.setQueryData(queryKey, data);
       });
-      await evenIfQueued(change);
       void queryClient.invalidateQueries({ queryKey });
     },
   });

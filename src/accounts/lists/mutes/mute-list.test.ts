@@ -60,6 +60,15 @@ test('somebody blocked in public and in private is free after one change, and th
   expect(newestOn(network.relays, kind)).toEqual(list);
 });
 
+test('who was blocked by a program that encrypts the old way stays so, and the list is written the new way', async () => {
+  const content = await user.signer.nip04!.encrypt(pubkey, JSON.stringify([['p', ana]]));
+  await publish(edition({ kind, content }));
+  const device = await network.openDevice();
+  await vi.waitFor(async () => expect(await loadMuteList(device)).toMatchObject({ pubkeys: [ana], wireReady: true }));
+  await updateMuteList(device, withBlocked(ben));
+  expect(await unseal(newestOn(network.relays, kind))).toEqual([ana, ben].map((key) => ['p', key]));
+});
+
 test('a block that waits for a relay counts, and stays through the next start', async () => {
   const device = await network.openDevice();
   for (const relay of network.relays) relay.script({ refuseEvents: 'error: disk full' });

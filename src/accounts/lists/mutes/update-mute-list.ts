@@ -48,7 +48,7 @@ export async function updateMuteList(
       // Once there was a private part, its absence would tell that nobody is blocked any more.
       const hasContent = next.privateTags.length > 0 || Boolean(newest?.content);
       const content = hasContent ? await sealPrivateTags(next.privateTags, access.user, NO_NIP44) : '';
-      return { tags: next.publicTags, content, privateTags: next.privateTags, outlastsOthers: true };
+      return { tags: next.publicTags, content, privateTags: next.privateTags, isMarked: true };
     },
     keep: (event) => saveMuteListCopy(pubkey, pubkeys, event),
   });

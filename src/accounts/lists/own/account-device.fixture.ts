@@ -26,8 +26,8 @@ export const user: SignedInUser = { method: 'nsec', pubkey, signer: new SecretKe
 
 export interface AccountNetwork {
   readonly relays: readonly [TestRelay, TestRelay];
-  /** A device that has nothing of the account yet. */
-  readonly openDevice: () => Promise<ListAccess>;
+  /** A device that knows the account's relays, or only this one, and nothing else yet. */
+  readonly openDevice: (only?: TestRelay) => Promise<ListAccess>;
   readonly close: () => Promise<void>;
 }
 
@@ -36,11 +36,12 @@ export async function startAccountNetwork(): Promise<AccountNetwork> {
   const timeout = AbortSignal.timeout.bind(AbortSignal);
   const deadlines = vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 20));
   const relays = [await startTestRelay(), await startTestRelay()] as const;
-  const urls = relays.map(({ url }) => url);
+  const homes = relays.map(({ url }) => url);
   const pools: RoutedRelayPool[] = [];
   return {
     relays,
-    openDevice: async () => {
+    openDevice: async (only) => {
+      const urls = only ? [only.url] : homes;
       await runExitResets();
       clearFoldCache();
       await wipeLocalDatabases();
@@ -53,6 +54,7 @@ export async function startAccountNetwork(): Promise<AccountNetwork> {
       const pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
       pools.push(pool);
       const eventStore = getEventStore();
+      if (!only) await (await eventStore).event(relayListOf(...relays)).catch(() => {}); // Some tests have no database.
       return { nostr: new CachingQueryLayer(pool, eventStore), eventStore, user, relays: urls };
     },
     close: async () => {
@@ -70,6 +72,9 @@ export function loseRelay({ url }: TestRelay): void {
 
 export const edition = (fields: Partial<EventTemplate>): NostrEvent =>
   signWithSecretKey({ kind: 1, created_at: 1_000, tags: [], content: '', ...fields }, secretKey, pubkey);
+
+export const relayListOf = (...relays: readonly TestRelay[]): NostrEvent =>
+  edition({ kind: 10_002, tags: relays.map(({ url }) => ['r', url]) });
 
 /** Tags as another program of the account has encrypted them. */
 export const seal = (value: unknown): Promise<string> => user.signer.nip44!.encrypt(pubkey, JSON.stringify(value));

@@ -4,19 +4,26 @@ import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import {
   addMissing,
   type CatchUp,
+  changeBetween,
   isOver,
   isStillAtRisk,
+  lackingIn,
+  type ListTags,
   type MadeChange,
   makeChange,
   planCatchUp,
   withMark,
 } from './made-change.ts';
-import { sealPrivateTags } from './private-tags.ts';
-import { PROFILE_KIND, profileContent } from './profile-tags.ts';
-import { forgetMadeChange, openList, publishMarked, readMadeChange, writeMadeChange } from './publish-edition.ts';
+import {
+  isUntaken,
+  openList,
+  publishMarked,
+  readMadeChange,
+  sealList,
+  versionOf,
+  writeMadeChange,
+} from './publish-edition.ts';
 import type { ListAccess, ListReading } from './read-list.ts';
-
-const NO_NIP44 = { id: 'useUserGroupList.noNip44', defaultMessage: "Your way of signing in can't encrypt this list" };
 
 /**
  * Puts together what was changed here and the editions that were made without it. Resolves with the reading as it is then:
@@ -26,16 +33,25 @@ export async function catchUpList(access: ListAccess, kind: number, reading: Lis
   const made = reading.isStored ? await readMadeChange(access, kind) : undefined;
   if (!made || isOver(made, nowSeconds())) return reading;
   const plan = planCatchUp(made, reading.editions);
-  const event = plan && (await publishCaughtUp(access, kind, reading, made, plan));
-  if (plan && !event) return reading;
+  const published = plan && (await publishCaughtUp(access, kind, reading, made, plan));
+  if (plan && !published) return reading;
 
+  const event = published?.event;
   const newest = event ?? reading.newest;
-  const isWhole = reading.isComplete && made.base !== undefined;
-  const isSettled = !made.isSeen && (isWhole || (newest && !isStillAtRisk(made, newest)));
-  const seen = plan?.type === 'add-missing' ? plan.older : plan && reading.newest;
-  if (isSettled) await forgetMadeChange(access, kind);
-  else if (seen) await writeMadeChange(access, kind, { ...made, base: { id: seen.id, created_at: seen.created_at } });
+  const isUnsent = published?.isUnsent ?? made.isUnsent ?? false;
+  const isSettled = newest && !made.isSeen && !isUnsent && (reading.isComplete || !isStillAtRisk(made, newest));
+  const seen = plan?.type === 'add-missing' ? plan.older : plan && (made.mark ? reading.newest : event);
+  if (isSettled) {
+    // Only a device that has read the list before may still write it without the change.
+    const settled = { isSeen: true, isUnsent, madeSecs: nowSeconds(), base: versionOf(newest) };
+    await writeMadeChange(access, kind, { ...made, ...settled });
+  } else if (seen) await writeMadeChange(access, kind, { ...made, isUnsent, base: versionOf(seen) });
   return event ? { ...reading, newest: event, editions: [event, ...reading.editions] } : reading;
+}
+
+interface CaughtUp {
+  readonly event: NostrEvent;
+  readonly isUnsent: boolean;
 }
 
 /** Nothing when a private part can't be read: then all stays as it is, for the next time. */
@@ -45,23 +61,28 @@ async function publishCaughtUp(
   reading: ListReading,
   made: MadeChange,
   plan: CatchUp<Rumor>,
-): Promise<NostrEvent | undefined> {
+): Promise<CaughtUp | undefined> {
   const { newest } = reading;
   const list = await openList(access, newest);
   const older = plan.type === 'add-missing' ? await openList(access, plan.older) : list;
   if (!list || !older) return undefined;
-  const { publicTags, privateTags } =
-    plan.type === 'add-missing' ? addMissing(list, older, made) : makeChange(list, made);
-  const seal = async () => {
-    if (kind === PROFILE_KIND) return profileContent(privateTags);
-    const hasContent = privateTags.length > 0 || Boolean(newest?.content);
-    return hasContent ? sealPrivateTags(privateTags, access.user, NO_NIP44) : '';
+  const next = plan.type === 'add-missing' ? addMissing(list, older, made) : makeAgain(list, made);
+  if (!next) return undefined;
+  const edition = {
+    tags: withMark(next.publicTags, newest, made.mark),
+    content: await sealList(access, kind, newest, next.privateTags),
   };
-  const edition = { tags: withMark(publicTags, newest, made.mark), content: await seal() };
   try {
-    return await publishMarked(access, kind, reading, edition, () => {});
+    return { event: await publishMarked(access, kind, reading, edition, () => {}), isUnsent: false };
   } catch (error) {
-    if (isPublishQueuedError(error)) return error.event;
+    if (isPublishQueuedError(error)) return { event: error.event, isUnsent: await isUntaken(error.event) };
     throw error;
   }
+}
+
+/** Nothing when the list lacks nothing. Others have to learn of a mark all the same. */
+function makeAgain(list: ListTags, made: MadeChange): ListTags | undefined {
+  if (made.mark) return makeChange(list, made);
+  const next = makeChange(list, lackingIn(list, made));
+  return changeBetween(list, next) && next;
 }

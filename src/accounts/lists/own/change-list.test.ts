@@ -1,9 +1,11 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { listOutbox } from '#src/core/publish/outbox.ts';
 import type { RelayScript } from '../../../../test/network/relay.ts';
 import { publishDmRelayList } from '../dm-relays/publish-dm-relay-list.ts';
+import { changeFollow } from '../follows/change-follow.ts';
 import { changeGroupList } from '../groups/change-group-list.ts';
 import { publishMediaServerList } from '../media-servers/publish-media-server-list.ts';
 import { withBlocked, withoutBlocked } from '../mutes/mute-list.ts';
@@ -16,6 +18,7 @@ import {
   memoryCache,
   newestOn,
   ownTags,
+  relayListOf,
   seal,
   startAccountNetwork,
   unseal,
@@ -36,6 +39,15 @@ interface Writer {
 }
 
 const WRITERS: readonly (readonly [string, Writer])[] = [
+  [
+    'followed people',
+    {
+      kind: 3,
+      write: (access) => changeFollow(access, { pubkey: ana, follows: true }),
+      part: 'public',
+      written: ['p', ana],
+    },
+  ],
   [
     'blocked people',
     { kind: 10_000, write: (access) => updateMuteList(access, withBlocked(ana)), part: 'private', written: ['p', ana] },
@@ -110,7 +122,7 @@ describe.each(WRITERS)('the list of %s', (_, { kind, write, part, written }) => 
 
   test('is not written when no relay answers', async () => {
     for (const relay of network.relays) relay.script({ silent: true });
-    const refusal = /^(Couldn't|Could not) (load|confirm) your|^Your relays didn't send/;
+    const refusal = /^(Couldn't|Could not) (load|confirm) your|^Your relays didn't send|^None of your relays/;
     await expect(write(await network.openDevice())).rejects.toThrow(refusal);
     expect(sentEvents()).toBe(0);
   });
@@ -153,6 +165,78 @@ describe.each(WRITERS)('the list of %s', (_, { kind, write, part, written }) => 
     }
     expect(await repairList(device, kind)).toBe(false);
   });
+
+  test.each<[string, RelayScript, number]>([
+    ['at the same moment', {}, 2],
+    ['while the change waited in the outbox', { refuseEvents: 'error: disk full' }, 120],
+  ])('keeps the change when another device writes %s', async (_case, behaviour, secs) => {
+    for (const relay of network.relays) relay.add(edition({ kind }));
+    const device = await network.openDevice();
+    for (const relay of network.relays) relay.script(behaviour);
+    await write(device);
+    for (const relay of network.relays) relay.script();
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + secs * 1_000 });
+    onTestFinished(() => void vi.useRealTimers());
+    const theirs = edition({ kind, created_at: nowSeconds(), tags: [['theirs', '2']] });
+    for (const relay of network.relays) relay.add(theirs);
+    expect(await repairList(device, kind, theirs)).toBe(true);
+    const list = newestOn(network.relays, kind);
+    expect(ownTags(list)).toContainEqual(['theirs', '2']);
+    expect([...ownTags(list), ...(((await unseal(list)) as string[][]) ?? [])]).toContainEqual(written);
+    expect(await repairList(device, kind, list)).toBe(false);
+    // Only blocks tell how many devices write them.
+    expect(list?.tags.some(([name]) => name === 'changes')).toBe(kind === 10_000);
+  });
+
+  test('is found on a relay that only the account’s relay list names', async () => {
+    const [known, home] = network.relays;
+    known.add(relayListOf(home));
+    home.add(edition({ kind, tags: [['theirs', '1']], content: await seal([['hidden', '2']]) }));
+    await write(await network.openDevice(known));
+    for (const relay of network.relays) {
+      const list = newestOn([relay], kind);
+      expect(ownTags(list)).toContainEqual(['theirs', '1']);
+      expect(await unseal(list)).toContainEqual(['hidden', '2']);
+    }
+  });
+});
+
+test('a list that a device has begun before it knew the account’s relays gives way to the real one', async () => {
+  const [known, home] = network.relays;
+  const friends = Array.from({ length: 30 }, (_, at) => ['p', String(at).padStart(64, '0')]);
+  const real = edition({ kind: 3, created_at: nowSeconds() - YEAR_SECS, tags: friends });
+  home.add(real);
+  const device = await network.openDevice(known);
+  const people = [ana, 'b'.repeat(64)];
+  for (const pubkey of people) await changeFollow(device, { pubkey, follows: true });
+  // Other devices, which ask both relays, go on with the real one.
+  expect(newestOn(network.relays, 3)).toEqual(real);
+
+  known.add(relayListOf(home));
+  expect(await repairList(device, 3)).toBe(true);
+  for (const relay of network.relays) {
+    expect(ownTags(newestOn([relay], 3))).toEqual([...friends, ...people.map((pubkey) => ['p', pubkey])]);
+  }
+});
+
+test('what another device takes back is not made again', async () => {
+  for (const relay of network.relays) relay.add(edition({ kind: 3 }));
+  const device = await network.openDevice();
+  await changeFollow(device, { pubkey: ana, follows: true });
+  const theirs = edition({ kind: 3, created_at: nowSeconds() + 30 });
+  for (const relay of network.relays) relay.add(theirs);
+  expect(await repairList(device, 3, theirs)).toBe(false);
+
+  for (const relay of network.relays) relay.script({ refuseEvents: 'error: disk full' });
+  await changeFollow(device, { pubkey: ana, follows: true });
+  const [waiting] = await listOutbox();
+  for (const relay of network.relays) relay.script();
+  // The outbox sends it, and another device has time to read it.
+  for (const relay of network.relays) relay.add(waiting!.event);
+  await repairList(device, 3, waiting!.event);
+  const later = edition({ kind: 3, created_at: nowSeconds() + 90 });
+  for (const relay of network.relays) relay.add(later);
+  expect(await repairList(device, 3, later)).toBe(false);
 });
 
 test.each<[string, number, (access: ListAccess, urls: string[], shown: string[]) => Promise<unknown>]>([
@@ -233,7 +317,6 @@ test('two devices that block somebody at the same moment both keep their block',
 
 test('a block that another device has lifted does not come back with the next one', async () => {
   const [ben, cleo] = ['b'.repeat(64), 'c'.repeat(64)] as [string, string];
-  for (const relay of network.relays) relay.add(edition({ kind: 10_000 }));
   const phone = await network.openDevice();
   await updateMuteList(phone, withBlocked(ana));
   const { created_at, tags } = newestOn(network.relays, 10_000)!;

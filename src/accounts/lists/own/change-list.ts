@@ -8,11 +8,10 @@ import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { catchUpList } from './catch-up-list.ts';
-import { isOver } from './made-change.ts';
-import { publishEdition, readMadeChange, type ListEdition } from './publish-edition.ts';
-import { readList, type ListAccess, type ListReading } from './read-list.ts';
-
-const READ_TIMEOUT_MS = 8_000;
+import { holdsChange, isOver } from './made-change.ts';
+import { publishEdition, readMadeChange, writeMadeChange, type ListEdition } from './publish-edition.ts';
+import { readListAtHome } from './read-at-home.ts';
+import type { ListAccess, ListReading } from './read-list.ts';
 
 export interface ListChange<Result extends ListEdition | undefined> {
   readonly kind: number;
@@ -38,14 +37,12 @@ export const changeList = <Result extends ListEdition | undefined>(
   { kind, unconfirmed, known, edit, keep }: ListChange<Result>,
 ): Promise<Published<Result>> =>
   withTabLock(accountListLock(access.user.pubkey, kind), async () => {
-    const found = await readList(access, kind, {
-      timeoutMs: READ_TIMEOUT_MS,
+    const found = await readListAtHome(access, kind, {
       known: await known?.(),
+      made: await readMadeChange(access, kind),
     });
     if (found.answered.length === 0) throw new Error(translate(unconfirmed));
-    const caughtUp = await catchUpList(access, kind, found);
-    // The account may have a list on relays that this device has not heard of yet.
-    const reading = { ...caughtUp, isComplete: caughtUp.isComplete && caughtUp.newest !== undefined };
+    const reading = await catchUpList(access, kind, found);
     const edition = await edit(reading);
     if (!edition) return undefined as Published<Result>;
     const event = await publishEdition(access, kind, reading, edition, (published) => keep?.(published, reading));
@@ -54,13 +51,18 @@ export const changeList = <Result extends ListEdition | undefined>(
 
 /**
  * Makes changes again that a silent relay or another device has missed. Whether there were any. It never writes a list
- * that it has not read.
+ * that it has not read. `received`: an edition that a relay has just sent.
  */
-export const repairList = (access: ListAccess, kind: number): Promise<boolean> =>
+export const repairList = (access: ListAccess, kind: number, received?: NostrEvent): Promise<boolean> =>
   withTabLock(accountListLock(access.user.pubkey, kind), async () => {
     const made = await readMadeChange(access, kind);
     if (!made || isOver(made, nowSeconds())) return false;
-    const reading = await readList(access, kind, { timeoutMs: READ_TIMEOUT_MS });
+    if (received && holdsChange(received, made)) {
+      // Other devices can read it from now on.
+      if (made.isUnsent) await writeMadeChange(access, kind, { ...made, isUnsent: false, madeSecs: nowSeconds() });
+      if (made.isSeen) return false;
+    }
+    const reading = await readListAtHome(access, kind, { made });
     return reading.answered.length > 0 && (await catchUpList(access, kind, reading)) !== reading;
   });
 

@@ -57,7 +57,7 @@ const edition = (created_at: number, ...marks: string[]): Rumor => ({
   content: '',
   tags: marks.length > 0 ? [['changes', ...marks]] : [],
 });
-const made = { base: { id: 'e10', created_at: 10 }, mark: 'ours' };
+const made = { base: { id: 'e10', created_at: 10 }, mark: 'ours', madeSecs: 10 };
 
 test.each([
   ['made without the change', [edition(20, 'theirs'), edition(12, 'ours')], { type: 'make-again' }],

@@ -1,6 +1,5 @@
-// What a person has changed in a list while one of its relays was silent, or another device may have been writing. There
-// can be an edition that this device has not seen, older or newer, so the change is kept apart from the edition that it
-// went into and can be made again.
+// What a person has changed in a list. A silent relay, or another device that is writing just now, can have an edition
+// without it, older or newer. So the change is kept apart from the edition that it went into and can be made again.
 import { replaceEqualDeep } from '@tanstack/react-query';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { isNewerReplaceable, type Edition } from './editions.ts';
@@ -23,20 +22,27 @@ export interface ChangedItem {
   /** As it has to be; without it the item was removed. */
   readonly tag?: ListTag;
   readonly isPrivate?: boolean;
+  /** As it was before; without it the item is new. */
+  readonly former?: ListTag;
 }
 
 /** All that was changed here and may still be missing in an edition from elsewhere. */
 export interface MadeChange extends Change {
-  /** Stands in the edition, and in all that anybody makes from it. */
-  readonly mark: string;
-  /** Stood in the editions with only the earlier parts. */
+  /**
+   * Is in the edition, and in all that are made from it. Marks are public and tell how many devices write a list. So there
+   * is none where dates tell enough: when no relay was silent.
+   */
+  readonly mark?: string;
+  /** Were in the editions with only the earlier parts. */
   readonly formerMarks?: readonly string[];
-  /** When the last part was made. */
+  /** When the last part was made, or when a relay first had it. */
   readonly madeSecs: number;
   /** Only later editions can lack the change; any can where no list was known. */
   readonly base?: Edition | undefined;
   /** No relay was silent: only a device that was writing at the same moment can have missed it. */
   readonly isSeen?: boolean;
+  /** It waits in the outbox, and no relay has it. */
+  readonly isUnsent?: boolean;
 }
 
 const MARKS_TAG = 'changes';
@@ -49,8 +55,13 @@ const KEY_FIELDS: Readonly<Record<string, number>> = { alt: 1, group: 3 };
 
 export function changeBetween(before: ListTags, after: ListTags): Change | undefined {
   const [old, current] = [itemsOf(before), itemsOf(after)];
-  const items: ChangedItem[] = [...old.keys()].filter((key) => !current.has(key)).map((key) => ({ key }));
-  for (const item of current.values()) if (!isSame(old.get(item.key), item)) items.push(item);
+  const items: ChangedItem[] = [...old.values()]
+    .filter(({ key }) => !current.has(key))
+    .map(({ key, tag: former }) => ({ key, former }));
+  for (const item of current.values()) {
+    const former = old.get(item.key);
+    if (!isSame(former, item)) items.push({ ...item, ...(former && { former: former.tag }) });
+  }
 
   const order = [...current.keys()];
   const appended = [...[...old.keys()].filter((key) => current.has(key)), ...order.filter((key) => !old.has(key))];
@@ -72,7 +83,12 @@ export function makeChange(list: ListTags, { items, order }: Change): ListTags {
 
 /** One change after the other, as one. */
 export function joinChanges(first: Change, { items, order = first.order }: Change): Change {
-  const byKey = new Map([...first.items, ...items].map((item) => [item.key, item]));
+  const byKey = new Map(first.items.map((item) => [item.key, item]));
+  for (const { former, ...item } of items) {
+    const known = byKey.get(item.key);
+    const oldest = known ? known.former : former;
+    byKey.set(item.key, { ...item, ...(oldest && { former: oldest }) });
+  }
   return { items: [...byKey.values()], ...(order && { order }) };
 }
 
@@ -80,6 +96,16 @@ export function joinChanges(first: Change, { items, order = first.order }: Chang
 export function stillIn(list: ListTags, { items, order }: Change): Change {
   const current = itemsOf(list);
   return { items: items.filter(({ key, tag }) => isSame(current.get(key)?.tag, tag)), ...(order && { order }) };
+}
+
+/** What of a change a list lacks that was made without it. What has been changed there as well stays as it is there. */
+export function lackingIn(list: ListTags, { isUnsent, items, order }: MadeChange): Change {
+  const current = itemsOf(list);
+  return {
+    items: items.filter(({ former, key }) => isSame(current.get(key)?.tag, former)),
+    // Two devices could go on for ever to put a list into their own order.
+    ...(isUnsent && order && { order }),
+  };
 }
 
 /** The list with the items that only another edition has, unless the change has removed them. */
@@ -113,10 +139,12 @@ export type CatchUp<Event extends Rumor> =
 
 /** What the newest of these editions, which comes first, still lacks. */
 export function planCatchUp<Event extends Rumor>(
-  { base, formerMarks = [], mark }: Pick<MadeChange, 'base' | 'formerMarks' | 'mark'>,
+  made: Omit<MadeChange, keyof Change>,
   [newest, ...others]: readonly Event[],
 ): CatchUp<Event> | undefined {
+  const { base, formerMarks = [], mark } = made;
   if (!newest || !isNewerReplaceable(newest, base)) return undefined;
+  if (!mark) return isWrittenMeanwhile(newest, made) ? { type: 'make-again' } : undefined;
   if (!marksOf(newest).includes(mark)) return { type: 'make-again' };
   // What this device has made itself on the way is in the newest one, and what that lacks of it was removed since.
   const known = new Set([mark, ...formerMarks]);
@@ -126,22 +154,37 @@ export function planCatchUp<Event extends Rumor>(
   return older && { type: 'add-missing', older };
 }
 
+/** From the moment when another device reads the list until it dates its next edition. */
+const READING_SECS = 10;
+
+/** Its writer had no time to see the change, let alone to take it back. */
+const isWrittenMeanwhile = (
+  { created_at }: Edition,
+  { base, isUnsent = false, madeSecs }: Omit<MadeChange, keyof Change>,
+): boolean => isUnsent || created_at <= Math.max(base?.created_at ?? 0, madeSecs) + READING_SECS;
+
 /** Another device reads the list, asks its signer and publishes. */
 const WRITING_SECS = 60;
 
 /** Whether no device can have missed the change any more. Only its mark still matters: the next one replaces it. */
-export const isOver = ({ isSeen = false, madeSecs }: MadeChange, nowSecs: number): boolean =>
-  isSeen && nowSecs - madeSecs > WRITING_SECS;
+export const isOver = ({ isSeen = false, isUnsent = false, madeSecs }: MadeChange, nowSecs: number): boolean =>
+  isSeen && !isUnsent && nowSecs - madeSecs > WRITING_SECS;
 
 /** Once an edition with a change in it is dated later than the change, no edition from before can replace it. */
 export const isStillAtRisk = ({ madeSecs }: MadeChange, newest: Edition): boolean => newest.created_at <= madeSecs;
 
+/** Whether an edition was made from the one with the change, or is that one. */
+export const holdsChange = (event: Rumor, { base, mark }: MadeChange): boolean =>
+  mark ? marksOf(event).includes(mark) : event.id === base?.id;
+
 const marksOf = ({ tags }: Pick<Rumor, 'tags'>): readonly string[] =>
   tags.find(([name]) => name === MARKS_TAG)?.slice(1) ?? [];
 
+type Item = Required<Omit<ChangedItem, 'former'>>;
+
 /** By key; of two the first. */
-function itemsOf({ publicTags, privateTags }: ListTags): ReadonlyMap<string, Required<ChangedItem>> {
-  const items = new Map<string, Required<ChangedItem>>();
+function itemsOf({ publicTags, privateTags }: ListTags): ReadonlyMap<string, Item> {
+  const items = new Map<string, Item>();
   const add = (tag: ListTag, isPrivate: boolean) => {
     const key = keyOf(tag);
     if (!isEditionTag(tag) && !items.has(key)) items.set(key, { key, tag, isPrivate });

@@ -10,9 +10,9 @@ import { queryRelaySetEvents, type ReadingPool } from '#src/core/relay/relay-set
 import { getEventStore } from '#src/core/store/event-store.ts';
 import { queryStoreByAuthor } from './editions.ts';
 
-/** Follows, blocks, relays, media servers, emoji, payment targets, invites, communities and their like. */
+/** The profile, follows, blocks, relays, media servers, emoji, payment targets, invites, communities and their like. */
 export const OWN_LIST_KINDS = [
-  3, 10_000, 10_002, 10_007, 10_009, 10_030, 10_050, 10_063, 10_077, 10_133, 13_303, 33_302,
+  0, 3, 10_000, 10_002, 10_007, 10_009, 10_030, 10_050, 10_063, 10_077, 10_133, 13_303, 33_302,
 ] as const;
 
 const COMMUNITY_LIST_KIND = 33_302;

@@ -1,7 +1,7 @@
 // The private part of a list (NIP-51): tags that the account has encrypted to itself, as the event's content.
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
-import type { Signer } from '#src/core/contracts/signer.ts';
+import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -26,12 +26,13 @@ export function openPrivateTags(
   listName: string,
 ): Promise<PrivatePart | undefined> {
   if (!event?.content) return Promise.resolve(NO_TAGS);
-  if (!signer.nip44) return Promise.resolve(undefined);
+  const cipher = isNip04(event.content) ? signer.nip04 : signer.nip44;
+  if (!cipher) return Promise.resolve(undefined);
   const key = `${event.kind}:${event.pubkey}`;
   const known = opened.get(key);
   if (known?.id === event.id) return known.part;
 
-  const part = decrypt(event, signer).catch((error: unknown) => {
+  const part = decrypt(event, cipher).catch((error: unknown) => {
     console.warn(`Failed to decrypt ${listName} private items:`, error);
     if (opened.get(key)?.id === event.id) opened.delete(key);
     return undefined;
@@ -55,8 +56,11 @@ export async function sealPrivateTags(
 
 const clearPrivateListMemo = (): void => opened.clear();
 
-async function decrypt({ content, pubkey }: Rumor, { nip44 }: Signer): Promise<PrivatePart> {
-  const value = parseJson((await nip44?.decrypt(pubkey, content)) ?? '');
+/** Older programs have written lists in this way. The next edition from here no longer is. */
+const isNip04 = (content: string): boolean => content.includes('?iv=');
+
+async function decrypt({ content, pubkey }: Rumor, cipher: Cipher): Promise<PrivatePart> {
+  const value = parseJson(await cipher.decrypt(pubkey, content));
   return Array.isArray(value) ? { tags: value.filter(Array.isArray), isList: true } : { tags: [], isList: false };
 }
 

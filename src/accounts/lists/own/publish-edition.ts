@@ -2,11 +2,12 @@ import { nowSeconds } from '#src/core/clock.ts';
 import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import { madeChangeName } from '#src/core/names/kv-prefixes.ts';
+import { readOutboxRecord } from '#src/core/publish/outbox.ts';
 import { isDateRefused, publishEvent } from '#src/core/publish/publish-event.ts';
-import { deleteFolded, readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
+import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import { randomId } from '../../signers/random-id.ts';
-import { nextEditionDates } from './editions.ts';
-import type { ListTag } from './list-tags.ts';
+import { type Edition, nextEditionDates } from './editions.ts';
+import { type ListTag, valuesOf } from './list-tags.ts';
 import {
   type Change,
   changeBetween,
@@ -17,8 +18,8 @@ import {
   stillIn,
   withMark,
 } from './made-change.ts';
-import { openPrivateTags } from './private-tags.ts';
-import { PROFILE_KIND, profileTags } from './profile-tags.ts';
+import { openPrivateTags, sealPrivateTags } from './private-tags.ts';
+import { PROFILE_KIND, profileContent, profileTags } from './profile-tags.ts';
 import type { ListAccess, ListReading } from './read-list.ts';
 
 export interface ListEdition {
@@ -26,18 +27,20 @@ export interface ListEdition {
   readonly content: string;
   /** What the content holds. Writers that leave the private part as it is need not know. */
   readonly privateTags?: readonly ListTag[];
-  /** The change must not get lost either when another device writes the list at the same moment. */
-  readonly outlastsOthers?: boolean;
+  /** Has a mark in any case, so that whatever another device takes back right away is not made again. */
+  readonly isMarked?: boolean;
 }
 
 type Keep = (event: NostrEvent) => void | Promise<void>;
 
+const NO_NIP44 = { id: 'useUserGroupList.noNip44', defaultMessage: "Your way of signing in can't encrypt this list" };
 const MARK_CHARS = 8;
+/** Its content is not encrypted: old programs keep their relays there. */
+const FOLLOW_LIST_KIND = 3;
 
 /**
- * Publishes what was made from the newest edition of this reading. `keep` hears of it once it can't be lost any more.
- * Where a relay was silent, the change is remembered until that relay has been heard; one that outlasts others, for a
- * moment in any case.
+ * Publishes what was made from the newest edition of this reading. `keep` hears of it once it can't be lost any more. The
+ * change is remembered: for a moment, since another device may be writing too, or until every relay has been heard.
  */
 export async function publishEdition(
   access: ListAccess,
@@ -50,21 +53,25 @@ export async function publishEdition(
   const last = await readMadeChange(access, kind);
   const before = last && !isOver(last, nowSeconds()) ? last : undefined;
   const change = await changeMade(access, newest, edition, before);
-  const made = change && {
-    ...change,
-    base: before && !isComplete ? before.base : newest && { id: newest.id, created_at: newest.created_at },
-    mark: randomId().slice(0, MARK_CHARS),
-    formerMarks: before && [...(before.formerMarks ?? []), before.mark],
-    madeSecs: nowSeconds(),
-    isSeen: isComplete,
+  const mark = change && (!isComplete || edition.isMarked) ? randomId().slice(0, MARK_CHARS) : undefined;
+  const remember = async (event: NostrEvent, isUnsent = false) => {
+    if (!change) return;
+    const base = before && !isComplete ? before.base : newest;
+    const made = { ...change, madeSecs: nowSeconds(), isSeen: isComplete, isUnsent };
+    const formerMarks = [...(before?.formerMarks ?? []), ...(before?.mark ? [before.mark] : [])];
+    await writeMadeChange(
+      access,
+      kind,
+      mark ? { ...made, mark, formerMarks, base: base && versionOf(base) } : { ...made, base: versionOf(event) },
+    );
   };
-  const tags = withMark(edition.tags, newest, made?.mark, made && last?.mark);
+  const tags = withMark(edition.tags, newest, mark, change && last?.mark);
   const publishing = publishMarked(access, kind, reading, { ...edition, tags }, async (event) => {
-    await Promise.all([keep(event), made && writeMadeChange(access, kind, made)]);
+    await Promise.all([keep(event), remember(event)]);
   });
   return publishing.catch(async (error: unknown) => {
     // Another device may write before this edition has left.
-    if (made && isPublishQueuedError(error)) await writeMadeChange(access, kind, { ...made, isSeen: false });
+    if (isPublishQueuedError(error) && (await isUntaken(error.event))) await remember(error.event, true);
     throw error;
   });
 }
@@ -103,11 +110,33 @@ export async function publishMarked(
   throw new Error('An edition needs a date');
 }
 
+/** Whether an event that waits in the outbox is on no relay yet. */
+export const isUntaken = async ({ id }: NostrEvent): Promise<boolean> => !(await readOutboxRecord(id))?.isTaken;
+
+/** What is worth remembering of it. */
+export const versionOf = ({ id, created_at }: Edition): Edition => ({ id, created_at });
+
 /** Both parts of an edition; nothing when the private one can't be read. */
 export async function openList({ user }: ListAccess, event: Rumor | undefined): Promise<ListTags | undefined> {
   if (event?.kind === PROFILE_KIND) return { publicTags: event.tags, privateTags: profileTags(event.content) };
+  if (event?.kind === FOLLOW_LIST_KIND) {
+    return { publicTags: event.tags, privateTags: event.content ? [['content', event.content]] : [] };
+  }
   const part = await openPrivateTags(event, user.signer, 'own list');
   return part?.isList ? { publicTags: event?.tags ?? [], privateTags: part.tags } : undefined;
+}
+
+/** The content of an edition that is made from `newest` and has these private tags. */
+export async function sealList(
+  { user }: ListAccess,
+  kind: number,
+  newest: Rumor | undefined,
+  privateTags: readonly ListTag[],
+): Promise<string> {
+  if (kind === PROFILE_KIND) return profileContent(privateTags);
+  if (kind === FOLLOW_LIST_KIND) return valuesOf(privateTags, 'content')[0] ?? '';
+  const hasContent = privateTags.length > 0 || Boolean(newest?.content);
+  return hasContent ? sealPrivateTags(privateTags, user, NO_NIP44) : '';
 }
 
 export const readMadeChange = ({ user }: ListAccess, kind: number): Promise<MadeChange | undefined> =>
@@ -115,9 +144,6 @@ export const readMadeChange = ({ user }: ListAccess, kind: number): Promise<Made
 
 export const writeMadeChange = ({ user }: ListAccess, kind: number, made: MadeChange): Promise<void> =>
   writeFolded(madeChangeName(user.pubkey, kind), made);
-
-export const forgetMadeChange = ({ user }: ListAccess, kind: number): Promise<void> =>
-  deleteFolded(madeChangeName(user.pubkey, kind));
 
 async function changeMade(
   access: ListAccess,

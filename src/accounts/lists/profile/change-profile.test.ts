@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { edition, newestOn, startAccountNetwork, type AccountNetwork } from '../own/account-device.fixture.ts';
+import { repairList } from '../own/change-list.ts';
 import type { ListAccess } from '../own/read-list.ts';
 import { changeProfile } from './change-profile.ts';
 
@@ -42,6 +43,21 @@ test('what only a silent relay knew and what was changed meanwhile come together
   second.script({ silent: false });
   await setName(device, 'Anna!');
   expect(published()).toEqual({ name: 'Anna!', about: 'Roofs and rain', website: 'https://ana.example' });
+});
+
+test('two devices that change different fields at the same moment keep both, and of one field the later value', async () => {
+  for (const relay of network.relays) relay.add(profile({ name: 'Ana', about: 'Roofs' }));
+  const device = await network.openDevice();
+  await setName(device, 'Anna');
+  const secs = newestOn(network.relays, 0)!.created_at;
+  const publishTheirs = async (content: Record<string, unknown>, created_at: number) => {
+    const theirs = profile(content, created_at);
+    for (const relay of network.relays) relay.add(theirs);
+    return repairList(device, 0, theirs);
+  };
+  expect(await publishTheirs({ name: 'Ana', about: 'Rain' }, secs + 1)).toBe(true);
+  expect(published()).toEqual({ name: 'Anna', about: 'Rain' });
+  expect(await publishTheirs({ name: 'Annie', about: 'Roofs' }, secs + 3)).toBe(false);
 });
 
 test('one relay that refuses keeps a profile neither from the others nor from being saved', async () => {

@@ -86,7 +86,7 @@ function useSelfState(): void {
         if (queryClient.isMutating({ mutationKey: queryKey }) === 0) void queryClient.invalidateQueries({ queryKey });
       },
       onList: (event) =>
-        void repairList(event.kind).then((isChanged) => isChanged && refresh([queryKeyForEvent(event) ?? []])),
+        void repairList(event).then((isChanged) => isChanged && refresh([queryKeyForEvent(event) ?? []])),
       onRelayList: (event) => {
         const list = relayListFromEvent(event);
         if (list) updateConfig((config) => withRelayList(config, list));

@@ -8,12 +8,14 @@ import {
   INVITE_LISTS_KEY,
   quickReactionsKey,
 } from '#src/core/names/query-keys.ts';
+import { authorQueryKey } from '#src/core/profiles/author-profile.ts';
 import { dmRelayListKey } from '../../lists/dm-relays/use-dm-relay-list.ts';
 import { followListKey } from '../../lists/follows/use-follow-list.ts';
 import { GROUP_LISTS_KEY } from '../../lists/groups/use-user-group-list.ts';
 import { mediaServerListKey } from '../../lists/media-servers/use-blossom-server-list.ts';
 import { MUTE_LISTS_KEY } from '../../lists/mutes/load-mute-list.ts';
 import { type OwnListKind, ownListsFilter } from '../../lists/own/own-lists.ts';
+import { PROFILE_KIND } from '../../lists/own/profile-tags.ts';
 import { paymentTargetsKey } from '../../lists/payments/payment-targets-key.ts';
 import { searchRelayListKey } from '../../lists/search-relays/use-search-relay-list.ts';
 import { LEGACY_SETTINGS_DOC_TAGS, settingsDocNameForLegacyTag } from '../documents/legacy-settings-docs.ts';
@@ -71,6 +73,7 @@ export function settingsFilters(pubkey: string, keys: SettingsKeys): NostrFilter
 
 /** What an event of the account makes stale. */
 export function queryKeyForEvent(event: Rumor): QueryKey | undefined {
+  if (event.kind === PROFILE_KIND) return authorQueryKey(event.pubkey);
   if (event.kind !== APP_DATA_KIND) return LIST_KEYS.get(event.kind);
   if (isSettingsRoot(event)) return SETTINGS_ROOTS_KEY;
   const name = settingsDocNameForLegacyTag(dTagOf(event) ?? '');

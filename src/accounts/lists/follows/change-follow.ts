@@ -1,0 +1,37 @@
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { changeList, evenIfQueued } from '../own/change-list.ts';
+import type { ListAccess } from '../own/read-list.ts';
+import { FOLLOW_LIST_KIND } from './follow-list.ts';
+
+const UNCONFIRMED = {
+  id: 'useFollowActions.unconfirmed',
+  defaultMessage: 'None of your relays could show whom you follow, so nothing was changed.',
+};
+
+interface FollowChange {
+  readonly pubkey: string;
+  readonly follows: boolean;
+}
+
+/** Follows or unfollows one person. `keep` gets the new list as soon as it can't be lost any more. */
+export async function changeFollow(
+  access: ListAccess,
+  { pubkey, follows }: FollowChange,
+  keep?: (event: NostrEvent) => void,
+): Promise<void> {
+  const change = changeList(access, {
+    kind: FOLLOW_LIST_KIND,
+    unconfirmed: UNCONFIRMED,
+    edit: ({ newest }) => {
+      const tags = newest?.tags ?? [];
+      const isPerson = ([name, value]: readonly string[]) => name === 'p' && value === pubkey;
+      if (tags.some(isPerson) === follows) return undefined;
+      return {
+        tags: follows ? [...tags, ['p', pubkey]] : tags.filter((tag) => !isPerson(tag)),
+        content: newest?.content ?? '',
+      };
+    },
+    ...(keep && { keep }),
+  });
+  await evenIfQueued(change);
+}

@@ -1,0 +1,66 @@
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
+import { PROFILE_LOOKUP_RELAYS } from '#src/core/config/relays.ts';
+import type { Rumor } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { parseRelayListTags, queryRelayListOn, RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
+import { editionsOf, pickNewestReplaceable, queryStoreByAuthor } from './editions.ts';
+import type { MadeChange } from './made-change.ts';
+import { readList, type ListAccess, type ListReading } from './read-list.ts';
+
+const READ_TIMEOUT_MS = 8_000;
+/** Once one relay has shown a relay list, or that it has none. */
+const LOOKUP_GRACE_MS = 2_000;
+
+/**
+ * For whoever writes the list: also asks the relays that only the account's own relay list names. A device on which
+ * somebody has just signed in doesn't know them yet.
+ */
+export async function readListAtHome(
+  access: ListAccess,
+  kind: number,
+  { known, made }: { readonly known?: Rumor | null | undefined; readonly made: MadeChange | undefined },
+): Promise<ListReading> {
+  const options = { timeoutMs: READ_TIMEOUT_MS, known };
+  const [near, home] = await Promise.all([readList(access, kind, options), findHome(access)]);
+  const others = home.relays.filter((url) => !access.relays.includes(url));
+  const far = others.length > 0 ? await readList({ ...access, relays: others }, kind, options) : undefined;
+  const isBegunHere = made?.mark !== undefined && !made.isSeen && !made.base;
+  const editions = editionsOf([...near.editions, ...(far?.editions ?? [])], access.user.pubkey, kind);
+  return {
+    newest: editions[0],
+    editions,
+    isStored: near.isStored || far?.isStored === true,
+    answered: [...near.answered, ...(far?.answered ?? [])],
+    // Unless its home is known, the account may have a list there, and a newer one than these.
+    isComplete:
+      near.isComplete &&
+      far?.isComplete !== false &&
+      (home.isFound || (home.isAbsent && editions.length > 0 && !isBegunHere)),
+  };
+}
+
+interface Home {
+  readonly relays: readonly RelayUrl[];
+  readonly isFound: boolean;
+  /** Everybody who was asked has answered, and nobody has a relay list. */
+  readonly isAbsent: boolean;
+}
+
+/** Where the account keeps its lists, as its own relay list says. */
+async function findHome({ eventStore, nostr, relays, user }: ListAccess): Promise<Home> {
+  const { events } = await queryStoreByAuthor(eventStore, user.pubkey, [RELAY_LIST_KIND]);
+  const stored = pickNewestReplaceable(events, user.pubkey, RELAY_LIST_KIND);
+  if (stored) return homeIn(stored);
+  const places = normalizeRelayList([...relays, ...PROFILE_LOOKUP_RELAYS]);
+  const signal = AbortSignal.timeout(READ_TIMEOUT_MS);
+  const options = { graceMs: LOOKUP_GRACE_MS };
+  const { answered, discovery } = await queryRelayListOn(nostr, user.pubkey, places, signal, options);
+  if (discovery) return homeIn(discovery.event);
+  return { relays: [], isFound: false, isAbsent: answered.length === places.length };
+}
+
+const homeIn = (list: Rumor): Home => ({
+  relays: parseRelayListTags(list).flatMap(({ url, write }) => (write ? [url] : [])),
+  isFound: true,
+  isAbsent: false,
+});
