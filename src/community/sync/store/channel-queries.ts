@@ -8,7 +8,7 @@ import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { COMMENT_KIND, DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { APP_STATE_KIND, CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS } from './channel-kinds.ts';
-import { type ChannelRumor, channelOf, communityStore, toPlainRumor } from './community-store.ts';
+import { type ChannelRumor, channelOf, communityStore, toChannelRumor, toPlainRumor } from './community-store.ts';
 import { queryChannelEvents, queryChannelRumors, toChannelRows, withoutExpired } from './query-channel-rumors.ts';
 import { countsAbout, queryCounted } from './query-counted.ts';
 
@@ -38,11 +38,11 @@ export async function queryChannelPage(
   ]);
   // Whatever goes with a message is younger. When they don't reach back to the first one, some may be missing.
   const isCrowded = (sideEvents.at(-1)?.created_at ?? 0) > (messages.at(-1)?.created_at ?? Infinity);
-  const kinds = isCrowded ? CHANNEL_SIDE_KINDS : CORRECTION_KINDS;
-  const missing =
-    sideEvents.length < maxSideEvents
-      ? []
-      : await queryAbout(communityIdHex, channelIdHex, messages, kinds, { signal });
+  const readMissing = () =>
+    isCrowded
+      ? sideEventsOf(communityIdHex, channelIdHex, messages, { signal })
+      : queryAbout(communityIdHex, channelIdHex, messages, CORRECTION_KINDS, { signal });
+  const missing = sideEvents.length < maxSideEvents ? [] : await readMissing();
   return toChannelRows(distinct([...messages, ...sideEvents, ...missing]), channelIdHex);
 }
 
@@ -211,6 +211,12 @@ export async function queryChannelAppState(
   return toChannelRows(states, channelIdHex);
 }
 
+interface RecentOptions extends QueryOptions {
+  readonly perChannel: number;
+  /** Absent: everything does. What doesn't count crowds out nothing, however much it is. */
+  readonly counts?: ((row: ChannelRumor) => boolean) | undefined;
+}
+
 export interface RecentRumors {
   readonly rumors: readonly ChannelRumor[];
   /** When the oldest of these messages was written, if the device may have more. */
@@ -221,15 +227,23 @@ export interface RecentRumors {
 export async function loadRecentOf(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
-  { perChannel: limit, signal }: QueryOptions & { readonly perChannel: number },
+  { counts, perChannel: limit, signal }: RecentOptions,
 ): Promise<RecentRumors> {
   const until = newestSecs();
   const read = (filter: NostrFilter) =>
     queryChannelEvents(communityIdHex, channelIdHex, [{ until, ...filter }], { signal });
-  const [messages, sideEvents] = await Promise.all([
-    read({ kinds: CHANNEL_MESSAGE_KINDS, limit }),
-    read({ kinds: CHANNEL_SIDE_KINDS, limit }),
-  ]);
+  const readCounted = (kinds: readonly number[]) =>
+    counts
+      ? queryCounted(
+          (part) => read({ ...part, kinds }),
+          (event) => counts(toChannelRumor(event, channelIdHex)),
+          { limit, until },
+        )
+      : read({ kinds, limit });
+  const [messages, sideEvents] = (await Promise.all([CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS].map(readCounted))) as [
+    Rumor[],
+    Rumor[],
+  ];
   const corrections =
     sideEvents.length < limit
       ? []
@@ -244,19 +258,28 @@ export async function loadRecentOf(
 export async function loadRecentByChannel(
   communityIdHex: CommunityId,
   channelIds: readonly ChannelId[],
-  options: QueryOptions & { readonly perChannel: number },
+  options: RecentOptions,
 ): Promise<Map<ChannelId, readonly ChannelRumor[]>> {
   const readOne = async (id: ChannelId) => [id, (await loadRecentOf(communityIdHex, id, options)).rumors] as const;
   return new Map(await Promise.all(channelIds.map(readOne)));
 }
 
-/** Messages with what goes with them, and with what takes some of that back. */
-async function withSideEvents(
+/** Messages with what goes with them. */
+const withSideEvents = async (
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
   messages: readonly Rumor[],
   options?: QueryOptions,
-): Promise<ChannelRumor[]> {
+): Promise<ChannelRumor[]> =>
+  toChannelRows([...messages, ...(await sideEventsOf(communityIdHex, channelIdHex, messages, options))], channelIdHex);
+
+/** What goes with messages, and what takes some of that back. */
+async function sideEventsOf(
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  messages: readonly Rumor[],
+  options?: QueryOptions,
+): Promise<Rumor[]> {
   if (messages.length === 0) return [];
   const limit = messages.length * SIDE_EVENTS_PER_MESSAGE;
   const filter = { kinds: CHANNEL_SIDE_KINDS, '#e': messages.map(({ id }) => id), limit };
@@ -267,7 +290,7 @@ async function withSideEvents(
       : await queryAbout(communityIdHex, channelIdHex, messages, CHANNEL_SIDE_KINDS, options);
   const undoable = sideEvents.filter(({ kind }) => kind !== DELETION_KIND);
   const deletions = await queryAbout(communityIdHex, channelIdHex, undoable, [DELETION_KIND], options);
-  return toChannelRows(distinct([...messages, ...sideEvents, ...deletions]), channelIdHex);
+  return distinct([...sideEvents, ...deletions]);
 }
 
 /** What names these messages and counts, however much else does. A deleted message must not come back for that. */

@@ -149,7 +149,9 @@ describe('reading a channel', () => {
       await about(price, 'Pay to the right account', 3302, ana, NOW - 50),
     ];
     const votes = await Promise.all([newMember(), newMember()].map((one) => about(price, 'vote', 1018, one, NOW - 50)));
-    await take(insult, price, ...corrections, ...votes);
+    const reaction = await about(price, '👎', 7, ben, NOW - 51);
+    const retraction = await about(reaction, 'taken back', 5, ben, NOW - 50);
+    await take(insult, price, ...corrections, ...votes, reaction, retraction);
     const tags = [insult, price].map(({ rumorId }) => ['e', rumorId]);
     const spammer = newMember();
     const junk = await Promise.all(
@@ -171,7 +173,10 @@ describe('reading a channel', () => {
         ({ events }) => events,
       ),
     ]);
-    for (const found of whole) expect(found.filter(({ content }) => content === 'vote')).toHaveLength(2);
+    for (const found of whole) {
+      expect(found.filter(({ content }) => content === 'vote')).toHaveLength(2);
+      expect(contentsOf(found)).toContain('taken back');
+    }
     const others = await Promise.all([
       loadRecentOf(communityIdHex, idHex, { perChannel: 40 }).then(({ rumors }) => rumors),
       loadChannelMessagesById(communityIdHex, idHex, ids),

@@ -1,5 +1,5 @@
 // Finding messages in several channels of a community.
-import type { NostrFilter } from '#src/core/contracts/events.ts';
+import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { messageMediaKinds } from '#src/core/media/message-media-kinds.ts';
@@ -9,6 +9,7 @@ import { loadChannelMessagesById } from './channel-queries.ts';
 import { type ChannelRumor, channelOf, communityStore, toChannelRumor } from './community-store.ts';
 import { messageTextsOf } from './message-texts.ts';
 import { withoutExpired } from './query-channel-rumors.ts';
+import { queryCounted } from './query-counted.ts';
 import { rowsByChannel } from './rows-by-channel.ts';
 import type { MessageText } from './text-pages.ts';
 
@@ -72,14 +73,16 @@ export interface MentionSearch extends QueryOptions {
   readonly everyoneAnyone?: boolean;
   readonly everyoneAuthors?: readonly Pubkey[];
   readonly roleIds?: readonly string[];
+  /** Absent: everything does. What doesn't count crowds out nothing, however much it is. */
+  readonly counts?: ((row: ChannelRumor) => boolean) | undefined;
 }
 
 /** Messages that may mention `me`, by name, with everyone or by a role. Whether they do is for their text to say. */
-export function queryChannelMentions(
+export async function queryChannelMentions(
   communityIdHex: CommunityId,
   channelIds: readonly ChannelId[],
   me: Pubkey,
-  { limit, everyoneAnyone = false, everyoneAuthors = [], roleIds = [], signal }: MentionSearch,
+  { counts, limit, everyoneAnyone = false, everyoneAuthors = [], roleIds = [], signal }: MentionSearch,
 ): Promise<ChannelRumor[]> {
   const inChannels = { kinds: MENTIONING_KINDS, '#channel': channelIds };
   const filters: NostrFilter[] = [{ kinds: MENTIONING_KINDS, '#p': [me], '#channel': channelIds, limit }];
@@ -92,7 +95,17 @@ export function queryChannelMentions(
     });
   }
   if (roleIds.length > 0) filters.push({ kinds: MENTIONING_KINDS, '#role': roleIds, '#channel': channelIds, limit });
-  return queryChannels(communityIdHex, channelIds, filters, { signal });
+  if (!counts) return queryChannels(communityIdHex, channelIds, filters, { signal });
+  const found = await Promise.all(
+    filters.map((filter) =>
+      queryCounted(
+        (part) => communityStore(communityIdHex).query([{ ...filter, ...part }], { signal }),
+        (event) => toChannelRows([event]).some(counts),
+        { limit },
+      ),
+    ),
+  );
+  return toChannelRows(found.flat());
 }
 
 /** Messages of several channels with what edits or deletes them. */
@@ -117,9 +130,11 @@ async function queryChannels(
   options: QueryOptions,
 ): Promise<ChannelRumor[]> {
   if (channelIds.length === 0) return [];
-  const events = withoutExpired(await communityStore(communityIdHex).query(filters, options));
-  return events.flatMap((event) => {
+  return toChannelRows(await communityStore(communityIdHex).query(filters, options));
+}
+
+const toChannelRows = (events: readonly Rumor[]): ChannelRumor[] =>
+  withoutExpired(events).flatMap((event) => {
     const channelIdHex = channelOf(event);
     return channelIdHex ? [toChannelRumor(event, channelIdHex)] : [];
   });
-}
