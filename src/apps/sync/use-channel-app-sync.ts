@@ -45,14 +45,14 @@ export function useChannelAppSync(
   const channel = useCommunityChannels(community).find((each) => each.idHex === idHex);
   const sender = useChannelSender(community, channel);
   const state = sender?.state;
-  const { given, history, nowMs: judgedMs, timeouts } = useGuestbookRules(community);
+  const { given, isSettled, nowMs: judgedMs, timeouts } = useGuestbookRules(community);
   const queryKey = channelAppStateKey(idHex, sessionId);
   const { data: rows = NO_ROWS } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey,
     queryFn:
       // An app is told of each update for good, so it waits until it is known who may say something.
-      community && channel && state && (history || community.rootEpoch === 0n)
+      community && channel && state && isSettled
         ? async ({ signal }) => {
             const standingOf = oldKeyRule(community, channel.idHex, given, state) ?? (() => 'counts');
             const isSilenced = silencedBy(timeouts, judgedMs);

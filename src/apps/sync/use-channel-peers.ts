@@ -26,8 +26,9 @@ export function useChannelPeers(place: Pick<ChannelSender, 'channel' | 'communit
       community && channel
         ? async ({ signal }): Promise<readonly SentPeerAdvert[]> =>
             (await queryChannelAppRumors(community.idHex, channel.idHex, { signal })).flatMap(
-              ({ author, content, ms }) => {
-                const advert = parsePeerAdvert(content);
+              ({ author, content, epoch, ms }) => {
+                // Whoever was locked out can still advertise under the old keys.
+                const advert = epoch === channel.current.epoch ? parsePeerAdvert(content) : undefined;
                 return advert ? { author, advert, ms } : [];
               },
             )

@@ -108,6 +108,73 @@ test('whoever was locked out says nothing more under the old keys, whatever the 
   expect([reactions.size, calendarEvents]).toEqual([0, []]);
 });
 
+test('an answer stands for what was answered, and for nothing else of a stranger', () => {
+  const [answered, before] = [
+    {
+      tags: [
+        ['q', idOf('hi')],
+        ['q', idOf('soup')],
+      ],
+    },
+    END_SECS - 90,
+  ];
+  const rows = [
+    under(0n, before, 'a poll', 'ann', { kind: 1068 }),
+    under(0n, before, 'hi', 'puppet'),
+    under(0n, before, 'soup', 'puppet'),
+    under(0n, before, 'welcome', 'ann', answered),
+    under(0n, before, 'insult', 'puppet'),
+    under(0n, before, 'in vain', 'ann', { on: 'insult', kind: 5 }),
+    under(0n, before + 1, 'Pay to the wrong account', 'puppet', { on: 'soup', kind: 3302 }),
+    under(0n, before, 'vote of the puppet', 'puppet', { on: 'a poll', kind: 1018, tags: [['response', 'yes']] }),
+    under(0n, before, 'regretted', 'gone'),
+    under(0n, before, 'taken back', 'gone', { on: 'regretted', kind: 5 }),
+  ];
+  const { messages, pollVotes, ruled } = assembleChatRows(rows, NOW_SECS, { banned: new Set() }, rules);
+  const textsWhere = (isFolded: boolean) =>
+    messages.filter(({ rumorId }) => ruled.has(rumorId) === isFolded).map(({ content }) => content);
+  expect([textsWhere(false).sort(), textsWhere(true).sort()]).toEqual([
+    ['a poll', 'hi', 'welcome'],
+    ['Pay to the wrong account', 'insult'],
+  ]);
+  expect(pollVotes.size).toBe(0);
+});
+
+test.each([
+  ['is folded when it is dated later than their last key', new Set<Pubkey>(), ['in time'], ['later']],
+  [
+    'is that of strangers when the founder is banned, who could go on adding names',
+    new Set([keyOf('mod')]),
+    [],
+    ['in time'],
+  ],
+])('what people write whom only an old list names %s', (_, banned, shown, folded) => {
+  const refounded = withNewRoot(community, { epoch: 2n, key: randomKey32(), refounder: keyOf('owner') }, END_SECS + 9);
+  const twice = {
+    ...refounded,
+    heldRoots: refounded.heldRoots.map((root) => (root.epoch === 1n ? { ...root, refounder: keyOf('mod') } : root)),
+  };
+  const [now = '', middle = ''] = heldGuestbookStreamKeys(twice).map(({ pk }) => pk);
+  const listOf = (founder: string, names: readonly string[], secs: number) =>
+    buildSnapshotRumors(keyOf(founder), names.map(keyOf), 'ab'.repeat(32), secs * 1_000)[0]!;
+  const lists = [
+    entry(listOf('owner', ['owner', 'ann'], END_SECS + 9), now, (END_SECS + 9) * 1_000),
+    entry(listOf('mod', ['owner', 'ann', 'left'], END_SECS), middle, END_SECS * 1_000),
+  ];
+  const control = controlStateWith({ ownerHex: keyOf('owner'), banned });
+  const guestbookNow = deriveGuestbookState(twice, lists, control, undefined, NOW_SECS * 1_000);
+  const ruling = rulesOfChannel(twice, control, general, { ...guestbookNow, nowMs: 0 }, undefined);
+  const rows = [
+    under(1n, END_SECS + 5, 'in time', 'left'),
+    under(1n, END_SECS + 99, 'later', 'left'),
+    under(1n, END_SECS + 99, 'by a stranger', 'puppet'),
+  ];
+  const { messages, ruled } = assembleChatRows(rows, NOW_SECS, { banned }, ruling);
+  const textsWhere = (isFolded: boolean) =>
+    messages.filter(({ rumorId }) => ruled.has(rumorId) === isFolded).map(({ content }) => content);
+  expect([textsWhere(false), textsWhere(true)]).toEqual([shown, folded]);
+});
+
 test('the date of an announcement hides nothing that members wrote, and shows nothing twice', () => {
   const rows = [
     under(0n, END_SECS + 100, 'after the date', 'ann'),
@@ -152,5 +219,5 @@ test('a puppet is no member, and adds no dialogs, topics or definitions', () => 
   expect(members).toEqual(new Set(['owner', 'ann', 'new'].map(keyOf)));
   const counts = isByMember(community, given);
   const names = ['owner', 'ann', 'new', 'puppet'];
-  expect(names.filter((name) => counts({ author: keyOf(name), createdAt: NOW_SECS }))).toEqual(['owner', 'ann', 'new']);
+  expect(names.filter((name) => counts({ author: keyOf(name) }))).toEqual(['owner', 'ann', 'new']);
 });

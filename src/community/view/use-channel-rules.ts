@@ -1,5 +1,6 @@
 // Which messages the rules of a community fold away or hide, channel by channel.
 import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { useMemo } from 'react';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
@@ -7,9 +8,10 @@ import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import type { GivenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
 import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
 import { type ChannelRules, channelRulesFor, type Timeouts } from '#src/community/protocol/rules/channel-rules.ts';
-import { oldKeyRule } from '#src/community/protocol/rules/old-key-rule.ts';
+import { hasOldRows, type OldKeyRule, oldKeyRule } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
+import { useGuestbookWalked } from '#src/community/admin/guestbook/use-guestbook-walked.ts';
 import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
 import { joinTimesOf } from '#src/community/sync/rows/spam/join-times.ts';
 import { useCommunityDissolved } from '#src/community/sync/control/use-community-dissolved.ts';
@@ -30,18 +32,49 @@ export interface GuestbookRules {
   readonly timeouts: Timeouts;
   readonly history?: GuestbookHistory | undefined;
   readonly given?: GivenRoots | undefined;
+  /** Whom the community knows is settled, or the relays have no more of it. */
+  readonly isSettled?: boolean;
   /** The moment for which this holds. */
   readonly nowMs: number;
 }
 
-/** The guestbook counts too: who is timed out, who had left when they wrote, and whom nobody knows. */
+/**
+ * With `withGuestbook` also by who is timed out, who had left when they wrote, and whom nobody knows. It takes long to fold, so
+ * lists of many communities go without and ask `useOldKeyRules`.
+ */
 export function useChannelRules(
   community: Community | undefined,
   channels: readonly RuledChannel[],
+  withGuestbook = true,
 ): ChannelRulesLookup {
   const { data: state } = useControlState(community, false);
-  const guestbook = useGuestbookRules(community);
+  const guestbook = useGuestbookRules(withGuestbook ? community : undefined);
   return channelRulesLookup(community, state, channels, guestbook);
+}
+
+export interface OldKeyRules {
+  readonly standingOf: (channelIdHex: ChannelId) => OldKeyRule | undefined;
+  /** For lists in which nothing can be folded away. */
+  readonly counts: (row: PlainRumor) => boolean;
+}
+
+/** What was written under old keys, by channel. The guestbook is folded only when such a row is among `lists`. */
+export function useOldKeyRules(community: Community | undefined, lists: Iterable<readonly PlainRumor[]>): OldKeyRules {
+  const asked = useMemo(() => (community && hasOldRows(community, lists) ? community : undefined), [community, lists]);
+  const { data: state } = useControlState(asked, false);
+  const { given } = useGuestbookRules(asked);
+  return useMemo(() => {
+    const known = new Map<ChannelId, OldKeyRule | undefined>();
+    const standingOf = (id: ChannelId) => {
+      if (!known.has(id)) known.set(id, asked && oldKeyRule(asked, id, given, state));
+      return known.get(id);
+    };
+    const counts = (row: PlainRumor) => {
+      const standing = row.channelIdHex && standingOf(row.channelIdHex)?.(row);
+      return !standing || standing === 'counts' || standing === 'overdue';
+    };
+    return { counts, standingOf };
+  }, [asked, given, state]);
 }
 
 export function useGuestbookRules(community: Community | undefined): GuestbookRules {
@@ -57,7 +90,8 @@ export function useGuestbookRules(community: Community | undefined): GuestbookRu
   const { given, history, timeouts = NO_TIMEOUTS, validUntil = Infinity } = guestbook ?? {};
   // What was folded away shows again when the time-out is over.
   useWakeAt(validUntil < Infinity ? validUntil : undefined, judgeAnew);
-  return { timeouts, history, given, nowMs: judgedMs };
+  const isSettled = useGuestbookWalked(community) || given !== undefined || community?.rootEpoch === 0n;
+  return { timeouts, history, given, isSettled, nowMs: judgedMs };
 }
 
 /** When the members joined, in milliseconds; nothing while that is not known. */

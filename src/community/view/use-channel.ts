@@ -1,5 +1,5 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
-import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowMs } from '#src/core/clock.ts';
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -23,7 +23,7 @@ import { recordQuarantine } from './quarantine.ts';
 import { type ChannelPaging, isTopLevel } from './reading/channel-pager.ts';
 import type { Rows } from './reading/loaded-rows.ts';
 import { RecentValues } from './recent-values.ts';
-import { useGuestbookRules } from './use-channel-rules.ts';
+import { type GuestbookRules, useGuestbookRules } from './use-channel-rules.ts';
 import { useCommunityMessageRules } from './use-community-message-rules.ts';
 import { useFirstSeen } from './use-first-seen.ts';
 import { useNearbyRows } from './use-nearby-rows.ts';
@@ -67,14 +67,21 @@ export function useChannel(
   const { isLoading, isThreadLoading, pager, paging, rows } = useChannelRows(community, channel, channelIdHex, focus);
   const folded = useFoldedChannel(community, channel, channelIdHex, rows, paging.span, rules, isLoading);
   const isReady = channelIdHex === undefined || rules.ready;
-  // All that was read can be answers in threads, or deleted. Nobody could scroll up from there, so more is read before
-  // the channel is drawn as empty.
-  const isBlank = rules.ready && rows.length > 0 && !folded.messages.some(isTopLevel);
-  const isHistoryNeeded = isBlank && paging.hasMore;
+  // All that was read can be answers in threads, deleted, or not to be shown. Nobody could scroll up from there, so more is
+  // read before the channel is drawn as empty.
+  const from = paging.span?.from ?? 0;
+  const isBlank =
+    rules.ready && rows.length > 0 && !folded.messages.some((row) => isTopLevel(row) && row.createdAt >= from);
+  const isHistoryNeeded = isBlank && paging.hasMore && !paging.isLoadingOlder;
+  // Many messages can bear the date of one second. A load that brings nothing is not repeated.
+  const progress = `${channelIdHex} ${from} ${rows.length}`;
+  const asked = useRef('');
   useLayoutEffect(() => {
+    if (!isHistoryNeeded || asked.current === progress) return;
+    asked.current = progress;
     // Leaving the channel ends it. Nobody has asked for it who could be told.
-    if (isHistoryNeeded) pager?.loadOlder().catch(() => {});
-  }, [pager, isHistoryNeeded, paging.span?.from]);
+    pager?.loadOlder().catch(() => {});
+  }, [pager, isHistoryNeeded, progress]);
   return {
     ...paging,
     folded,
@@ -130,26 +137,32 @@ function useFoldedChannel(
       })
     : EMPTY_FOLD;
   useWakeAt(folded.nextChangeMs, () => setFoldedMs(nowMs()));
-  useFoldNotes(community, channelIdHex, folded, firstSeen, isLoading || !rules.ready);
+  useFoldNotes(community, channelIdHex, folded, firstSeen, isLoading || !rules.ready ? undefined : guestbook);
   return folded;
 }
 
-/** What the device remembers of what it has shown. */
+/** What the device remembers of what it has shown. `guestbook`: absent while the channel is loading. */
 function useFoldNotes(
   community: Community | undefined,
   channelIdHex: ChannelId | undefined,
-  { messages, removed, spam }: FoldedChannel,
+  { messages, removed, ruled, spam }: FoldedChannel,
   firstSeen: FirstSeen | undefined,
-  isLoading: boolean,
+  guestbook: GuestbookRules | undefined,
 ): void {
   const communityIdHex = community?.idHex;
   const sightings = useSyncExternalStore(subscribeSightings, sightingsRevision);
+  const { given, isSettled = false } = guestbook ?? {};
   useEffect(() => {
-    const seen: Iterable<readonly [Pubkey, number]> = messages.map(({ author, ms }) => [author, ms] as const);
+    // Under old keys anybody could pass for an old acquaintance, who need not be a member at all.
+    if (!isSettled) return;
+    const seen: Iterable<readonly [Pubkey, number]> = messages.flatMap(({ author, ms, rumorId }) =>
+      ruled.has(rumorId) ? [] : [[author, ms] as const],
+    );
+    const earlier = [...(firstSeen ?? [])].filter(([author]) => given?.has(author) !== false);
     // Also that nobody was there yet: whoever writes first in an empty channel is no old acquaintance.
-    if (!isLoading) recordSightings(communityIdHex, channelIdHex, [...seen, ...(firstSeen ?? [])]);
+    recordSightings(communityIdHex, channelIdHex, [...seen, ...earlier]);
     // Its stored records may only now be there.
-  }, [communityIdHex, channelIdHex, messages, firstSeen, sightings, isLoading]);
+  }, [communityIdHex, channelIdHex, messages, ruled, firstSeen, sightings, given, isSettled]);
   useEffect(() => {
     if (communityIdHex && channelIdHex && spam) recordQuarantine(communityIdHex, channelIdHex, messages, spam);
   }, [communityIdHex, channelIdHex, messages, spam]);

@@ -28,6 +28,8 @@ export const storedAppDataKey = (communityId: CommunityId | undefined) => ['app-
 export interface AppData {
   /** In no order. The same array for all who ask, while nothing has changed. */
   readonly entries: readonly PlainRumor[];
+  /** By people whom nobody knows. They may have left early, or been locked out and come back under another name. */
+  readonly doubtful: readonly PlainRumor[];
   /** The device's store has been read. */
   readonly isReady: boolean;
   /** The relays have not been read yet. */
@@ -87,8 +89,11 @@ export function useAppData(community: Community | undefined, appId: AppDataId, i
   const isSilenced = silencedBy(timeouts, judgedMs);
   const isMember = community ? isByMember(community, given) : () => false;
   const counts = (entry: PlainRumor) => entry.author === self || (isMember(entry) && !isSilenced(entry));
+  const isDoubtful = (entry: PlainRumor) => entry.author !== self && !isMember(entry);
+  const known = community && stored.data ? stored.data : NOTHING;
   return {
-    entries: community && stored.data ? entriesThatCount(stored.data, counts) : NOTHING,
+    entries: counted.among(known, counts),
+    doubtful: strange.among(known, isDoubtful),
     isReady: stored.isFetched,
     isLoading: relays.isPending,
     failures: relays.data ?? 0,
@@ -105,20 +110,22 @@ function entriesWith(rumors: readonly PlainRumor[], label: string): readonly Pla
   return entries;
 }
 
-const counted = new WeakMap<readonly PlainRumor[], readonly PlainRumor[]>();
+/** Gives the same array for as long as the same entries are left. */
+class Selection {
+  readonly #last = new WeakMap<readonly PlainRumor[], readonly PlainRumor[]>();
 
-/** The same array for as long as the same entries are left. */
-function entriesThatCount(
-  entries: readonly PlainRumor[],
-  counts: (entry: PlainRumor) => boolean,
-): readonly PlainRumor[] {
-  const known = counted.get(entries);
-  const left = entries.filter(counts);
-  if (left.length === entries.length) return entries;
-  if (known?.length === left.length && known.every((entry, at) => entry === left[at])) return known;
-  counted.set(entries, left);
-  return left;
+  among(entries: readonly PlainRumor[], isWanted: (entry: PlainRumor) => boolean): readonly PlainRumor[] {
+    const known = this.#last.get(entries);
+    const left = entries.filter(isWanted);
+    if (left.length === entries.length) return entries;
+    if (left.length === 0) return NOTHING;
+    if (known?.length === left.length && known.every((entry, at) => entry === left[at])) return known;
+    this.#last.set(entries, left);
+    return left;
+  }
 }
+const counted = new Selection();
+const strange = new Selection();
 
 /** Folds the same entries under the same circumstances only once, however many parts of a page ask. */
 export function foldOnce<Entries extends object, Circumstances extends readonly unknown[], Folded>(

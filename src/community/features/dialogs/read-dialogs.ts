@@ -1,7 +1,12 @@
 import type { CommunityId, EventId } from '#src/core/contracts/ids.ts';
+import { groupBy } from '#src/core/group-by.ts';
+import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
 import type { CommunityChannel, PlainRumor } from '#src/community/protocol/types.ts';
-import { findProvenAnchors } from './anchor-proof.ts';
+import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
+import { queryChannelMessagesByIds, queryThreadReplies } from '#src/community/sync/store/channel-queries.ts';
+import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
+import { findProvenAnchors, type ReadAnchor } from './anchor-proof.ts';
 import { type DialogEntry, parseDialogEntry } from './dialog-entries.ts';
 import type { ReadDialogEntry } from './fold-dialogs.ts';
 
@@ -14,17 +19,70 @@ export interface ReadDialogs {
 /** A community can have thousands of them. Each is read once, and the page goes on meanwhile. */
 const parsed = new WeakMap<PlainRumor, DialogEntry | 'none'>();
 
+/**
+ * `doubtful`: by people whom nobody knows. Of these stay the dialogs in which somebody known has written at that time, which
+ * `isWrittenThen` says of a message.
+ */
 export async function readDialogs(
   communityIdHex: CommunityId,
   channels: readonly CommunityChannel[],
   rumors: readonly PlainRumor[],
+  doubtful: readonly PlainRumor[] = [],
+  isWrittenThen: (row: ChannelRumor) => boolean = () => false,
 ): Promise<ReadDialogs> {
-  const read = await mapInSlices(rumors, (rumor) => {
-    const entry = parsed.get(rumor) ?? parseDialogEntry(rumor.content, communityIdHex) ?? 'none';
-    parsed.set(rumor, entry);
-    return entry === 'none' ? [] : [{ entry, rumor }];
-  });
-  const entries = read.flat();
-  const anchors = entries.flatMap(({ entry, rumor }) => (entry.type === 'anchor' ? [{ entry, rumor }] : []));
-  return { entries, provenAnchors: await findProvenAnchors(communityIdHex, channels, anchors) };
+  const entries = await readEntries(communityIdHex, rumors);
+  const provenAnchors = await findProvenAnchors(communityIdHex, channels, anchorsAmong(entries));
+  if (doubtful.length === 0) return { entries, provenAnchors };
+  const others = await readEntries(communityIdHex, doubtful);
+  const anchors = anchorsAmong([...entries, ...others]);
+  const inUse = await dialogsWithMessages(communityIdHex, anchors, isWrittenThen);
+  const kept = others.filter(({ entry }) => inUse.has(dialogOf(entry)));
+  const alsoProven = await findProvenAnchors(communityIdHex, channels, anchorsAmong(kept));
+  return { entries: [...entries, ...kept], provenAnchors: new Set([...provenAnchors, ...alsoProven]) };
+}
+
+const readEntries = async (communityIdHex: CommunityId, rumors: readonly PlainRumor[]): Promise<ReadDialogEntry[]> =>
+  (
+    await mapInSlices(rumors, (rumor) => {
+      const entry = parsed.get(rumor) ?? parseDialogEntry(rumor.content, communityIdHex) ?? 'none';
+      parsed.set(rumor, entry);
+      return entry === 'none' ? [] : [{ entry, rumor }];
+    })
+  ).flat();
+
+const anchorsAmong = (entries: readonly ReadDialogEntry[]): ReadAnchor[] =>
+  entries.flatMap(({ entry, rumor }) => (entry.type === 'anchor' ? [{ entry, rumor }] : []));
+
+function dialogOf(entry: DialogEntry): string | undefined {
+  if (entry.type === 'dialog') return entry.dialog.id;
+  return entry.type === 'message-tags' ? undefined : entry.dialogId;
+}
+
+/** The dialogs that go on in a thread with such a message, or begin with one. */
+async function dialogsWithMessages(
+  communityIdHex: CommunityId,
+  anchors: readonly ReadAnchor[],
+  isWanted: (row: ChannelRumor) => boolean,
+): Promise<ReadonlySet<string | undefined>> {
+  const found = await Promise.all(
+    Array.from(
+      groupBy(anchors, ({ entry }) => entry.anchor.source),
+      async ([source, own]) => {
+        const ids = own.map(({ entry }) => entry.anchor.id);
+        const messages = await queryChannelMessagesByIds(communityIdHex, source, ids);
+        const answers = (await queryThreadReplies(communityIdHex, source, ids)).filter(
+          ({ kind }) => kind === COMMENT_KIND,
+        );
+        const authors = new Map(messages.map(({ author, rumorId }) => [rumorId, author]));
+        const roots = new Set([
+          ...messages.filter(isWanted).map(({ rumorId }) => rumorId),
+          ...answers.filter(isWanted).map(commentRootEventId),
+        ]);
+        // Anybody can name the messages of others.
+        const isOwn = ({ entry, rumor }: ReadAnchor) => authors.get(entry.anchor.id) === rumor.author;
+        return own.filter((one) => isOwn(one) && roots.has(one.entry.anchor.id)).map(({ entry }) => entry.dialogId);
+      },
+    ),
+  );
+  return new Set(found.flat());
 }

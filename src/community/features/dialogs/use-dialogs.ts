@@ -12,8 +12,11 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { type GuestbookQuery, useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { APP_DATA } from '#src/community/protocol/app-data/app-data-streams.ts';
+import { oldKeyRule } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
+import { useGuestbookRules } from '#src/community/view/use-channel-rules.ts';
 import { publishAppData } from '../app-data/publish-app-data.ts';
 import { foldOnce, useAppData } from '../app-data/use-app-data.ts';
 import { hasMoveMessagesRight, judgePlaces } from '../shared-place.ts';
@@ -75,11 +78,18 @@ export function useKnownDialogs(
 ): KnownDialogs {
   const { data: control } = useControlState(community, false);
   const { history } = useGuestbook(community, { poll: false });
-  const { entries, isLoading, isReady } = useAppData(community, APP_DATA.dialogs, isAwaited);
+  const { doubtful, entries, isLoading, isReady } = useAppData(community, APP_DATA.dialogs, isAwaited);
+  const { given } = useGuestbookRules(community);
+  const channelIds = channels.map(({ idHex }) => idHex).join();
   const read = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
-    queryKey: ['dialogs', community?.idHex ?? '', channels.map(({ idHex }) => idHex).join(), revisionOf(entries)],
-    queryFn: () => (community ? readDialogs(community.idHex, channels, entries) : NOTHING_READ),
+    queryKey: ['dialogs', community?.idHex ?? '', channelIds, revisionOf(entries), revisionOf(doubtful)],
+    queryFn: () => {
+      if (!community) return NOTHING_READ;
+      const isWrittenThen = (row: ChannelRumor) =>
+        row.epoch !== community.rootEpoch && oldKeyRule(community, row.channelIdHex, given)?.(row) === 'counts';
+      return readDialogs(community.idHex, channels, entries, doubtful, isWrittenThen);
+    },
     enabled: community !== undefined && isReady,
     staleTime: Infinity,
     structuralSharing: false,

@@ -9,7 +9,7 @@ import type { CommunityChannel, Epoch } from '#src/community/protocol/types.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { StableResults } from '#src/core/stable-results.ts';
-import { useCommunityRecentRumors } from '#src/community/view/read-marks/use-community-recent-rumors.ts';
+import { useCountedRumors } from '#src/community/view/read-marks/use-counted-rumors.ts';
 import type { SuspiciousActor } from '../watchdog/suspicious-actors.ts';
 import { suspiciousMembers, useControlPlaneWatchdog } from '../watchdog/use-control-plane-watchdog.ts';
 import { buildMemberRows, type LastWords, type MemberRow } from './member-rows.ts';
@@ -24,10 +24,7 @@ export function useMemberRows(): {
 } {
   const { channels, community, control, me, owner } = useCommunityPage();
   const { mutedPubkeys } = useContext(MuteListContext);
-  const { byChannel } = useCommunityRecentRumors(
-    community?.idHex,
-    channels.map(({ idHex }) => idHex),
-  );
+  const byChannel = useCountedRumors(community, channels);
   // Kept here, as what is made beside a hook is otherwise made anew each time, and with it the rows of thousands.
   const activity = useMemo(() => activityOf(byChannel, channels), [byChannel, channels]);
   // Whoever holds a role is a member to the page, but may have left, or been left out when the keys changed.

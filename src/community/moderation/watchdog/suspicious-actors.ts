@@ -43,6 +43,11 @@ export interface SuspicionOptions {
   readonly since?: number;
   /** All that was written among the control entries, also what is none. */
   readonly opened?: readonly PlainRumor[];
+  /**
+   * The ids of what stands at the present address, when the community has had others. Whoever was locked out can write to those
+   * for ever, and needs no second ban.
+   */
+  readonly present?: ReadonlySet<string> | undefined;
 }
 
 /** Most attempts first. */
@@ -50,7 +55,7 @@ export function suspiciousControlActors(
   editions: readonly ControlEdition[],
   state: ControlState,
   communityId: Uint8Array,
-  { opened = [], since = 0 }: SuspicionOptions = {},
+  { opened = [], present, since = 0 }: SuspicionOptions = {},
 ): SuspiciousActor[] {
   const { banned, ownerHex, roster } = state;
   const cutOffs = new Map<Pubkey, number>();
@@ -61,9 +66,11 @@ export function suspiciousControlActors(
     if (cutOff === undefined) cutOffs.set(author, (cutOff = lastChangeOf(author, state, communityId)));
     return createdAt > cutOff;
   };
+  const isPresent = (id: string) => present?.has(id) !== false;
   const candidates = editions.filter(
-    ({ author, createdAt, vsk }) =>
+    ({ author, createdAt, opened: { rumorId }, vsk }) =>
       createdAt > since &&
+      isPresent(rumorId) &&
       isWatched(vsk) &&
       !hasCommunityPermission(roster, author, ownerHex, KIND_PERMISSIONS.get(vsk) ?? 0n) &&
       isRecent(author, createdAt),
@@ -80,7 +87,11 @@ export function suspiciousControlActors(
   const decoded = new Set(editions.map(({ opened: { rumorId } }) => rumorId));
   const unrecognised = opened.filter(
     ({ author, createdAt, rumorId }) =>
-      createdAt > since && author !== ownerHex && !decoded.has(rumorId) && isRecent(author, createdAt),
+      createdAt > since &&
+      isPresent(rumorId) &&
+      author !== ownerHex &&
+      !decoded.has(rumorId) &&
+      isRecent(author, createdAt),
   );
   // One that can't be read happens to honest programs. A flood doesn't.
   addFloods(deeds, UNRECOGNISED, unrecognised, isControlFlood);

@@ -1,6 +1,6 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { nowSeconds } from '#src/core/clock.ts';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
+import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
 import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
@@ -14,7 +14,7 @@ import {
   planeStatusVersion,
   subscribePlaneStatus,
 } from '#src/community/sync/control/planes/plane-status.ts';
-import { useControlRumors } from '#src/community/sync/control/use-control-state.ts';
+import { useControlRumors, useControlSnapshot } from '#src/community/sync/control/use-control-state.ts';
 import { suspiciousControlActors, type SuspiciousActor } from './suspicious-actors.ts';
 import {
   lowerWatchdogMark,
@@ -49,6 +49,7 @@ export function useControlPlaneWatchdog(
 ): ControlPlaneWatchdog {
   const viewer = useCurrentUser().user?.pubkey;
   const { data: rumors } = useControlRumors(community, false);
+  const { data: present } = useControlSnapshot(community);
   const readVersion = useSyncExternalStore(subscribePlaneStatus, planeStatusVersion);
   const markId = viewer && community && markIdOf(viewer, community.idHex);
   const stored = useSyncExternalStore(subscribeWatchdogMarks, () => markId && readWatchdogMark(markId));
@@ -61,7 +62,9 @@ export function useControlPlaneWatchdog(
     control !== undefined &&
     viewer !== undefined &&
     hasCommunityPermission(control.roster, viewer, control.ownerHex, PERMISSIONS.BAN);
-  const found = mayBan && community && rumors ? findTrouble(community, control, rumors, mark.at, readVersion) : NOTHING;
+  const isKnown = rumors !== undefined && (present !== undefined || community?.rootEpoch === 0n);
+  const found =
+    mayBan && community && isKnown ? findTrouble(community, control, rumors, mark.at, readVersion, present) : NOTHING;
   const { actors, flooded, unreadable } = found;
 
   useEffect(() => {
@@ -80,6 +83,7 @@ interface Search {
   readonly control: ControlState;
   readonly since: number;
   readonly readVersion: number;
+  readonly present: readonly EventId[] | undefined;
   readonly found: Findings;
 }
 
@@ -92,15 +96,16 @@ export function findTrouble(
   rumors: readonly PlainRumor[],
   since: number,
   readVersion: number,
+  present?: readonly EventId[],
 ): Findings {
   const known = searches.get(rumors);
-  const isSameSearch = known?.control === control && known.since === since;
+  const isSameSearch = known?.control === control && known.since === since && known.present === present;
   if (isSameSearch && known.readVersion === readVersion) return known.found;
   // Relays are read again and again. Meanwhile what was found holds, or names would jump about in the list of members.
   const isReadAgain = isSameSearch && known.found.isRead && !hasControlPlaneQuorum(community);
-  const latest = isReadAgain ? known.found : search(community, control, rumors, since);
+  const latest = isReadAgain ? known.found : search(community, control, rumors, since, present);
   const found = isSameSearch && isSameFinding(known.found, latest) ? known.found : latest;
-  searches.set(rumors, { control, since, readVersion, found });
+  searches.set(rumors, { control, since, present, readVersion, found });
   return found;
 }
 
@@ -119,6 +124,7 @@ function search(
   control: ControlState,
   rumors: readonly PlainRumor[],
   markedAt: number,
+  present: readonly EventId[] | undefined,
 ): Findings {
   if (!isControlPlaneReachedAnywhere(community)) return NOTHING;
   const flooded = isControlPlaneTruncated(community);
@@ -126,7 +132,11 @@ function search(
   const isRead = hasControlPlaneQuorum(community);
   const actors =
     isRead && !flooded
-      ? suspiciousControlActors(decodeControlEditions(rumors), control, community.id, { since, opened: rumors })
+      ? suspiciousControlActors(decodeControlEditions(rumors), control, community.id, {
+          since,
+          opened: rumors,
+          present: present && new Set(present),
+        })
       : [];
   return { actors, flooded, isRead, unreadable: controlPlaneJunkCount(community) };
 }

@@ -53,6 +53,13 @@ test.each<[string, readonly ControlEdition[], readonly PlainRumor[], ControlStat
   expect(actors.map((actor) => describeAttempts(actor.attempts)).join()).toBe(attempts);
 });
 
+test('whoever was locked out alarms nobody from an old address', () => {
+  const [old, now] = [entry(1, '4', 1_000), entry(2, '4', 1_001)];
+  const present = new Set([now.opened.rumorId]);
+  const attempts = suspiciousControlActors([old, now], stateWith(), COMMUNITY, { opened: noise(20), present });
+  expect(attempts.map((actor) => describeAttempts(actor.attempts))).toEqual(['1 ban']);
+});
+
 test('twenty within five minutes are a flood', () => {
   const spread = (stepSecs: number) => Array.from({ length: 20 }, (_, index) => index * stepSecs);
   expect(isControlFlood(spread(15))).toBe(true);

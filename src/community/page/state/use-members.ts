@@ -5,7 +5,7 @@ import type { Community, CommunityChannel, ControlState } from '#src/community/p
 import { withStaff } from '#src/community/admin/presence/with-staff.ts';
 import type { GuestbookQuery } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { StableResults } from '#src/core/stable-results.ts';
-import { useCommunityRecentRumors } from '#src/community/view/read-marks/use-community-recent-rumors.ts';
+import { useCountedRumors } from '#src/community/view/read-marks/use-counted-rumors.ts';
 
 interface Post {
   readonly author: Pubkey;
@@ -31,11 +31,7 @@ export function useLatestActivity(
   community: Community | undefined,
   channels: readonly CommunityChannel[],
 ): ReadonlyMap<Pubkey, number> {
-  const { byChannel } = useCommunityRecentRumors(
-    community?.idHex,
-    channels.map(({ idHex }) => idHex),
-  );
-  return latestActivityByAuthor(byChannel);
+  return latestActivityByAuthor(useCountedRumors(community, channels));
 }
 
 function latestActivityByAuthor(byChannel: ReadonlyMap<ChannelId, readonly Post[]>): Map<Pubkey, number> {

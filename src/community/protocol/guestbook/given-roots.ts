@@ -5,15 +5,24 @@ import { GUESTBOOK_SNAPSHOT_KIND } from '../kinds.ts';
 import type { Community, Epoch, PlainRumor } from '../types.ts';
 import { parseSnapshotMembers, parseSnapTag } from './guestbook-entries.ts';
 import { guestbookAuthorityMap, heldGuestbookStreamKeys } from './guestbook-stream-keys.ts';
+import { isWholeList } from './latest-guestbook-states.ts';
 
 /** The newest root that each person is known to have been given. */
 export type GivenRoots = ReadonlyMap<Pubkey, Epoch>;
 
+const NOBODY: ReadonlySet<Pubkey> = new Set();
+
 /**
- * By the lists of those who have founded the roots, and by what people write in the present guestbook. `before`: what follows
- * from the other rumors.
+ * By the lists of those who have founded the roots, and by what people write in the present guestbook. A founder who was
+ * banned keeps the old keys and could go on adding names to an old list, so that one counts for nothing. `before`: what
+ * follows from the other rumors.
  */
-export function givenRoots(community: Community, rumors: readonly PlainRumor[], before?: GivenRoots): GivenRoots {
+export function givenRoots(
+  community: Community,
+  rumors: readonly PlainRumor[],
+  banned = NOBODY,
+  before?: GivenRoots,
+): GivenRoots {
   const { heldRoots, owner, rootEpoch } = community;
   const { authorityOf, live } = guestbookAuthorityMap(community);
   const epochOf = new Map(heldGuestbookStreamKeys(community).map(({ pk }, at) => [pk, heldRoots[at]?.epoch ?? 0n]));
@@ -25,8 +34,29 @@ export function givenRoots(community: Community, rumors: readonly PlainRumor[], 
     if (!streamPk) continue;
     if (streamPk === live.pk) give(author, rootEpoch);
     if (kind !== GUESTBOOK_SNAPSHOT_KIND || authorityOf.get(streamPk) !== author || !parseSnapTag(tags)) continue;
+    if (streamPk !== live.pk && banned.has(author)) continue;
     const epoch = epochOf.get(streamPk) ?? rootEpoch;
     for (const member of parseSnapshotMembers(content)) give(member, epoch);
   }
   return given;
+}
+
+/**
+ * Whether all that count of these lists have come. Until then somebody who seems to be a stranger may be on one. `isRead`: the
+ * relays have no more, and an old list can be lost.
+ */
+export function areListsWhole(
+  community: Community,
+  rumors: readonly PlainRumor[],
+  isRead: boolean,
+  banned = NOBODY,
+): boolean {
+  const { authorityOf, live } = guestbookAuthorityMap(community);
+  return [...authorityOf].every(([pk, founder]) => {
+    if (pk !== live.pk && (isRead || banned.has(founder))) return true;
+    const parts = rumors.filter(
+      ({ author, kind, streamPk }) => kind === GUESTBOOK_SNAPSHOT_KIND && streamPk === pk && author === founder,
+    );
+    return isWholeList(parts.flatMap(({ tags }) => parseSnapTag(tags) ?? []));
+  });
 }

@@ -37,17 +37,21 @@ export function refoundSnapshot(rumors: readonly PlainRumor[], context: Guestboo
     const snap = parseSnapTag(rumor.tags);
     return snap && rumor.streamPk === live.pk && rumor.author === live.refounder ? [{ rumor, ...snap }] : [];
   });
-  const isWhole = [...new Set(parts.map(({ id }) => id))].every((id) => {
-    const group = parts.filter((part) => part.id === id);
-    return new Set(group.map(({ part }) => part)).size === Math.max(...group.map(({ count }) => count));
-  });
-  if (parts.length === 0 || !isWhole) return undefined;
+  if (!isWholeList(parts)) return undefined;
   return {
     cut: Math.min(...parts.map(({ rumor }) => rumor.ms)),
     base: new Set(parts.flatMap(({ rumor }) => parseSnapshotMembers(rumor.content))),
     rumorId: parts.map(({ rumor }) => rumor.rumorId).toSorted()[0] as EventId,
   };
 }
+
+/** Whether every part of every snapshot is there. */
+export const isWholeList = (parts: readonly NonNullable<ReturnType<typeof parseSnapTag>>[]): boolean =>
+  parts.length > 0 &&
+  [...new Set(parts.map(({ id }) => id))].every((id) => {
+    const group = parts.filter((part) => part.id === id);
+    return new Set(group.map(({ part }) => part)).size === Math.max(...group.map(({ count }) => count));
+  });
 
 /** Members by their latest entry, and those who have been seen posting since. */
 export function currentMembers(

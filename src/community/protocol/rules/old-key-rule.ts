@@ -6,25 +6,33 @@ import type { GivenRoots } from '../guestbook/given-roots.ts';
 import type { Community, ControlState, Epoch, PlainRumor } from '../types.ts';
 import { canViewChannel } from './channel-access.ts';
 
-/**
- * `stranger`: no list of members has ever named the author. `late`: the author had no key any more. `overdue`: the author had
- * the next one, but did not know it yet. Or its founder has dated it back, which is to hide nothing.
- */
-export type Standing = 'counts' | 'overdue' | 'stranger' | 'late';
+export type Standing =
+  | 'counts'
+  /** The author had the next key, but did not know it yet. Or its founder has dated it back, which is to hide nothing. */
+  | 'overdue'
+  /** No list of members names the author, or none for the time after this key. */
+  | 'doubtful'
+  /** Written after the key had ended, by somebody whom no list names. */
+  | 'late';
 
 export type OldKeyRule = (row: Pick<PlainRumor, 'author' | 'createdAt' | 'epoch'>) => Standing;
 
-/** For what stands beside the channels, where nothing tells the key. Whoever is on no list has no say there. */
-export function isByMember(
-  { heldRoots, rootEpoch }: Community,
-  given: GivenRoots | undefined,
-): (entry: Pick<PlainRumor, 'author' | 'createdAt'>) => boolean {
-  if (rootEpoch === 0n || !given) return () => true;
-  const ends = new Map(heldRoots.map(({ epoch, retiredAt = Infinity }) => [epoch, retiredAt]));
-  return ({ author, createdAt }) => {
-    const last = given.get(author);
-    return last === rootEpoch || (last !== undefined && createdAt <= (ends.get(last) ?? Infinity));
-  };
+/** For what stands beside the channels, where nothing tells the key. */
+export const isByMember =
+  ({ rootEpoch }: Pick<Community, 'rootEpoch'>, given: GivenRoots | undefined) =>
+  ({ author }: Pick<PlainRumor, 'author'>): boolean =>
+    rootEpoch === 0n || given?.has(author) !== false;
+
+/** Whether any of these rows of channels was written under a key that has been replaced since. */
+export function hasOldRows(
+  { privateChannels, rootEpoch }: Community,
+  lists: Iterable<readonly Pick<PlainRumor, 'channelIdHex' | 'epoch'>[]>,
+): boolean {
+  const own = new Map<string | undefined, Epoch>(privateChannels.map(({ epoch, id }) => [bytesToHex(id), epoch]));
+  if ([rootEpoch, ...own.values()].every((epoch) => epoch === 0n)) return false;
+  const isOld = ({ channelIdHex, epoch }: Pick<PlainRumor, 'channelIdHex' | 'epoch'>) =>
+    epoch !== undefined && epoch !== (own.get(channelIdHex) ?? rootEpoch);
+  return [...lists].some((rows) => rows.some(isOld));
 }
 
 /**
@@ -49,7 +57,10 @@ export function oldKeyRule(
   };
   return ({ author, createdAt, epoch = present }) => {
     if (epoch === present) return 'counts';
-    if (createdAt > endOf(epoch)) return createdAt > lastSecs(author, epoch) ? 'late' : 'overdue';
-    return given && !given.has(author) ? 'stranger' : 'counts';
+    const isInTime = createdAt <= endOf(epoch);
+    if (!isInTime && createdAt <= lastSecs(author, epoch)) return 'overdue';
+    if (given?.has(author)) return isInTime ? 'counts' : 'doubtful';
+    if (isInTime) return given ? 'doubtful' : 'counts';
+    return 'late';
   };
 }

@@ -98,7 +98,7 @@ function foldFacts(community: Community, rumors: readonly PlainRumor[], context:
     coalesced: latestGuestbookStates(rumors, context),
     history: guestbookHistory(rumors, context),
     refound: refoundSnapshot(rumors, context),
-    given: isListed ? givenRoots(community, rumors) : undefined,
+    given: isListed ? givenRoots(community, rumors, context.banned) : undefined,
   };
 }
 
@@ -130,7 +130,7 @@ function factsAfter(
       return (rumor.kind === GUESTBOOK_KICK_KIND && targetOf(rumor)) || [];
     }),
   );
-  const nowGiven = given && givenRoots(community, added, given);
+  const nowGiven = given && givenRoots(community, added, context.banned, given);
   if (about.size === 0) return { coalesced, given: nowGiven, history, refound };
   const ofThem = rumors.filter(({ author, kind }) => kind !== GUESTBOOK_MEMBERSHIP_KIND || about.has(author));
   const inContext = { ...context, about };

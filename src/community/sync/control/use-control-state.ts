@@ -133,7 +133,7 @@ export function useControlRumors(community: Community | undefined, enabled = tru
 }
 
 /** Which rumors stand at the present control address of a community that has got a new root. */
-function useControlSnapshot(community: Community | undefined) {
+export function useControlSnapshot(community: Community | undefined) {
   const queryClient = useQueryClient();
   const idHex = community?.idHex;
   const address = community && community.rootEpoch > 0n ? currentControlStreamKey(community).pk : undefined;

@@ -1,12 +1,17 @@
 // When a key ended says whoever has replaced it, and that may be a lie. What members have written under it since then is read
 // all the same, by whoever reads the history.
-import { bytesToHex } from '@noble/hashes/utils.js';
-import { type GivenRoots, givenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
-import { guestbookAuthorityMap } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
-import { GUESTBOOK_SNAPSHOT_KIND } from '#src/community/protocol/kinds.ts';
+import { areListsWhole, type GivenRoots, givenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
 import { oldKeyRule } from '#src/community/protocol/rules/old-key-rule.ts';
-import type { Community, CommunityChannel, OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
+import type {
+  Community,
+  CommunityChannel,
+  ControlState,
+  OpenedRumorRow,
+  PlainRumor,
+} from '#src/community/protocol/types.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { loadFoldedControlState } from '../control/fold-control.ts';
+import { guestbookPlaneStatus } from '../control/planes/plane-status.ts';
 import { fillGuestbookAddresses } from '../store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import { recallLateRow } from './opened-wraps.ts';
@@ -20,27 +25,31 @@ export async function lateRowsOfMembers(
   const late = wraps.flatMap(({ id }) => recallLateRow(id, idHex) ?? []);
   if (late.length === 0) return [];
   const stored = await loadPlaneRumors(community.idHex, 'guestbook');
-  const given = givenSoFar(community, await fillGuestbookAddresses(community, stored));
-  const isPrivate = community.privateChannels.some(({ id }) => bytesToHex(id) === idHex);
-  // Screens judge again, when the list of members is there.
-  if (!given && !isPrivate) return late;
-  const standingOf = oldKeyRule(community, idHex, given, await loadFoldedControlState(community.idHex));
-  return late.filter((row) => standingOf?.(row) !== 'late');
+  const state = await loadFoldedControlState(community.idHex);
+  const given = givenSoFar(community, await fillGuestbookAddresses(community, stored), state);
+  // Screens judge again, when the lists of members are there.
+  if (!given) return late;
+  const standingOf = oldKeyRule(community, idHex, given, state);
+  return late.filter((row) => row.kind === DELETION_KIND || standingOf?.(row) !== 'late');
 }
 
-const known = new WeakMap<readonly PlainRumor[], GivenRoots>();
+const known = new WeakMap<
+  readonly PlainRumor[],
+  { readonly state: ControlState | undefined; readonly given: GivenRoots | undefined }
+>();
 
-/** Nothing before the list of the present root has begun to arrive. */
-function givenSoFar(community: Community, rumors: readonly PlainRumor[]): GivenRoots | undefined {
+/** Nothing before all lists are whole. */
+function givenSoFar(
+  community: Community,
+  rumors: readonly PlainRumor[],
+  state: ControlState | undefined,
+): GivenRoots | undefined {
   const before = known.get(rumors);
-  if (before) return before;
-  const { live } = guestbookAuthorityMap(community);
-  const isListed = rumors.some(
-    ({ author, kind, streamPk }) =>
-      kind === GUESTBOOK_SNAPSHOT_KIND && streamPk === live.pk && author === live.refounder,
-  );
-  if (!isListed) return undefined;
-  const given = givenRoots(community, rumors);
-  known.set(rumors, given);
+  if (before?.given && before.state === state) return before.given;
+  const banned = state?.banned;
+  const { answered, unread } = guestbookPlaneStatus(community);
+  const isWhole = areListsWhole(community, rumors, answered > 0 && unread === 0, banned);
+  const given = isWhole ? givenRoots(community, rumors, banned) : undefined;
+  known.set(rumors, { state, given });
   return given;
 }

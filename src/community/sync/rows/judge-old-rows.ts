@@ -1,10 +1,13 @@
-import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { OldKeyRule, Standing } from '#src/community/protocol/rules/old-key-rule.ts';
-import { CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
+import { CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
+import { CHAT_MESSAGE_KIND, COMMENT_KIND, DELETION_KIND, POLL_KIND } from '#src/core/nostr/kinds.ts';
+import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
 import type { ChatRow } from './types.ts';
 
 const WRITTEN_KINDS = [CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND];
-const NOBODY: ReadonlySet<string> = new Set();
+/** What else counts of people whom nobody knows, or their own messages would come back as they were. */
+const CORRECTION_KINDS = [CHANNEL_EDIT_KIND, DELETION_KIND];
+const NOTHING: ReadonlySet<string> = new Set();
 
 export interface JudgedRows {
   readonly counted: readonly ChatRow[];
@@ -13,8 +16,8 @@ export interface JudgedRows {
 }
 
 /**
- * What was written under old keys. Of strangers only the messages stay: they may have left before any list was made. Somebody
- * whom a member has answered at that time is none.
+ * What was written under old keys. People whom nobody knows may have left before any list was made, so their messages stay.
+ * Each is doubtful unless somebody known has answered it at that time.
  */
 export function judgeOldRows(rows: readonly ChatRow[], standingOf: OldKeyRule | undefined): JudgedRows {
   const inQuestion = new Map<ChatRow, Standing>();
@@ -23,35 +26,42 @@ export function judgeOldRows(rows: readonly ChatRow[], standingOf: OldKeyRule | 
     if (standing !== 'counts') inQuestion.set(row, standing);
   }
   // Nearly always.
-  if (inQuestion.size === 0) return { counted: rows, doubtful: NOBODY };
+  if (inQuestion.size === 0) return { counted: rows, doubtful: NOTHING };
   const withStanding = (wanted: Standing) => rows.filter((row) => inQuestion.get(row) === wanted);
   const undisputed = rows.filter((row) => !inQuestion.has(row));
   // What is overdue its author's device sends again, with its own time.
   const sentAgain = new Set(withStanding('overdue').length > 0 ? undisputed.map(wordOf) : []);
-  const strangers = withStanding('stranger');
-  const answered = answeredAuthors(strangers, undisputed);
-  const doubtful = new Set<string>(
-    strangers.filter(({ author }) => !answered.has(author)).map(({ rumorId }) => rumorId),
-  );
   const counts = (row: ChatRow) => {
     const standing = inQuestion.get(row);
     if (standing === 'overdue') return !sentAgain.has(wordOf(row));
-    return standing !== 'late' && (!doubtful.has(row.rumorId) || WRITTEN_KINDS.includes(row.kind));
+    if (standing === 'doubtful') return WRITTEN_KINDS.includes(row.kind) || CORRECTION_KINDS.includes(row.kind);
+    return standing !== 'late' || row.kind === DELETION_KIND;
   };
-  return { counted: rows.filter(counts), doubtful };
+  return { counted: rows.filter(counts), doubtful: doubtfulMessages(rows, withStanding('doubtful'), undisputed) };
 }
 
 const wordOf = ({ author, content, kind, ms }: ChatRow): string => `${author} ${kind} ${ms} ${content}`;
 
-/** Only under the same keys: later, somebody may answer what has only just been written. */
-function answeredAuthors(strangers: readonly ChatRow[], others: readonly ChatRow[]): ReadonlySet<Pubkey> {
-  if (strangers.length === 0) return new Set();
-  const epochs = new Set(strangers.map(({ epoch }) => epoch));
-  const authors = new Map<string | undefined, Pubkey>(strangers.map(({ author, rumorId }) => [rumorId, author]));
-  const named = others
-    .filter(({ epoch }) => epochs.has(epoch))
-    .flatMap(({ tags }) =>
-      tags.flatMap(([name = '', id]) => (['e', 'E', 'q'].includes(name) && authors.get(id)) || []),
-    );
-  return new Set(named);
+function doubtfulMessages(
+  rows: readonly ChatRow[],
+  doubtful: readonly ChatRow[],
+  undisputed: readonly ChatRow[],
+): ReadonlySet<string> {
+  if (doubtful.length === 0) return NOTHING;
+  // Only under the same key: later, somebody may answer what has only just been written.
+  const answered = new Set(
+    undisputed
+      .filter(({ kind }) => WRITTEN_KINDS.includes(kind))
+      .flatMap(({ epoch, tags }) =>
+        tags.flatMap(([name = '', id]) => (['e', 'E', 'q'].includes(name) ? [`${epoch} ${id}`] : [])),
+      ),
+  );
+  // An answer stands for what was there, not for what the author makes of it since.
+  const authors = new Map<string, string>(rows.map(({ author, rumorId }) => [rumorId, author]));
+  const changed = doubtful.flatMap((row) => {
+    const target = row.kind === CHANNEL_EDIT_KIND ? firstETagId(row) : undefined;
+    return target && authors.get(target) === row.author ? [target] : [];
+  });
+  const unanswered = doubtful.filter(({ epoch, rumorId }) => !answered.has(`${epoch} ${rumorId}`));
+  return new Set([...unanswered.map(({ rumorId }) => rumorId), ...changed]);
 }

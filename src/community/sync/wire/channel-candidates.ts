@@ -21,6 +21,9 @@ import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
 import { isSilencedInChannel } from './channel-silence.ts';
 import type { WireChannelInput } from './types.ts';
 
+/** Sent under a key that was just being replaced. Whoever was locked out can write under it for ever. */
+const UNDER_WAY_MS = 60_000;
+
 /** The messages of a channel, and reactions to this account's own, that may be worth a notification. */
 export function channelCandidates(
   rows: readonly OpenedRumorRow[],
@@ -29,7 +32,9 @@ export function channelCandidates(
   nowMs: number,
 ): NotifyCandidate[] {
   const writerPks = new Set(input.channel.streams.filter(({ writer }) => writer).map(({ group }) => group.pk));
+  const ends = new Map(input.channel.streams.map(({ group, retiredAt = Infinity }) => [group.pk, retiredAt * 1_000]));
   return rows.flatMap((row) => {
+    if (nowMs > (ends.get(row.streamPk) ?? Infinity) + UNDER_WAY_MS) return [];
     const atWriter = writerPks.has(row.streamPk);
     if (row.author === self || input.banned.has(row.author)) return [];
     if (isSilencedInChannel(input, row.author, row.kind, row.ms, nowMs, atWriter)) return [];

@@ -11,6 +11,7 @@ import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { ChannelRules } from '#src/community/protocol/rules/channel-rules.ts';
 import { loadRecentOf, type RecentRumors } from '#src/community/sync/store/channel-queries.ts';
+import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import type { CommunityMessageRules } from '../community-message-rules.ts';
@@ -24,8 +25,8 @@ import { useSpamPolicy } from '../use-spam-policy.ts';
 import { mergeFeed, type FeedChannel } from './merge-feed.ts';
 
 /** The newest messages of all channels. */
-const communityFeedKey = (communityId: string | null, channelIds: string, perChannel: number) =>
-  ['tavrine-community-feed', communityId, channelIds, perChannel] as const;
+const communityFeedKey = (communityId: string | null, channelIds: string, perChannel: number, sort: string) =>
+  ['tavrine-community-feed', communityId, channelIds, perChannel, sort] as const;
 
 const PAGE = 100;
 const MAX_PER_CHANNEL = 1_000;
@@ -58,6 +59,9 @@ export function useCommunityFeed(
   const rulesOf = useChannelRules(community, channels);
   const quarantineOf = useQuarantines(community?.idHex);
   const [perChannel, setPerChannel] = useState(PAGE);
+  // Whoever was locked out can write so much under old keys that nothing else would be among the newest.
+  const [isCrowded, setIsCrowded] = useState(false);
+  const counts = isCrowded ? (row: ChannelRumor) => isInForce(rulesOf(row.channelIdHex), row) : undefined;
   const [displayEvents] = useState(() => new DisplayEvents());
   const [known] = useState(() => new RecentValues(foldFeedChannel, KEPT_CHANNELS));
 
@@ -65,9 +69,10 @@ export function useCommunityFeed(
   const channelIds = channels.map(({ idHex }) => idHex);
   const joinedIds = channelIds.join();
   const isEnabled = communityIdHex !== undefined && channelIds.length > 0;
+  const sort = isCrowded ? 'counted' : 'all';
   const queryKey = useMemo(
-    () => communityFeedKey(communityIdHex ?? null, joinedIds, perChannel),
-    [communityIdHex, joinedIds, perChannel],
+    () => communityFeedKey(communityIdHex ?? null, joinedIds, perChannel, sort),
+    [communityIdHex, joinedIds, perChannel, sort],
   );
   const {
     data = NONE,
@@ -77,7 +82,7 @@ export function useCommunityFeed(
   } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey,
-    queryFn: ({ signal }) => loadRecent(communityIdHex!, channelIds, { perChannel, signal }),
+    queryFn: ({ signal }) => loadRecent(communityIdHex!, channelIds, { counts, perChannel, signal }),
     enabled: isEnabled,
     staleTime: Number.POSITIVE_INFINITY,
     refetchInterval: REFETCH_MS,
@@ -86,10 +91,14 @@ export function useCommunityFeed(
   });
   useRereadChannels(communityIdHex ? channelIds : NO_CHANNELS, {
     queryKey,
-    read: (ids) => loadRecent(communityIdHex!, ids, { perChannel }),
+    read: (ids) => loadRecent(communityIdHex!, ids, { counts, perChannel }),
     share: shareRecent,
   });
 
+  const rumorsOf = new Map(Array.from(data, ([id, { rumors }]) => [id, rumors]));
+  const isFull = (rumors: readonly ChannelRumor[]) =>
+    rumors.length >= PAGE && rumors.filter((row) => !isInForce(rulesOf(row.channelIdHex), row)).length >= PAGE / 2;
+  if (!isCrowded && [...rumorsOf.values()].some(isFull)) setIsCrowded(true);
   const joinTimes = useJoinTimes(community);
   const feedChannelOf = ([id, recent]: readonly [ChannelId, RecentRumors]): FeedChannel =>
     known.get(id, {
@@ -111,6 +120,9 @@ export function useCommunityFeed(
     loadOlder: () => setPerChannel(Math.min(perChannel + PAGE, MAX_PER_CHANNEL)),
   };
 }
+
+const isInForce = ({ standing }: ChannelRules, row: ChannelRumor): boolean =>
+  ['counts', 'overdue'].includes(standing?.(row) ?? 'counts');
 
 async function loadRecent(
   communityIdHex: CommunityId,

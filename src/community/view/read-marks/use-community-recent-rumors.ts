@@ -10,29 +10,34 @@ import type { ChannelRumor } from '#src/community/sync/store/community-store.ts'
 import { useRereadChannels } from '../use-reread-channels.ts';
 
 /** The newest that the device has of each channel. */
-const communityRumorsKey = (communityId: string | null, channelIds: string) =>
-  ['tavrine-community-rumors', communityId, channelIds] as const;
+const communityRumorsKey = (communityId: string | null, channelIds: string, sort: string) =>
+  ['tavrine-community-rumors', communityId, channelIds, sort] as const;
 
 type RumorsByChannel = ReadonlyMap<ChannelId, readonly ChannelRumor[]>;
 
-const PER_CHANNEL = 200;
+export const PER_CHANNEL = 200;
 const NONE: RumorsByChannel = new Map();
 const NO_CHANNELS: readonly ChannelId[] = [];
 
-/** A channel keeps its list for as long as nothing in it changes. */
+/** A channel keeps its list for as long as nothing in it changes. `counts`: for a list of nothing else. */
 export function useCommunityRecentRumors(
   communityIdHex: CommunityId | undefined,
   channelIds: readonly ChannelId[],
+  counts?: (rumor: ChannelRumor) => boolean,
 ): { readonly byChannel: RumorsByChannel; readonly isLoading: boolean } {
   // Whoever puts them into another order changes nothing in them.
   const joinedIds = channelIds.toSorted().join();
-  const queryKey = useMemo(() => communityRumorsKey(communityIdHex ?? null, joinedIds), [communityIdHex, joinedIds]);
+  const sort = counts ? 'counted' : 'all';
+  const queryKey = useMemo(
+    () => communityRumorsKey(communityIdHex ?? null, joinedIds, sort),
+    [communityIdHex, joinedIds, sort],
+  );
   const isEnabled = useBootSettled() && communityIdHex !== undefined && channelIds.length > 0;
   const { data = NONE, isPending } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey,
     queryFn: ({ signal }): Promise<RumorsByChannel> =>
-      loadRecentByChannel(communityIdHex!, channelIds, { perChannel: PER_CHANNEL, signal }),
+      loadRecentByChannel(communityIdHex!, channelIds, { counts, perChannel: PER_CHANNEL, signal }),
     enabled: isEnabled,
     // Another channel was made or deleted, and nothing is new in the others.
     placeholderData: (before, last) => (last?.queryKey[1] === communityIdHex ? before : undefined),
@@ -41,7 +46,7 @@ export function useCommunityRecentRumors(
   });
   useRereadChannels(communityIdHex ? channelIds : NO_CHANNELS, {
     queryKey,
-    read: (ids) => loadRecentByChannel(communityIdHex!, ids, { perChannel: PER_CHANNEL }),
+    read: (ids) => loadRecentByChannel(communityIdHex!, ids, { counts, perChannel: PER_CHANNEL }),
     share: (known, fresh) => shareRowsByRumorId(known, fresh) as typeof fresh,
   });
   return { byChannel: data, isLoading: isEnabled && isPending };

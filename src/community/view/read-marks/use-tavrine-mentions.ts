@@ -30,7 +30,7 @@ import {
 import { rowsByChannel } from '#src/community/sync/store/rows-by-channel.ts';
 import type { CommunityMessageRules } from '../community-message-rules.ts';
 import { DisplayEvents } from '../transport/display-events.ts';
-import { type ChannelRulesLookup, useChannelRules } from '../use-channel-rules.ts';
+import { type ChannelRulesLookup, type OldKeyRules, useChannelRules, useOldKeyRules } from '../use-channel-rules.ts';
 import { useCommunityMessageRules } from '../use-community-message-rules.ts';
 import { useQuarantines } from '../use-quarantines.ts';
 import { isAfterJoin, mentionsMember } from './channel-activity.ts';
@@ -63,11 +63,16 @@ export function useTavrineMentions(
   const { mutedPubkeys } = useContext(MuteListContext);
   const { markRead, readState } = useReadState();
   const rules = useCommunityMessageRules(community, false);
-  const rulesOf = useChannelRules(community, channels);
+  const rulesOf = useChannelRules(community, channels, false);
   const quarantines = useQuarantines(communityIdHex);
-  const { isLoading, rows } = useMentionRows(community, channels, viewer, rules);
+  const newest = useMentionRows(community, channels, viewer, rules);
+  const { counts, standingOf } = useOldKeyRules(community, [newest.rows]);
+  // Where much doesn't count, what does can lie below it.
+  const isCrowded = newest.rows.filter((row) => !counts(row)).length >= MAX_MENTIONS / 2;
+  const counted = useMentionRows(isCrowded ? community : undefined, channels, viewer, rules, counts);
+  const { isLoading, rows } = isCrowded ? counted : newest;
   const [displayEvents] = useState(() => new DisplayEvents());
-  const shown = foldMentions(rows, rules, rulesOf, viewer).filter(
+  const shown = foldMentions(rows, rules, (id) => ({ ...rulesOf(id), standing: standingOf(id) }), viewer).filter(
     ({ author, channelIdHex, rumorId }) =>
       !mutedPubkeys.has(author) && !(channelIdHex && quarantines(channelIdHex).has(rumorId)),
   );
@@ -93,6 +98,7 @@ function useMentionRows(
   channels: readonly CommunityChannel[],
   viewer: Pubkey | undefined,
   rules: CommunityMessageRules,
+  counts?: OldKeyRules['counts'],
 ) {
   const queryClient = useQueryClient();
   const communityIdHex = community?.idHex;
@@ -105,10 +111,18 @@ function useMentionRows(
   const isEnabled = useBootSettled() && viewer !== undefined && communityIdHex !== undefined && channels.length > 0;
   const { data: rows = NO_ROWS, isPending } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
-    queryKey: mentionsQueryKey(communityIdHex ?? null, viewer, channelIds.join(), search, roles, joinedAtMs ?? null),
+    queryKey: mentionsQueryKey(
+      communityIdHex ?? null,
+      viewer,
+      channelIds.join(),
+      search,
+      roles,
+      joinedAtMs ?? null,
+      counts !== undefined,
+    ),
     queryFn: async ({ signal }): Promise<readonly ChannelRumor[]> => {
       if (!communityIdHex || !viewer) return [];
-      const options = { ...search, limit: MAX_MENTIONS, signal };
+      const options = { ...search, counts, limit: MAX_MENTIONS, signal };
       const candidates = await queryChannelMentions(communityIdHex, channelIds, viewer, options);
       const mentions = candidates.filter(
         (rumor) => rumor.author !== viewer && isAfterJoin(rumor.ms, joinedAtMs) && mentionsMember(rumor, viewer, rules),

@@ -19,7 +19,7 @@ import { useJudgedMs } from '../use-judged-ms.ts';
 import { useSpamPolicy } from '../use-spam-policy.ts';
 import { useWakeAt } from '#src/core/use-wake-at.ts';
 import { type ChannelActivity, channelActivity, type Happening } from './channel-activity.ts';
-import { useCommunityRecentRumors } from './use-community-recent-rumors.ts';
+import { useCountedRumors } from './use-counted-rumors.ts';
 
 export interface ChannelUnread {
   /** The newest message, in unix seconds. */
@@ -77,10 +77,7 @@ function useChannelActivities(
   const joinedAtMs = entry && joinedMsOf(entry);
   const forumAsChat = useForumAsChat();
   const policy = useSpamPolicy();
-  const { byChannel: rumors } = useCommunityRecentRumors(
-    communityIdHex,
-    channels.map(({ idHex }) => idHex),
-  );
+  const rumors = useCountedRumors(community, channels);
   // Few communities have spam, and their guestbooks can be long.
   const isAnySuspicious = [...rumors.values()].some((own) => isSuspicious(own, viewer, policy));
   const joinTimes = useJoinTimes(isAnySuspicious ? community : undefined);

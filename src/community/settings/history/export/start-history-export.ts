@@ -122,12 +122,12 @@ async function readChannels(request: HistoryExportRequest, signal: AbortSignal, 
 async function readChannelRules({ community, dissolvedAtMs, state }: HistoryExportRequest) {
   const rumors = await fillGuestbookAddresses(community, await loadPlaneRumors(community.idHex, 'guestbook'));
   const judgedMs = nowMs();
-  const { history, timeouts } =
+  const { given, history, timeouts } =
     rumors.length > 0
       ? deriveGuestbookState(community, rumors, state, dissolvedAtMs, judgedMs)
-      : { history: undefined, timeouts: new Map() };
+      : { given: undefined, history: undefined, timeouts: new Map() };
   return ({ idHex, publicUntil }: CommunityChannel) =>
-    rulesOfChannel(community, state, idHex, { history, timeouts, nowMs: judgedMs }, publicUntil);
+    rulesOfChannel(community, state, idHex, { given, history, timeouts, nowMs: judgedMs }, publicUntil);
 }
 
 interface EmbeddedMedia {

@@ -1,0 +1,92 @@
+import 'fake-indexeddb/auto';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { expect, test, vi } from 'vitest';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { loadPageParts, startAs } from '#src/core/names/start-as.fixture.ts';
+import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
+import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
+import { channelBindingTags } from '#src/community/protocol/codec/channel-binding.ts';
+import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { buildSnapshotRumors } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { deriveChannelStreamKey } from '#src/community/protocol/keys/stream-keys.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
+import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
+import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-rumor.ts';
+import { withNewRoot } from '#src/community/sync/rekey/with-new-root.ts';
+
+test('whoever was locked out is no member, raises no marks and hides nothing, however much they write', async () => {
+  const [owner, guest, puppet] = [newMember(), newMember(), newMember()];
+  const relay = await openScreenRelay({ login: 'streams' });
+  const { community: founded, generalChannelId } = freshCommunity('Harbour', owner.pubkey, [relay.url]);
+  const endSecs = nowSeconds() - 60;
+  const root = { key: randomKey32(), controlRoot: randomKey32(), epoch: 1n, refounder: owner.pubkey };
+  const community = withNewRoot(founded, root, endSecs);
+  const signer = new SecretKeySigner(owner.sk);
+  const fields = { version: 1, actorPubkey: owner.pubkey, createdAtSecs: endSecs };
+  const edition = buildChannelEdition(generalChannelId, { name: 'general', private: false }, fields);
+  for (const keys of [founded, community]) {
+    relay.add(await wrapControlEdition(edition, controlWriteKey(keys), signer));
+  }
+  const [list] = buildSnapshotRumors(owner.pubkey, [owner.pubkey, guest.pubkey], 'ab'.repeat(32), endSecs * 1_000);
+  relay.add(await wrapGuestbookRumor(list!, currentGuestbookStreamKey(community), signer));
+
+  const channelId = bytesToHex(generalChannelId) as ChannelId;
+  const say = async (content: string, from: typeof owner, epoch: bigint, atSecs: number) => {
+    const key = epoch === 0n ? founded.root : root.key;
+    const tags = [...channelBindingTags(channelId, epoch), ['p', guest.pubkey]];
+    const rumor = buildStreamRumor({ kind: 9, content, tags, pubkey: from.pubkey, ms: atSecs * 1_000 });
+    const stream = deriveChannelStreamKey(key, generalChannelId, epoch);
+    relay.add(await wrapGuestbookRumor(rumor, stream, new SecretKeySigner(from.sk)));
+  };
+  await say('Ahoy', owner, 0n, endSecs - 60);
+  await say('dated back', puppet, 0n, endSecs - 30);
+  await say('Still here', owner, 1n, endSecs + 5);
+  // More than is read at a time, and newer than all that counts.
+  for (let count = 0; count < 205; count++) await say(`junk ${count}`, puppet, 0n, nowSeconds());
+
+  let members: readonly string[] = [];
+  const open = async (keys: Community) => {
+    startAs('guest');
+    const { openDevice } = await import('./member-device.fixture.tsx');
+    const { useMembers } = await import('#src/community/page/state/use-members.ts');
+    const { useGuestbook } = await import('#src/community/admin/guestbook/use-guestbook.ts');
+    const { useCommunityChannels } = await import('#src/community/sync/control/use-community-channels.ts');
+    const { useControlState } = await import('#src/community/sync/control/use-control-state.ts');
+    function Members(): null {
+      const channels = useCommunityChannels(keys);
+      const { data: control } = useControlState(keys);
+      members = useMembers(keys, control, channels, useGuestbook(keys), guest.pubkey);
+      return null;
+    }
+    await loadPageParts();
+    const device = openDevice({ member: guest, community: keys, children: <Members /> });
+    const shown = () => device.screen.channel.transport.messages.map(({ content }) => content);
+    return { device, shown };
+  };
+  // Whoever was away has only the old keys at first.
+  const before = await open(founded);
+  await vi.waitFor(() => expect(before.shown()).toContain('junk 204'));
+  before.device.close();
+  const { device, shown } = await open(community);
+  await vi.waitFor(() => expect(shown()).toContain('Still here'));
+  await vi.waitFor(() =>
+    expect(device.screen.feed.messages.map(({ content }) => content)).toEqual(['Still here', 'Ahoy']),
+  );
+  await vi.waitFor(() =>
+    expect(device.screen.mentions.mentions.map(({ content }) => content)).toEqual(['Still here', 'Ahoy']),
+  );
+  await vi.waitFor(() =>
+    expect(device.screen.unread.byChannel.get(channelId)).toEqual({ latest: endSecs + 5, mention: true }),
+  );
+  expect(new Set(members)).toEqual(new Set([owner.pubkey, guest.pubkey]));
+  const { ruledIds } = device.screen.channel.transport;
+  const unfolded = device.screen.channel.transport.messages.filter(({ id }) => !ruledIds?.has(id));
+  expect(unfolded.map(({ pubkey }) => pubkey)).not.toContain(puppet.pubkey);
+  device.close();
+});
