@@ -1,4 +1,5 @@
-// The house's own lint rules: the direction of imports, who may read the clock, and what only computes.
+// The house's own lint rules: the direction of imports, who may read the clock, what only computes, and how lists are
+// reduced.
 // ARCHITECTURE.md tells why the folders stand in this order.
 import { posix, relative, sep } from 'node:path';
 
@@ -136,7 +137,34 @@ const noFetch = {
   },
 };
 
+/** `reduce` also passes the index and the list, which a function like `Math.max` takes for further values. */
+const plainReduce = {
+  create(context) {
+    const isParameter = (node) => {
+      for (let scope = context.sourceCode.getScope(node); scope; scope = scope.upper) {
+        const variable = scope.set.get(node.name);
+        if (variable) return variable.defs.some(({ type }) => type === 'Parameter');
+      }
+      return false;
+    };
+    return {
+      CallExpression({ arguments: [reducer], callee }) {
+        if (callee.type !== 'MemberExpression' || !/^reduce(Right)?$/.test(callee.property.name) || !reducer) return;
+        const isMath = reducer.type === 'MemberExpression' && reducer.object.name === 'Math';
+        if (!isMath && !(reducer.type === 'Identifier' && isParameter(reducer))) return;
+        const message = 'reduce passes four arguments: write (a, b) => … around a function that may take them all.';
+        context.report({ node: reducer, message });
+      },
+    };
+  },
+};
+
 export default {
   meta: { name: 'house' },
-  rules: { 'import-direction': importDirection, 'clock-only': clockOnly, 'no-fetch': noFetch },
+  rules: {
+    'import-direction': importDirection,
+    'clock-only': clockOnly,
+    'no-fetch': noFetch,
+    'plain-reduce': plainReduce,
+  },
 };
