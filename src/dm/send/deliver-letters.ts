@@ -6,7 +6,7 @@ import { markWrapsOpened } from '../inbox/opened-wraps.ts';
 import { giftWrapSeal, sealRumor } from '../protocol/gift-wrap.ts';
 import { storeOwnRumors } from '../store/store-rows.ts';
 import { deliverToInbox } from './deliver-to-inbox.ts';
-import { getDmOutboxEntry, patchDmOutboxEntry, removeDmOutboxEntry } from './dm-outbox.ts';
+import { getDmOutboxEntry, isOverdue, patchDmOutboxEntry, removeDmOutboxEntry } from './dm-outbox.ts';
 import type { DmDelivery, DmOutboxEntry } from './types.ts';
 
 const letterName = (rumor: Rumor, reader: string): string => `${rumor.id}:${reader}`;
@@ -35,7 +35,9 @@ export async function deliverLetters(delivery: DmDelivery, { id, peers, rumors }
 
 /** What the others have is stored like what they write. It stays in the outbox until the account's devices have it too. */
 async function keepAsSent(self: Pubkey, id: EventId, rumors: readonly Rumor[]): Promise<void> {
-  if (!getDmOutboxEntry(id)) throw new Error('The message was taken back');
+  const entry = getDmOutboxEntry(id);
+  if (!entry) throw new Error('The message was taken back');
+  if (isOverdue(entry)) throw new Error('The message has disappeared before anybody could read it');
   patchDmOutboxEntry(id, () => ({ state: 'arrived' }));
   if (!(await storeOwnRumors(self, rumors))) throw new Error('The device could not keep the message');
 }

@@ -1,14 +1,17 @@
 // What has been written in private conversations and not arrived. It shows at once in all tabs and outlives the page.
 import { BoundedMap } from '#src/core/bounded-map.ts';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
+import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { DM_OUTBOX_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { Deliveries } from '#src/core/publish/deliveries.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 import { nextTask } from '#src/core/store/next-task.ts';
 import { isOnline } from '#src/shell/routes/online.ts';
 import { joinPeerKey } from '../conversation-key.ts';
+import { isMessageKind } from '../protocol/kinds.ts';
 import type { DmConversationKey, DmSendStatus } from '../types.ts';
 import type { DmOutboxEntry } from './types.ts';
 
@@ -68,6 +71,29 @@ export const dmOutboxOf = (viewer: Pubkey): DmOutboxEntry[] =>
     .filter((entry) => entry.viewer === viewer)
     .toSorted((a, b) => a.writtenMs - b.writtenMs);
 
+/** It was to disappear before it could be sent: nobody would see it any more. */
+export const isOverdue = ({ rumors, state }: DmOutboxEntry): boolean =>
+  state !== 'arrived' && isExpired(rumors[0]!.tags, nowSeconds());
+
+/** Nobody has seen the message in any version, so it stays until the person sends it again or takes it back. */
+export const isUnseenMessage = ({ replaces, rumors }: DmOutboxEntry): boolean =>
+  !replaces && isMessageKind(rumors[0]!.kind);
+
+/** Overdue messages as their author sees them, so that each stays the same object. */
+const lasting = new WeakMap<DmOutboxEntry, DmOutboxEntry>();
+
+/** Without its expiration, which would hide an overdue message from its author. */
+function asShown(entry: DmOutboxEntry): DmOutboxEntry {
+  if (!isOverdue(entry) || !isUnseenMessage(entry)) return entry;
+  const known = lasting.get(entry);
+  if (known) return known;
+  const [first, ...others] = entry.rumors;
+  const tags = first!.tags.filter(([name]) => name !== 'expiration');
+  const shown = { ...entry, rumors: [{ ...first!, tags }, ...others] };
+  lasting.set(entry, shown);
+  return shown;
+}
+
 /** Oldest first. The same list while nothing in it has changed. */
 export function unsentLettersOf(
   viewer: Pubkey | undefined,
@@ -76,7 +102,7 @@ export function unsentLettersOf(
   if (!viewer || !conversation) return NONE;
   const unsent = dmOutboxOf(viewer)
     .filter(({ peers }) => joinPeerKey(peers) === conversation)
-    .map((entry) => ({ entry, status: statusOf(entry) }));
+    .map((entry) => ({ entry: asShown(entry), status: statusOf(entry) }));
   const key = `${viewer}:${conversation}`;
   const before = known.get(key) ?? NONE;
   const isSame = ({ entry, status }: UnsentLetter, at: number) =>
@@ -98,7 +124,7 @@ function statusOf(entry: DmOutboxEntry): DmSendStatus {
   const { id, state } = entry;
   if (state === 'arrived') return undefined;
   if (state === 'sending' && dmDeliveries.has(id)) return dmDeliveries.isSlow(id) ? 'pending' : undefined;
-  const waits = leavesByItself(entry) && (state === 'sending' || !isOnline());
+  const waits = !isOverdue(entry) && leavesByItself(entry) && (state === 'sending' || !isOnline());
   return waits ? 'pending' : 'failed';
 }
 

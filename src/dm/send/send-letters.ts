@@ -8,10 +8,10 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { watchUnsent } from '#src/core/publish/watch-unsent.ts';
 import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
-import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { expirationOf, expiresAtFor } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { isMessageKind } from '../protocol/kinds.ts';
 import { buildDmRumor } from '../protocol/rumor.ts';
-import { dm17DeletionTags } from '../protocol/rumor-tags.ts';
+import { dm17DeletionTags, withExpiration } from '../protocol/rumor-tags.ts';
 import { storeOwnRumors } from '../store/store-rows.ts';
 import { deliverLetters } from './deliver-letters.ts';
 import {
@@ -19,6 +19,8 @@ import {
   dmOutboxOf,
   dmOutboxReady,
   getDmOutboxEntry,
+  isOverdue,
+  isUnseenMessage,
   latestDmOutboxEntry,
   leavesByItself,
   onDmOutboxEntries,
@@ -36,22 +38,33 @@ interface Letters {
   readonly firstContact?: boolean;
 }
 
+const written = new BoundedSet<string>(100);
+
+/** What somebody writes twice in one second would have one id, and be one message. */
+export function newRumor(input: Parameters<typeof buildDmRumor>[0]): Rumor {
+  let rumor = buildDmRumor(input);
+  while (!written.addNew(rumor.id)) rumor = buildDmRumor({ ...input, createdAt: rumor.created_at + 1 });
+  return rumor;
+}
+
 const isDeletion = ({ kind }: Rumor): boolean => kind === DELETION_KIND;
 
 /** Shows at once. It leaves now, and later again until it has arrived. */
 export function sendLetters(delivery: DmDelivery, { firstContact = false, peers, replaces, rumors }: Letters): void {
   // What the replaced message was to replace in its turn has to go all the same, and is replaced by this one.
   const createdAt = rumors.find(isDeletion)?.created_at;
-  const formerDeletions = ((replaces && getDmOutboxEntry(replaces)?.rumors.filter(isDeletion)) || []).map((deletion) =>
+  const former = replaces && getDmOutboxEntry(replaces);
+  const formerDeletions = ((former && former.rumors.filter(isDeletion)) || []).map((deletion) =>
     buildDmRumor({ ...deletion, createdAt }),
   );
+  const isFirstVersion = !replaces || (former && former.state !== 'arrived' && !former.replaces);
   const entry: DmOutboxEntry = {
     id: rumors[0].id as EventId,
     viewer: delivery.self,
     method: delivery.method,
     peers,
     rumors: [...rumors, ...formerDeletions],
-    ...(replaces && { replaces }),
+    ...(!isFirstVersion && { replaces }),
     firstContact,
     state: 'sending',
     seals: {},
@@ -67,7 +80,22 @@ export function sendLetters(delivery: DmDelivery, { firstContact = false, peers,
 export function retryLetters(delivery: DmDelivery, id: EventId): void {
   const entry = getDmOutboxEntry(id);
   if (!entry || dmDeliveries.has(id)) return;
+  if (isOverdue(entry)) return writeAnew(delivery, entry);
   start(delivery, { ...entry, state: entry.state === 'arrived' ? 'arrived' : 'sending', firstContact: false });
+}
+
+/** Sends an overdue message with a new date, and as long a life as it was to have; `rumor` is what it says now. */
+export function writeAnew(delivery: DmDelivery, { id, peers, rumors }: DmOutboxEntry, rumor = rumors[0]!): void {
+  const { content, kind, pubkey } = rumor;
+  const { created_at, tags } = rumors[0]!;
+  const createdAt = nowSeconds();
+  const expiresAt = expiresAtFor(kind, createdAt * 1000, (expirationOf(tags) ?? 0) - created_at);
+  const lasting = rumor.tags.filter(([name = '']) => !['edited', 'expiration', 'ms'].includes(name));
+  removeDmOutboxEntry(id);
+  sendLetters(delivery, {
+    peers,
+    rumors: [newRumor({ kind, content, tags: withExpiration(lasting, expiresAt), createdAt, pubkey })],
+  });
 }
 
 /**
@@ -146,8 +174,8 @@ async function resume(delivery: DmDelivery, id: EventId, mayAsk = false): Promis
   await relayTimeSettled();
   const entry = await latestDmOutboxEntry(id);
   if (!entry) return;
-  if (entry.state !== 'arrived' && isExpired(entry.rumors[0]!.tags, nowSeconds())) return removeDmOutboxEntry(id);
-  if (mayAsk || leavesByItself(entry)) await deliver(delivery, entry);
+  if (isOverdue(entry) && !isUnseenMessage(entry)) return removeDmOutboxEntry(id);
+  if (!isOverdue(entry) && (mayAsk || leavesByItself(entry))) await deliver(delivery, entry);
   else if (entry.state === 'sending') patchDmOutboxEntry(id, () => ({ state: 'failed' }));
 }
 

@@ -1,11 +1,12 @@
 import 'fake-indexeddb/auto';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { nowSeconds, resetClockOffset, sleep } from '#src/core/clock.ts';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { nowSeconds, resetClockOffset, setClockOffset, sleep } from '#src/core/clock.ts';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { setClockRelays, watchRelayClock } from '#src/core/relay/relay-clock.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
 import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
+import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import { foldConversation } from '../conversation/fold-conversation.ts';
 import { joinPeerKey } from '../conversation-key.ts';
@@ -13,10 +14,12 @@ import { sendLegacyLetter, watchLegacyOutbox } from '../legacy/legacy-outbox.ts'
 import { scanDm17Inbox } from '../inbox/scan-inbox.ts';
 import { closeConnections, Person } from '../person.fixture.ts';
 import { openGiftWrap } from '../protocol/open-gift-wrap.ts';
+import { dm17RowOf } from '../protocol/rumor.ts';
 import { loadDmRows } from '../store/conversation-list.ts';
 import { queryDm17Conversation } from '../store/conversation-rows.ts';
-import { dmOutboxReady, subscribeDmOutbox, unsentLettersOf } from './dm-outbox.ts';
+import { dmOutboxReady, subscribeDmOutbox, type UnsentLetter, unsentLettersOf } from './dm-outbox.ts';
 import { discardLetters, retryLetters, watchDmOutbox } from './send-letters.ts';
+import type { Dm17RumorRow } from '../types.ts';
 import type { DmDelivery } from './types.ts';
 import { countUnsentLetters, discardUnsentLetters } from './unsent-letters.ts';
 import { type DmWriter, writeDeletion, writeEdit, writeMessage, writeReaction } from './write-in-conversation.ts';
@@ -52,7 +55,7 @@ const statusTo = (...people: readonly Person[]) => unsentTo(...people).map(({ st
 
 /** What somebody has after their device has looked. */
 async function readBy(reader: Person, ...others: readonly Person[]): Promise<string[]> {
-  await scanDm17Inbox(reader.context(), { force: true, full: true });
+  await scanDm17Inbox(reader.context(), { full: true });
   const rows = await queryDm17Conversation(reader.pubkey, peersOf(...others), {});
   return foldConversation(rows, 0).messages.map(({ content }) => content);
 }
@@ -183,6 +186,30 @@ test('a clock that is ahead gives up no message that is to disappear', async () 
   resetClockOffset();
   vi.useRealTimers();
   vi.unstubAllGlobals();
+});
+
+test.each([
+  ['sent again', (delivery: DmDelivery, row: Dm17RumorRow) => retryLetters(delivery, row.rumorId), 'hello'],
+  ['changed', (delivery: DmDelivery, row: Dm17RumorRow) => writeEdit(writerTo([ana], delivery), row, 'hi'), 'hi'],
+])('a message whose time ran out before it was sent stays, and begins anew when it is %s', async (_, act, text) => {
+  away.script({ down: true });
+  writeMessage({ ...writerTo([ana]), lifetimeSecs: 40 }, 'hello');
+  await expect.poll(() => statusTo(ana)).toEqual(['failed']);
+  onTestFinished(resetClockOffset);
+  setClockOffset(60_000);
+  away.script();
+  const delivery = me.delivery([ana]);
+  const release = watchDmOutbox(delivery);
+  await expect(expect.poll(() => unsentTo(ana), { timeout: 1_000 }).toEqual([])).rejects.toThrow();
+  const [{ entry, status }] = unsentTo(ana) as [UnsentLetter];
+  const shown = foldConversation([dm17RowOf(entry.rumors[0]!, me.pubkey)!], nowSeconds()).messages;
+  expect([status, shown.length]).toEqual(['failed', 1]);
+  act(delivery, shown[0]!);
+  await expect.poll(() => unsentTo(ana)).toEqual([]);
+  release();
+  expect(await readBy(ana, me)).toEqual([text]);
+  const [row] = await queryDm17Conversation(ana.pubkey, [me.pubkey], {});
+  expect(expirationOf(row!.tags)).toBe(row!.createdAt + 40);
 });
 
 test('a signer that was away is asked again only when the person wants it', async () => {

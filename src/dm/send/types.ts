@@ -13,7 +13,7 @@ export interface DmOutboxEntry {
   readonly peers: readonly Pubkey[];
   /** Sent one after another. An edit is a new message and the deletion of the old one. */
   readonly rumors: readonly Rumor[];
-  /** The message that this one replaces, which may not have been sent itself. */
+  /** The message that this one replaces, if that had been sent. */
   readonly replaces?: EventId;
   readonly firstContact: boolean;
   /** The others have it when nothing is left but the copy for the account's own devices. */

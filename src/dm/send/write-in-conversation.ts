@@ -1,6 +1,5 @@
 // What people write in a conversation. Each of these stands there at once, and is kept on the device until it has arrived.
 import { BoundedMap } from '#src/core/bounded-map.ts';
-import { BoundedSet } from '#src/core/bounded-set.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -11,7 +10,7 @@ import { expiresAtFor } from '#src/chat/timeline/fold/disappearing/expiration.ts
 import { joinPeerKey } from '../conversation-key.ts';
 import { editDm17Message } from '../protocol/edit-message.ts';
 import { APP_UPDATE_KIND, PRIVATE_MESSAGE_KIND } from '../protocol/kinds.ts';
-import { arrivalTimeOf, buildDmRumor, placeInSecond } from '../protocol/rumor.ts';
+import { arrivalTimeOf, placeInSecond } from '../protocol/rumor.ts';
 import {
   dm17DeletionTags,
   dm17ExternalContentTags,
@@ -21,8 +20,8 @@ import {
 } from '../protocol/rumor-tags.ts';
 import { storeOwnRumors } from '../store/store-rows.ts';
 import type { AppUpdateInfo, Dm17RumorRow, DmConversationKey } from '../types.ts';
-import { getDmOutboxEntry, unsentLettersOf } from './dm-outbox.ts';
-import { discardLetters, sendLetters } from './send-letters.ts';
+import { getDmOutboxEntry, isOverdue, unsentLettersOf } from './dm-outbox.ts';
+import { discardLetters, newRumor, sendLetters, writeAnew } from './send-letters.ts';
 import type { DmDelivery } from './types.ts';
 
 export interface DmWriter {
@@ -36,7 +35,6 @@ export interface DmWriter {
   readonly lastUpdateSecs?: number | undefined;
 }
 
-const written = new BoundedSet<string>(100);
 /** The last message of each conversation: it may have arrived already, and not stand on the screen yet. */
 const lastWritten = new BoundedMap<DmConversationKey, Rumor>(100);
 
@@ -82,6 +80,8 @@ export function writeEdit(
   emojis: readonly CustomEmoji[] = [],
 ): void {
   const { deletion, replacement } = editDm17Message(edited, peers, content, emojis);
+  const unsent = getDmOutboxEntry(edited.rumorId);
+  if (unsent && isOverdue(unsent)) return writeAnew(delivery, unsent, replacement);
   sendLetters(delivery, { peers, rumors: [replacement, deletion], replaces: edited.rumorId });
 }
 
@@ -111,13 +111,6 @@ function write(
 function placeAfter(others: readonly Rumor[], createdAt: number): number {
   const places = others.flatMap((rumor) => (rumor.created_at === createdAt ? (placeInSecond(rumor) ?? 0) : []));
   return Math.min(999, Math.max(-1, ...places) + 1);
-}
-
-/** What somebody writes twice in one second would have one id, and be one message. */
-function newRumor(input: Parameters<typeof buildDmRumor>[0]): Rumor {
-  let rumor = buildDmRumor(input);
-  while (!written.addNew(rumor.id)) rumor = buildDmRumor({ ...input, createdAt: rumor.created_at + 1 });
-  return rumor;
 }
 
 async function writeAtOnce(

@@ -37,13 +37,15 @@ describe('when messages expire', () => {
     [9, 0, undefined],
     [5, 60, undefined],
     [1740, 60, undefined],
+    [9, 1, 31],
   ])('a message of kind %d with %d seconds to live expires at %s', (kind, lifetime, expiresAt) =>
     expect(expiresAtFor(kind, 1_999, lifetime)).toBe(expiresAt),
   );
 
   test.each([
-    ['10', true, 10],
-    ['11', false, 11],
+    ['10', true, 30],
+    ['45', false, 45],
+    ['0', true, 0],
     ['soon', false, undefined],
     ['', false, undefined],
   ])('the tag value %j at the tenth second', (value, expired, timer) => {
