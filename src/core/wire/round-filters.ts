@@ -27,7 +27,8 @@ export function shapeRoundFilters(
 ): NostrFilter[] {
   return filters.map((filter) => {
     if (isGiftWrapFilter(filter)) {
-      const since = Math.min(sinceSecs, nowSecs - WRAP_BACK_SECS);
+      // What came since then can be dated that much earlier.
+      const since = Math.min(sinceSecs - GIFT_WRAP_JITTER_SECS, nowSecs - WRAP_BACK_SECS);
       return { ...filter, since, limit: warm ? WRAP_LIMIT : FIRST_WRAP_LIMIT };
     }
     const since = keepOwnSince ? (filter.since ?? sinceSecs) : sinceSecs;

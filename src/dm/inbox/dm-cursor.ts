@@ -19,14 +19,23 @@ export interface DmSyncCursor {
   readonly relayExhaustedAt?: PerRelay;
 }
 
+/** Version 1 took histories with gaps for complete, so they are read again. */
+const VERSION = 2;
+
 export async function readDmCursor(pubkey: Pubkey): Promise<DmSyncCursor> {
-  const stored = (await readFolded<DmSyncCursor>(dmCursorName(pubkey))) ?? {};
+  const stored = await readFolded<DmSyncCursor & { readonly version?: number }>(dmCursorName(pubkey));
+  // Anybody can date a wrap years ahead; nothing would be asked for until then.
+  const relayNewest = mapValues(stored?.relayNewest, (secs) => Math.min(secs, nowSeconds()));
+  // Without a newest date, the next scan starts at the top again and would leave a gap above the history.
+  const historyOf = (values: PerRelay | undefined): PerRelay =>
+    stored?.version === VERSION
+      ? Object.fromEntries(Object.entries(mapValues(values)).filter(([relay]) => relay in relayNewest))
+      : {};
   return {
-    // Anybody can date a wrap years ahead; nothing would be asked for until then.
-    relayNewest: mapValues(stored.relayNewest, (secs) => Math.min(secs, nowSeconds())),
-    relayFullScanAt: mapValues(stored.relayFullScanAt, (ms) => (ms <= deviceMs() ? ms : 0)),
-    relayOldest: mapValues(stored.relayOldest, (secs) => secs),
-    relayExhaustedAt: mapValues(stored.relayExhaustedAt, (ms) => ms),
+    relayNewest,
+    relayFullScanAt: mapValues(stored?.relayFullScanAt, (ms) => (ms <= deviceMs() ? ms : 0)),
+    relayOldest: historyOf(stored?.relayOldest),
+    relayExhaustedAt: historyOf(stored?.relayExhaustedAt),
   };
 }
 
@@ -43,6 +52,7 @@ export const mergeDmCursor = (pubkey: Pubkey, update: DmSyncCursor, relays: read
       return Object.fromEntries(values);
     };
     await writeFolded(dmCursorName(pubkey), {
+      version: VERSION,
       relayNewest: merge('relayNewest', Math.max),
       relayFullScanAt: merge('relayFullScanAt', Math.max),
       relayOldest: merge('relayOldest', Math.min),
@@ -50,7 +60,7 @@ export const mergeDmCursor = (pubkey: Pubkey, update: DmSyncCursor, relays: read
     });
   });
 
-const mapValues = (values: PerRelay | undefined, change: (value: number) => number): PerRelay =>
+const mapValues = (values: PerRelay | undefined, change = (value: number) => value): PerRelay =>
   Object.fromEntries(
     Object.entries(values ?? {}).flatMap(([relay, value]) =>
       Number.isFinite(value) && value > 0 ? [[relay, change(value)]] : [],

@@ -7,10 +7,12 @@ import { forceSyncTopic, registerSyncTopic, wantSyncTopic } from '#src/core/sync
 import type { SyncRun } from '#src/core/sync/types.ts';
 import { needsDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import type { Dm17Context } from '../types.ts';
-import { dm17HistoryWalk } from './walk-history.ts';
+import { isNoteToSelf } from '../conversation-key.ts';
+import { loadDmRows } from '../store/conversation-list.ts';
+import { dm17HistoryWalk, hasOlderWraps } from './walk-history.ts';
 
-/** Between two steps of an account whose signer is asked for each message. */
-const ASKING_PAUSE_MS = 30_000;
+/** Between two steps, when the signer is asked for each message or most wraps were junk. */
+const PAUSE_MS = 30_000;
 
 const contexts = new Map<Pubkey, Dm17Context>();
 let pause: ReturnType<typeof setTimeout> | undefined;
@@ -20,7 +22,10 @@ export function walkDmHistory(context: Dm17Context): Release {
   registerExitReset('private history', reset);
   registerSyncTopic(DM_HISTORY_PREFIX, { minIntervalMs: 5_000, staleAfterMs: 3_600_000, handler: walkTopic });
   contexts.set(context.self, context);
-  const release = wantSyncTopic(dmHistoryTopic(context.self), 'prefetch');
+  const topic = dmHistoryTopic(context.self);
+  const release = wantSyncTopic(topic, 'prefetch');
+  // A walk that an earlier visit has left unfinished goes on, however fresh the topic is.
+  void hasOlderWraps(context).then((hasMore) => hasMore && forceSyncTopic(topic));
   return () => {
     release();
     if (contexts.get(context.self) === context) contexts.delete(context.self);
@@ -33,12 +38,17 @@ async function walkTopic({ signal, topic }: SyncRun): Promise<void> {
   const { hasFailed, hasMore, hasProgressed, opened, unopened } = await dm17HistoryWalk(context, { signal });
   if (signal.aborted) return;
   if (hasFailed && !hasProgressed) throw new Error('DM history walk made no progress');
-  // What can't be opened is somebody else's, or junk: there is no hurry to get more of it.
-  if (!hasMore || !hasProgressed || unopened > opened) return;
+  if (!hasMore || !hasProgressed) return;
+  // Anybody can bury an account's messages under junk, so an empty list says nothing before the end.
+  const isUrgent = unopened <= opened || (await hasNoConversations(context.self));
   clearTimeout(pause);
-  if (!needsDecryptConsent(context.method)) forceSyncTopic(topic);
-  else pause = setTimeout(() => forceSyncTopic(topic), ASKING_PAUSE_MS);
+  if (isUrgent && !needsDecryptConsent(context.method)) forceSyncTopic(topic);
+  else pause = setTimeout(() => forceSyncTopic(topic), PAUSE_MS);
 }
+
+/** Beside the notes to self. */
+export const hasNoConversations = async (self: Pubkey): Promise<boolean> =>
+  (await loadDmRows(self)).every(({ key }) => isNoteToSelf(key, self));
 
 function reset(): void {
   clearTimeout(pause);

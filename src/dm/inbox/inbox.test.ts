@@ -1,9 +1,15 @@
 import 'fake-indexeddb/auto';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { getEventStore } from '#src/core/store/event-store.ts';
+import { markBootSettled } from '#src/core/sync/boot-settled.ts';
+import { startSync } from '#src/core/sync/sync-scheduler.ts';
 import { type NotifyCandidate, onNotifyCandidates } from '#src/core/wire/notify-candidates.ts';
+import { dmWireInputs } from '#src/core/wire/room-inputs.ts';
 import { routeWireEvents } from '#src/core/wire/router.ts';
+import { startWire } from '#src/core/wire/start-wire.ts';
+import { setWireInputs } from '#src/core/wire/wire-inputs.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { dmArrivalPrefix } from '#src/core/names/kv-prefixes.ts';
 import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
@@ -21,6 +27,7 @@ import { loadDmRows } from '../store/conversation-list.ts';
 import { queryDm17Conversation } from '../store/conversation-rows.ts';
 import { subscribeOptimisticDmRows } from '../store/store-rows.ts';
 import type { Dm17Context, Dm17ConversationRow, Dm17RumorRow } from '../types.ts';
+import { walkDmHistory } from './history-topic.ts';
 import { scanDm17Inbox } from './scan-inbox.ts';
 import { noteArrivalOf, takeLetters } from './take-letters.ts';
 import { dm17HistoryWalk } from './walk-history.ts';
@@ -88,6 +95,59 @@ test('a new device behind an extension gets the whole history', async () => {
   expect(await received()).toHaveLength(1_000);
 });
 
+test('what came while the connection was broken is there soon after it is back', async () => {
+  const [relay] = relays as [TestRelay];
+  const context = me.context([relay.url]);
+  setWireInputs('test', dmWireInputs(me.pubkey, [relay.url], []));
+  const releases = [watchDmInbox(context), startWire({ nostr: context.nostr, eventStore: getEventStore() })];
+  onTestFinished(() => {
+    for (const release of releases) release();
+    setWireInputs('test', []);
+  });
+  const now = nowSeconds();
+  const [first, ...missed] = await lettersAt(now, ...Array.from({ length: 12 }, () => now), now - 100_000);
+  relay.add(first!);
+  await expect.poll(received).toEqual(['0']);
+  relay.script({ down: true });
+  relay.add(...missed);
+  relay.script();
+  await expect.poll(received).toEqual(names(14));
+});
+
+test('a look at the last minutes hides nothing that came while the device slept', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const [relay] = relays as [TestRelay];
+  const context = me.context([relay.url]);
+  const asleep = nowSeconds();
+  const awake = asleep + 259_200;
+  const [first, ...others] = await lettersAt(asleep, asleep - 100_000, awake);
+  relay.add(first!);
+  await scanDm17Inbox(context);
+  vi.setSystemTime(awake * 1000);
+  relay.add(...others);
+  const steadyMs = performance.now() + 60_000;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => steadyMs);
+  const scanning = scanDm17Inbox(context);
+  clock.mockRestore();
+  await scanning;
+  await scanDm17Inbox(context, { full: true });
+  expect(await received()).toEqual(names(3));
+});
+
+test('a new device finds messages that lie buried under junk', async () => {
+  const [relay] = relays as [TestRelay];
+  relay.script({ maxEvents: 10 });
+  const now = nowSeconds();
+  const [letter] = await lettersAt(now - 1_000);
+  const junk = Array.from({ length: 80 }, (_, at) => withOwnId({ ...letter!, content: 'junk', created_at: now - at }));
+  relay.add(letter!, ...junk);
+  markBootSettled();
+  const releases = [startSync(), walkDmHistory(me.context([relay.url]))];
+  onTestFinished(() => releases.forEach((release) => release()));
+  await expect.poll(received).toEqual(['0']);
+});
+
 test('a wrap that is dated in the future keeps nothing else from coming', async () => {
   const now = nowSeconds();
   const [ahead, ...others] = await lettersAt(now + 9_000_000, now - 100_000, now - 5);
@@ -95,7 +155,7 @@ test('a wrap that is dated in the future keeps nothing else from coming', async 
   const context = me.context();
   await scanDm17Inbox(context);
   relays[0]?.add(...others);
-  await scanDm17Inbox(context, { force: true, full: true });
+  await scanDm17Inbox(context, { full: true });
   expect(await received()).toEqual(names(3));
 });
 
@@ -230,9 +290,12 @@ test('what the phone has seen coming while the app slept stands where it came', 
   expect(rows.map(({ arrivedAt }) => arrivedAt)).toEqual([now - 60]);
 });
 
-test('a message that is dated ahead stands where it was found', async () => {
+test.each([
+  ['message', []],
+  ['edited message', [['edited', '1']]],
+])('a %s that is dated ahead stands where it was found', async (_, tags) => {
   const now = nowSeconds();
-  relays[0]?.add(await ana.letter(me, ana.rumor([me], { createdAt: now + 1_000 })));
+  relays[0]?.add(await ana.letter(me, ana.rumor([me], { createdAt: now + 1_000, tags })));
   await scanDm17Inbox(me.context());
   const [row] = await queryDm17Conversation(me.pubkey, [ana.pubkey], {});
   expect(arrivalTimeOf(row!) - now).toBeLessThan(100);

@@ -18,9 +18,7 @@ import { askForLetters, LetterPass, lettersFor } from './letter-pass.ts';
 import { mayDecryptQuietly } from './take-letters.ts';
 
 interface ScanOptions {
-  /** Also when the last scan was a moment ago. */
-  readonly force?: boolean;
-  /** Asks for all of the time in which a new wrap can be dated. */
+  /** Asks for all of the time in which a new wrap can be dated, in a scan that begins after this call. */
   readonly full?: boolean;
   /** Somebody is looking: the person may be asked whether many messages may be decrypted. */
   readonly interactive?: boolean;
@@ -34,7 +32,6 @@ const FULL_SECS = GIFT_WRAP_JITTER_SECS + 3_600;
 interface RunningScan {
   /** Resolves to whether something was read, and stored. */
   readonly done: Promise<boolean>;
-  readonly isFull: boolean;
   /** Resolves when the first messages are stored, or when there are none. */
   readonly firstStored: Promise<void>;
 }
@@ -42,8 +39,9 @@ interface RunningScan {
 interface ScanState {
   startedMs: number;
   running?: RunningScan | undefined;
-  /** Something could not be opened, so the next scan need not wait. */
+  /** Since the last scan began, a reason has come up for a full one, which need not wait. */
   isOwed: boolean;
+  /** When each relay was last scanned in full. */
   readonly fullScanMs: Map<RelayUrl, number>;
 }
 
@@ -51,43 +49,38 @@ const states = new Map<Pubkey, ScanState>();
 
 /** Resolves to whether a scan has run and stored what came. One at a time; who comes meanwhile shares it. */
 export async function scanDm17Inbox(context: Dm17Context, options: ScanOptions = {}): Promise<boolean> {
-  const { force = false, full = false, interactive = false } = options;
+  const { full = false, interactive = false } = options;
   const state = stateOf(context.self);
   if (context.relays.length === 0) return false;
-  if (!interactive && !mayDecryptQuietly(context)) {
-    state.isOwed = true;
-    return false;
-  }
+  const mayScan = interactive || mayDecryptQuietly(context);
+  if (full || !mayScan) state.isOwed = true;
+  if (!mayScan) return false;
   if (state.running) {
-    const { done, isFull } = state.running;
-    const isComplete = await done;
-    return full && !isFull ? scanDm17Inbox(context, { ...options, force: true }) : isComplete;
+    const { isOwed } = state;
+    const isComplete = await state.running.done;
+    return isOwed ? scanDm17Inbox(context, { interactive }) : isComplete;
   }
   const isSoon = steadyMs() - state.startedMs < SCAN_INTERVAL_MS;
-  return force || state.isOwed || !isSoon ? startScan(context, state, { full, interactive }).done : false;
+  return state.isOwed || !isSoon ? startScan(context, state, interactive).done : false;
 }
 
-/** Something came that could not be opened or kept: the next scan doesn't wait, and asks for it again. */
+/** Messages may be missing, whatever their dates: the next scan doesn't wait, and is a full one. */
 export function oweDmScan(pubkey: Pubkey): void {
-  const state = stateOf(pubkey);
-  state.isOwed = true;
-  state.fullScanMs.clear();
+  stateOf(pubkey).isOwed = true;
 }
 
 /** Resolves when the scan that runs has stored its first messages, or has ended. */
 export const dm17FirstPageStored = async (pubkey: Pubkey): Promise<void> => states.get(pubkey)?.running?.firstStored;
 
-function startScan(
-  context: Dm17Context,
-  state: ScanState,
-  { full, interactive }: { readonly full: boolean; readonly interactive: boolean },
-): RunningScan {
+function startScan(context: Dm17Context, state: ScanState, interactive: boolean): RunningScan {
   state.startedMs = steadyMs();
+  if (state.isOwed) state.fullScanMs.clear();
+  state.isOwed = false;
   let noteStored = () => {};
   const firstStored = new Promise<void>((resolve) => {
     noteStored = resolve;
   });
-  const done = runScan(context, state, full, interactive, noteStored)
+  const done = runScan(context, state, interactive, noteStored)
     .catch((error: unknown) => {
       syncLog('dm', 'inbox scan failed', { error });
       return false;
@@ -97,20 +90,19 @@ function startScan(
       noteStored();
       return isComplete;
     });
-  state.running = { done, isFull: full, firstStored };
+  state.running = { done, firstStored };
   return state.running;
 }
 
 async function runScan(
   context: Dm17Context,
   state: ScanState,
-  full: boolean,
   interactive: boolean,
   noteStored: () => void,
 ): Promise<boolean> {
   await relayTimeSettled();
   const [startSecs, startMs, steadyStartMs] = [nowSeconds(), deviceMs(), steadyMs()];
-  const plans = await planRelays(context, state, full);
+  const plans = await planRelays(context, state);
   if (plans.length === 0) return true;
   const pass = new LetterPass(context, { interactive });
   const take = async (wraps: readonly NostrEvent[]) => {
@@ -129,10 +121,10 @@ async function runScan(
   if (!isIntact) oweDmScan(context.self);
   if (!isIntact || answered.length === 0 || isSyncStopped()) return false;
 
-  state.isOwed = false;
   markDmSynced('nip17', context.self);
-  const complete = answered.filter(({ isComplete }) => isComplete);
-  for (const { isFull, relay } of complete) if (isFull) state.fullScanMs.set(relay, steadyMs());
+  // A short scan says nothing about older dates, and hours may have passed since the last full one: devices sleep.
+  const complete = answered.filter(({ isComplete, isFull }) => isComplete && isFull);
+  for (const { relay } of complete) state.fullScanMs.set(relay, steadyMs());
   await mergeDmCursor(context.self, cursorAfter(complete, startSecs, startMs), context.relays);
   return true;
 }
@@ -144,7 +136,7 @@ interface RelayPlan {
   readonly isFull: boolean;
 }
 
-async function planRelays({ relays, self }: Dm17Context, state: ScanState, full: boolean): Promise<RelayPlan[]> {
+async function planRelays({ relays, self }: Dm17Context, state: ScanState): Promise<RelayPlan[]> {
   const [cursor, coverage] = await Promise.all([readDmCursor(self), getNativeDmCoverage()]);
   return relays.flatMap((relay): RelayPlan[] => {
     const marker = cursor.relayNewest?.[relay];
@@ -154,7 +146,7 @@ async function planRelays({ relays, self }: Dm17Context, state: ScanState, full:
     if (marker && lastFullMs && coveredMs && coveredMs <= lastFullMs) return [];
     if (marker === undefined) return [{ relay, isFull: true }];
     const isDue = steadyMs() - (state.fullScanMs.get(relay) ?? -Infinity) >= FULL_SCAN_INTERVAL_MS;
-    const isFull = full || isDue || coveredMs !== undefined;
+    const isFull = isDue || coveredMs !== undefined;
     return [{ relay, isFull, since: Math.max(0, marker - (isFull ? FULL_SECS : RECENT_SECS)) }];
   });
 }
@@ -166,7 +158,7 @@ function cursorAfter(scans: readonly RelayScan[], startSecs: number, startMs: nu
     relayNewest: Object.fromEntries(
       scans.map(({ newest, relay }) => [relay, Math.max(earliest, Math.min(newest, startSecs))]),
     ),
-    relayFullScanAt: Object.fromEntries(scans.flatMap(({ isFull, relay }) => (isFull ? [[relay, startMs]] : []))),
+    relayFullScanAt: Object.fromEntries(scans.map(({ relay }) => [relay, startMs])),
     // The walk through the history goes on from there.
     relayOldest: Object.fromEntries(scans.flatMap(({ oldest, relay }) => (oldest ? [[relay, oldest]] : []))),
   };

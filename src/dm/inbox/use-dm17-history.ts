@@ -4,7 +4,7 @@ import { useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useRested } from '#src/core/sync/return-visit.ts';
 import type { Dm17Context } from '../types.ts';
-import { walkDmHistory } from './history-topic.ts';
+import { hasNoConversations, walkDmHistory } from './history-topic.ts';
 import { mayDecryptQuietly } from './take-letters.ts';
 import { useDm17Context } from './use-dm17-context.ts';
 import { hasOlderWraps } from './walk-history.ts';
@@ -13,8 +13,12 @@ import { hasOlderWraps } from './walk-history.ts';
 const dmHistoryKey = (pubkey = '', relays: readonly string[] = []) =>
   ['dm17', 'history-incomplete', pubkey, relays.join(',')] as const;
 
+const noConversationsKey = (pubkey = '') => ['dm17', 'no-conversations', pubkey] as const;
+
 const STALE_MS = 15_000;
 const REFRESH_MS = 30_000;
+/** Somebody reads that messages are still coming, until they have. */
+const WAITING_REFRESH_MS = 5_000;
 
 /** The context when its history can be read without asking anybody. */
 function useQuietContext(context: Dm17Context | undefined): Dm17Context | undefined {
@@ -25,19 +29,29 @@ function useQuietContext(context: Dm17Context | undefined): Dm17Context | undefi
 export function useDm17HistoryTopic(context: Dm17Context | undefined): void {
   const walked = useQuietContext(context);
   const isRested = useRested();
-  useEffect(() => (walked && isRested ? walkDmHistory(walked) : undefined), [walked, isRested]);
+  // Nobody should look at an empty list meanwhile.
+  const { data: isAwaited = false } = useQuery({
+    ...NO_RETRY_QUERY_OPTIONS,
+    queryKey: noConversationsKey(walked?.self),
+    queryFn: walked && !isRested ? () => hasNoConversations(walked.self) : skipToken,
+    staleTime: Infinity,
+  });
+  const mayWalk = isRested || isAwaited;
+  useEffect(() => (walked && mayWalk ? walkDmHistory(walked) : undefined), [walked, mayWalk]);
 }
 
-/** Whether messages may be missing that are older than those on this device; for a search that finds nothing. */
-export function useDm17HistoryIncomplete(enabled = true): boolean {
+/**
+ * Whether messages may be missing that are older than those on this device; for lists that show few or none.
+ * Nothing until that is known.
+ */
+export function useDm17HistoryIncomplete(): boolean | undefined {
   const context = useQuietContext(useDm17Context());
-  const isAsked = enabled && context !== undefined;
-  const { data = false } = useQuery({
+  const { data } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: dmHistoryKey(context?.self, context?.relays),
-    queryFn: isAsked ? () => hasOlderWraps(context) : skipToken,
+    queryFn: context ? () => hasOlderWraps(context) : skipToken,
     staleTime: STALE_MS,
-    refetchInterval: REFRESH_MS,
+    refetchInterval: ({ state }) => (state.data ? WAITING_REFRESH_MS : REFRESH_MS),
   });
-  return isAsked && data;
+  return context ? data : false;
 }

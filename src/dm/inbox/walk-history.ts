@@ -1,8 +1,10 @@
 // Private messages from before this device: each relay is read backwards until it has nothing older. The background does
 // it at leisure, and whoever scrolls up in a conversation does it at once; both go on where the other has stopped.
-import { deviceMs } from '#src/core/clock.ts';
+import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { GIFT_WRAP_JITTER_SECS } from '#src/core/nostr/kinds.ts';
+import { relayTimeSettled } from '#src/core/relay/relay-clock.ts';
 import { isRelayCoolingDown } from '#src/core/relay/relay-cooldown.ts';
 import { isSyncStopped } from '#src/core/sync/sync-scheduler.ts';
 import { needsDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
@@ -49,6 +51,8 @@ export const dm17HistoryWalk = (context: Dm17Context, options: WalkOptions = {})
 async function walkStep(context: Dm17Context, options: WalkOptions): Promise<HistoryStep> {
   const { interactive, signal } = options;
   const { relays, self } = context;
+  await relayTimeSettled();
+  const startSecs = nowSeconds();
   const cursor = await readDmCursor(self);
   const pass = new LetterPass(context, { interactive, isHistory: true, signal });
   const walks = await Promise.all(
@@ -58,7 +62,10 @@ async function walkStep(context: Dm17Context, options: WalkOptions): Promise<His
   const moved = walks.filter(({ hasMoved }) => hasMoved);
   const mayNote = isIntact && !signal?.aborted && !isSyncStopped();
   if (mayNote && moved.length > 0) {
+    const fromTop = moved.filter(({ relay }) => cursor.relayOldest?.[relay] === undefined);
     const update: DmSyncCursor = {
+      // What arrives after the start is dated later than this, and left to the scan.
+      relayNewest: Object.fromEntries(fromTop.map(({ relay }) => [relay, startSecs - GIFT_WRAP_JITTER_SECS])),
       relayOldest: Object.fromEntries(moved.flatMap(({ relay, until }) => (until ? [[relay, until]] : []))),
       relayExhaustedAt: Object.fromEntries(moved.flatMap(({ relay, until }) => (until ? [] : [[relay, deviceMs()]]))),
     };

@@ -16,6 +16,9 @@ const SCAN_EVERY_MS = 60_000;
 /** After so long elsewhere, sockets and timers may have slept. */
 const AWAY_MS = 30_000;
 const MAX_SEEN = 4_096;
+/** Relays answer one after another, and one scan does for all of them. */
+const CATCH_UP_DELAY_MS = 2_000;
+const CATCH_UP_EVERY_MS = 60_000;
 
 let readers = 0;
 
@@ -30,13 +33,15 @@ export function readInbox(): Release {
 /** Takes in private messages as they arrive, and looks now and then for what was missed. */
 export function watchDmInbox(context: Dm17Context): Release {
   const scan = () => void scanDm17Inbox(context);
-  const scanAll = () => void scanDm17Inbox(context, { force: true, full: true });
+  const scanAll = () => void scanDm17Inbox(context, { full: true, interactive: readers > 0 });
+  const catchUp = new CatchUpScans(scanAll);
   /** All relays send the same. */
   const seen = new BoundedSet<string>(MAX_SEEN);
   const releases = [
     registerWireHandler('letters', {
       accepts: (event) => isLetterFor(event, context.self),
       async take(wraps, source) {
+        if (!source.live) catchUp.request();
         const fresh = wraps.filter(({ id }) => seen.addNew(id));
         acceptLiveDmWraps(context, fresh, source);
         return {};
@@ -44,6 +49,8 @@ export function watchDmInbox(context: Dm17Context): Release {
     }),
     every(SCAN_EVERY_MS, () => globalThis.document?.visibilityState !== 'hidden' && scan()),
     onReturn(AWAY_MS, scanAll),
+    // A scan that is due is left to the next watch.
+    () => catchUp.stop() && oweDmScan(context.self),
     // The phone's own service has seen messages coming meanwhile, and hands them over now.
     onAppStateChange((isActive) => isActive && clearArrivalTimeCache()),
   ];
@@ -53,6 +60,36 @@ export function watchDmInbox(context: Dm17Context): Release {
     for (const release of releases) release();
     globalThis.removeEventListener?.('online', scanAll);
   };
+}
+
+/**
+ * A new live request brings only the newest wraps by date, and dates are random within two days (NIP-59). So what came
+ * before it was open is scanned for afterwards.
+ */
+class CatchUpScans {
+  readonly #scan: () => void;
+  #lastMs = -Infinity;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(scan: () => void) {
+    this.#scan = scan;
+  }
+
+  /** Scans soon, but not within a minute of the last time. */
+  request(): void {
+    const waitMs = Math.max(CATCH_UP_DELAY_MS, this.#lastMs + CATCH_UP_EVERY_MS - steadyMs());
+    this.#timer ??= setTimeout(() => {
+      this.#timer = undefined;
+      this.#lastMs = steadyMs();
+      this.#scan();
+    }, waitMs);
+  }
+
+  /** Returns whether a scan was due. */
+  stop(): boolean {
+    clearTimeout(this.#timer);
+    return this.#timer !== undefined;
+  }
 }
 
 /** Invites to communities come in such wraps too, and say so. */

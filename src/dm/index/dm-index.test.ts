@@ -27,6 +27,9 @@ test('of two entries for a conversation the later one holds, and who has written
   expect(merged).toEqual([entry(BO, 9), entry(ANA, 5, 'b', true)]);
 });
 
+test('an entry dated far ahead does not hide the one that holds', () =>
+  expect(mergeDmIndexEntries([[entry(ANA, 4_102_444_800)], [entry(ANA, 5)]])).toEqual([entry(ANA, 5)]));
+
 test.each([
   [
     'too many people',

@@ -5,6 +5,7 @@ import { fnv1a32 } from '#src/core/fnv1a.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { flag, number, object, type Shape, text, valueOf, where } from '#src/core/shapes.ts';
 import { parseConversationKey } from '../conversation-key.ts';
+import { isFarAhead } from '../protocol/rumor.ts';
 import type { DmConversationKey } from '../types.ts';
 
 export interface DmIndexEntry {
@@ -30,12 +31,12 @@ export const DM_INDEX_ENTRY = object({
   mine: flag,
 }) as Shape<DmIndexEntry>;
 
-/** One entry for each conversation, the newest first. What is malformed is left out. */
+/** One entry for each conversation, the newest first. What is malformed or dated far ahead is left out. */
 export function mergeDmIndexEntries(lists: readonly (readonly unknown[])[], cap = MAX_ENTRIES): DmIndexEntry[] {
   const byKey = new Map<string, DmIndexEntry>();
   for (const record of lists.flat()) {
     const entry = valueOf(DM_INDEX_ENTRY, record);
-    if (!entry) continue;
+    if (!entry || isFarAhead(entry.latest.createdAt)) continue;
     const known = byKey.get(entry.key);
     const { latest } = known && newestFirst(known, entry) <= 0 ? known : entry;
     byKey.set(entry.key, { key: entry.key, latest, mine: entry.mine || known?.mine === true });

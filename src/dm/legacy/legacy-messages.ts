@@ -2,17 +2,20 @@
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import { type Pubkey, parsePubkey } from '#src/core/contracts/ids.ts';
 import type { EventStore, QueryOptions } from '#src/core/contracts/store.ts';
+import { nowSeconds } from '#src/core/clock.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { isFarAhead, MAX_AHEAD_SECS } from '../protocol/rumor.ts';
 import type { Nip04ConversationSummary } from './types.ts';
 
 export const LEGACY_MESSAGE_KIND = 4;
+const MAX_FAR_AHEAD = 100;
 
 /** What the device has, as far as it was asked for. */
 export interface StoredMessages {
   /** Newest first. */
   readonly events: readonly Rumor[];
-  /** So many of each direction at most. */
+  /** So many of each direction at most, beside those that are dated far ahead. */
   readonly limit: number;
   readonly isWhole: boolean;
 }
@@ -34,8 +37,14 @@ export async function readStoredMessages(
   limit: number,
   options: QueryOptions,
 ): Promise<StoredMessages> {
-  const found = await Promise.all(filters.map((filter) => store.query([{ ...filter, limit }], options)));
-  const events = new Map(found.flat().map((event) => [event.id, event]));
+  const until = nowSeconds() + MAX_AHEAD_SECS;
+  const read = (bounds: NostrFilter) =>
+    Promise.all(filters.map((filter) => store.query([{ ...filter, ...bounds }], options)));
+  const [found, farAhead] = await Promise.all([
+    read({ until, limit }),
+    read({ since: until + 1, limit: MAX_FAR_AHEAD }),
+  ]);
+  const events = new Map([...found, ...farAhead].flat().map((event) => [event.id, event]));
   return {
     events: [...events.values()].toSorted(newerFirst),
     limit,
@@ -43,14 +52,15 @@ export async function readStoredMessages(
   };
 }
 
-/** The newest conversation first. */
+/** The newest conversation first. Those with nothing but messages dated far ahead come last, as if from 1970. */
 export function legacyConversations(
   events: readonly Rumor[],
   self: string,
   muted: ReadonlySet<string>,
 ): Nip04ConversationSummary[] {
   const byPeer = new Map<Pubkey, Nip04ConversationSummary>();
-  for (const event of events.toSorted(newerFirst)) {
+  const dated = events.map((event) => (isFarAhead(event.created_at) ? { ...event, created_at: 0 } : event));
+  for (const event of dated.toSorted(newerFirst)) {
     const peer = dmPeerOf(event, self);
     if (!peer || muted.has(peer)) continue;
     const known = byPeer.get(peer);

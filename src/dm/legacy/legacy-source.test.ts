@@ -46,6 +46,18 @@ test('no page loses messages that share a second, however few a relay sends at a
   expect(await countStored(source)).toBe(90);
 });
 
+test('messages dated far ahead keep no others from being read', async () => {
+  [me, ana, floors] = [new Person(), new Person(), new Map()];
+  const now = nowSeconds();
+  const letters = Array.from({ length: 60 }, (_, at) => ana.oldLetter(me, 'in 2100', 4_102_444_800 + at));
+  relays[0].add(await ana.oldLetter(me, 'now', now), ...(await Promise.all(letters)));
+  relays[0].script({ maxEvents: 20 });
+  const source = sourceOf();
+  await source.fetchNew(signal);
+  const { events, isWhole } = await source.readStored(2);
+  expect([events.length, events.at(-1)?.created_at, isWhole]).toEqual([61, now, true]);
+});
+
 test('a relay that was away is asked for all the time since it last answered', async () => {
   [me, ana, floors] = [new Person(), new Person(), new Map()];
   const hourAgo = nowSeconds() - 3_600;
@@ -63,15 +75,19 @@ test('a relay that was away is asked for all the time since it last answered', a
 });
 
 test('a conversation shows its newest message, and whether the account has written in it', async () => {
-  const [bo, eve] = [new Person(), new Person()];
-  const [question, answer, spam, own] = await Promise.all([
+  const [bo, cy, eve] = [new Person(), new Person(), new Person()];
+  const [question, answer, spam, own, ahead, alone] = await Promise.all([
     me.oldLetter(ana, 'question', 1),
     ana.oldLetter(me, 'answer', 2),
     eve.oldLetter(me, 'spam', 4),
     bo.oldLetter(me, 'hi', 3),
+    ana.oldLetter(me, 'in 2100', 4_102_444_800),
+    cy.oldLetter(me, 'in 2100', 4_102_444_800),
   ]);
-  expect(legacyConversations([question, answer, spam, own], me.pubkey, new Set([eve.pubkey]))).toEqual([
+  const events = [question, answer, spam, own, ahead, alone];
+  expect(legacyConversations(events, me.pubkey, new Set([eve.pubkey]))).toEqual([
     { peer: bo.pubkey, latest: own, mine: false },
     { peer: ana.pubkey, latest: answer, mine: true },
+    { peer: cy.pubkey, latest: { ...alone, created_at: 0 }, mine: false },
   ]);
 });

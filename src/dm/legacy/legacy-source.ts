@@ -5,6 +5,7 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RequestTurn } from '#src/core/contracts/relay.ts';
 import type { EventStore, QueryOptions } from '#src/core/contracts/store.ts';
 import { readOlderPage } from '../inbox/read-older-page.ts';
+import { isFarAhead } from '../protocol/rumor.ts';
 import type { Dm17Context } from '../types.ts';
 import { LEGACY_MESSAGE_KIND, readStoredMessages, type StoredMessages } from './legacy-messages.ts';
 
@@ -91,7 +92,7 @@ export class LegacySource {
     do {
       const page = await readOlderPage(async (bounds) => this.#ask(lane, bounds, signal), lane.until, PAGE_MESSAGES);
       await this.#keep(page.wraps);
-      count += page.wraps.length;
+      count += page.wraps.filter(({ created_at }) => !isFarAhead(created_at)).length;
       lane.until = page.until ?? lane.until;
       lane.isAtEnd = page.until === undefined;
     } while (!lane.isAtEnd && count < FEW_MESSAGES);

@@ -7,10 +7,7 @@ import { eventIdMatches } from '#src/core/relay/signature-engine.ts';
 import { list, number, object, optional, parseJsonObject, text, valueOf, where } from '#src/core/shapes.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import type { Dm17RumorRow } from '../types.ts';
-import { dm17RowOf } from './rumor.ts';
-
-/** How far the clocks of others may be ahead. */
-const DM_FUTURE_SKEW_SECS = 3_600;
+import { dm17RowOf, isFarAhead } from './rumor.ts';
 
 export type Wrap = Pick<NostrEvent, 'id' | 'pubkey' | 'kind' | 'tags' | 'content'>;
 
@@ -69,6 +66,6 @@ export function readRumor(json: string, seal: Seal, wrapId: string, self: string
   if (parsed.id !== undefined && !eventIdMatches(rumor)) return REFUSED;
   const row = dm17RowOf(rumor, self);
   if (!row) return REFUSED;
-  if (rumor.created_at > nowSecs + DM_FUTURE_SKEW_SECS) return { early: true };
+  if (isFarAhead(rumor.created_at, nowSecs)) return { early: true };
   return { row: { ...row, wrapId: wrapId as NonNullable<Dm17RumorRow['wrapId']> } };
 }

@@ -55,6 +55,12 @@ export const dm17RumorOf = ({ rumorId, author, kind, content, tags, createdAt }:
   id: rumorId,
 });
 
+/** How far the clocks of others may be ahead. */
+export const MAX_AHEAD_SECS = 3_600;
+
+/** Whether a date says nothing about when its message came. */
+export const isFarAhead = (dateSecs: number, nowSecs = nowSeconds()): boolean => dateSecs > nowSecs + MAX_AHEAD_SECS;
+
 /** More is no way of a message that was sent when it was written. */
 const USUAL_DELAY_SECS = 2;
 /** Messages that leave in one moment are dated a second apart. */

@@ -1,5 +1,6 @@
 // A closed conversation stays out of the list until somebody writes in it again.
 import type { ClosedDmMark } from '#src/core/config/app-config.ts';
+import { isFarAhead } from '../protocol/rumor.ts';
 import type { DmConversationKey } from '../types.ts';
 
 /** The newest message of a conversation that is known. */
@@ -17,7 +18,8 @@ export interface MarkedConversation {
 
 /** Messages that were there when it was closed, and older ones that come late, don't open it. */
 export function closedDmHides(closed: ClosedDmMark | undefined, latest: LatestMarker | undefined): boolean {
-  if (!closed) return false;
+  // A date far ahead would hide all that is ever written.
+  if (!closed || isFarAhead(closed.createdAt)) return false;
   // Devices can disagree about when it came.
   if (latest?.id && latest.id === closed.eventId) return true;
   if (!latest || latest.created_at < closed.createdAt) return true;

@@ -46,6 +46,7 @@ test.each([
   ['another one came in the same second', { eventId: 'm', createdAt: 10 }, { id: 'n', created_at: 10 }, false],
   ['an older one comes late', { eventId: 'm', createdAt: 10 }, { id: 'n', created_at: 9 }, true],
   ['somebody writes', { createdAt: 10 }, { created_at: 11 }, false],
+  ['it was closed at a date far ahead', { createdAt: 4_102_444_800 }, { created_at: 11 }, false],
   ['it was never closed', undefined, undefined, false],
 ])('a conversation is hidden or not when %s', (_, closed, latest, isHidden) =>
   expect(closedDmHides(closed, latest)).toBe(isHidden),

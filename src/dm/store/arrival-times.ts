@@ -63,10 +63,10 @@ export async function withArrivalTimes(
   return placed.map((row, at) => (isStored.has(row.rumorId) ? known[at]! : row));
 }
 
-/** `at` is when the row came. A changed message stands where the one stood that it replaces. */
+/** `at` is when the row came. A changed message stands where the one stood that it replaces, unless that is yet to come. */
 function attachArrivalTime(row: Dm17RumorRow, at: number | undefined): Dm17RumorRow {
-  if (at === undefined || row.arrivedAt !== undefined || !isMessageKind(row.kind) || editedAtOf(row) !== undefined)
-    return row;
+  if (at === undefined || row.arrivedAt !== undefined || !isMessageKind(row.kind)) return row;
+  if (editedAtOf(row) !== undefined && row.createdAt <= at) return row;
   const arrived = { ...row, arrivedAt: at };
   return arrivalTimeOf(arrived) === row.createdAt ? row : arrived;
 }

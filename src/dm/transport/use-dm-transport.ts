@@ -8,7 +8,7 @@ import { splitPeerKey } from '../conversation-key.ts';
 import { useDm17Conversation } from '../conversation/use-dm17-conversation.ts';
 import { useNip04Thread } from '../legacy/use-nip04-thread.ts';
 import { PRIVATE_MESSAGE_KIND } from '../protocol/kinds.ts';
-import { arrivalTimeOf } from '../protocol/rumor.ts';
+import { arrivalTimeOf, isFarAhead } from '../protocol/rumor.ts';
 import type { Dm17RumorRow, DmConversationKey } from '../types.ts';
 import { DisplayMessages, dm17Message, nip04Message } from './display-messages.ts';
 import { LegacyFallbackRequired } from './legacy-fallback-required.ts';
@@ -63,7 +63,7 @@ export function useDmTransport(conversation: DmConversationKey, focusMessageId?:
     shownAt,
     dm17.focus.message?.rumorId ?? focusMessageId,
   );
-  const latest = messages.at(-1);
+  const latest = messages.findLast((message) => !isFarAhead(shownAt(message)));
   const statusOf = new Map(legacy.messages.map(({ id, status }) => [id, status]));
 
   const transport: TimelineTransport = {

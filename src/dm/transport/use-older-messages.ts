@@ -12,7 +12,7 @@ interface OlderSide {
 /** Pages the old-style and the private messages of a conversation at once. */
 export function useOlderMessages(legacy: OlderSide, dm17: OlderSide & { readonly isCut: boolean }) {
   const { user } = useCurrentUser();
-  const isIncomplete = useDm17HistoryIncomplete();
+  const isIncomplete = useDm17HistoryIncomplete() === true;
   const [silent, setSilent] = useState({ legacy: false, dm17: false });
   return {
     /** Which sides older messages are expected from. One that had none to give holds up the other no longer. */

@@ -66,8 +66,19 @@ export function InboxRows({ lists, onRequests, onStart, query = '', rowProps }: 
       <ListedConversations {...rowProps} rows={pinned} previews={old.previews} />
       {pinned.length > 0 && others.length > 0 && <Heading>{formatMessage(MESSAGES.recent)}</Heading>}
       <ListedConversations {...rowProps} rows={others} previews={old.previews} offset={pinned.length} />
-      {isEmpty && <EmptyState icon={<MessageCircleDashed />}>{formatMessage(MESSAGES.empty)}</EmptyState>}
+      {isEmpty && <EmptyInbox />}
     </>
+  );
+}
+
+function EmptyInbox() {
+  const { formatMessage } = useAppIntl();
+  const isIncomplete = useDm17HistoryIncomplete();
+  if (isIncomplete === undefined) return null;
+  return isIncomplete ? (
+    <HistoryIncomplete />
+  ) : (
+    <EmptyState icon={<MessageCircleDashed />}>{formatMessage(MESSAGES.empty)}</EmptyState>
   );
 }
 
@@ -84,12 +95,7 @@ function FoundRows({ lists: { inbox, old, requests }, onStart, query, rowProps }
   const people = useFollowedProfileMatches(query).filter(({ pubkey }) => pubkey !== self && !listed.has(pubkey));
   return (
     <>
-      {isIncomplete && (
-        <p role="status" className="flex gap-2 px-2 py-2 text-xs text-muted-foreground">
-          <Spinner className="size-4 flex-none" />
-          {formatMessage(MESSAGES.historyIncomplete)}
-        </p>
-      )}
+      {isIncomplete && <HistoryIncomplete />}
       <ListedConversations
         {...rowProps}
         rows={inbox.toSorted((a, b) => Number(isPinned(b.key)) - Number(isPinned(a.key)))}
@@ -108,6 +114,16 @@ function FoundRows({ lists: { inbox, old, requests }, onStart, query, rowProps }
         <RecipientRow key={pubkey} pubkey={pubkey as Pubkey} onSelect={() => onStart([pubkey])} />
       ))}
     </>
+  );
+}
+
+function HistoryIncomplete() {
+  const { formatMessage } = useAppIntl();
+  return (
+    <p role="status" className="flex gap-2 px-2 py-2 text-xs text-muted-foreground">
+      <Spinner className="size-4 flex-none" />
+      {formatMessage(MESSAGES.historyIncomplete)}
+    </p>
   );
 }
 
