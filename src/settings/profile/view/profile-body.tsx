@@ -8,7 +8,7 @@ import {
   UserRoundCheck,
   UserRoundPlus,
 } from 'lucide-react';
-import { Suspense, useState, type CSSProperties } from 'react';
+import { Suspense, useContext, useState, type CSSProperties } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useFollowToggle } from '#src/accounts/lists/follows/use-follow-toggle.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -38,6 +38,8 @@ import { lazyPart, wayTo } from '#src/shell/ui/parts/lazy-part.tsx';
 import { useProfileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { revealMedia } from '#src/media/hold/revealed-media.ts';
+import { HeldMediaPlaceholder } from '#src/chat/render/content/pictures/held-media-placeholder.tsx';
 import { DROPDOWN_PARTS } from '#src/chat/timeline/panels/moderation/menu-section.tsx';
 import { ModerationActionsMenu } from '#src/chat/timeline/panels/moderation/moderation-menu-section.tsx';
 import { useUserModeration } from '#src/chat/timeline/panels/moderation/use-user-moderation.tsx';
@@ -54,6 +56,7 @@ import { ProfileBanner } from '../profile-banner.tsx';
 import { ProfilePicture } from '../profile-picture.tsx';
 import { SiteLink } from '../site-link.tsx';
 import { ViewedPicture } from '../viewed-picture.tsx';
+import { ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
 import { PersonStatus } from '#src/shell/ui/people/person-status.tsx';
 import { FollowNumbers } from './follow-numbers.tsx';
 import { ProfileDetails } from './profile-details.tsx';
@@ -95,7 +98,11 @@ export function ProfileBody({ pubkey }: ProfileBodyProps) {
   const sovra = parseSovraMembership(metadata);
   const banner = sanitizeMediaUrl(metadata?.banner);
   const { data: { theme } = {} } = useProfileTheme(pubkey);
-  const look = useThemeLook(theme);
+  const isShown = useContext(ShowFacesContext);
+  const look = useThemeLook(theme, pubkey);
+  const { background, font, titleFont } = theme ?? {};
+  const urls = [sanitizeMediaUrl(metadata?.picture), banner, background?.url, font?.url, titleFont?.url];
+  const isHeld = urls.some((url) => url && !isShown(url, pubkey));
   return (
     <>
       <SovraEffectOverlay effect={sovra?.effect} />
@@ -113,7 +120,7 @@ export function ProfileBody({ pubkey }: ProfileBodyProps) {
             className="block w-full cursor-zoom-in"
             onClick={() => setIsBannerViewed(true)}
           >
-            <ProfileBanner src={banner} imeta={imeta?.banner} className="max-h-72" />
+            <ProfileBanner pubkey={pubkey} src={banner} imeta={imeta?.banner} className="max-h-72" />
           </button>
         ) : (
           <ProfileBanner src={undefined} imeta={undefined} className="max-h-40" />
@@ -128,6 +135,7 @@ export function ProfileBody({ pubkey }: ProfileBodyProps) {
             </div>
           </div>
           <div className="mt-3 grid gap-2">
+            {isHeld && <HeldMediaPlaceholder kind="image" blocked={false} onLoad={() => revealMedia(pubkey)} />}
             <div>
               <h2 className="name flex items-center gap-2 text-2xl">
                 <span className="min-w-0 wrap-anywhere" {...sovraNameStyle(sovra?.name, 'always')}>
@@ -173,11 +181,16 @@ export function ProfileBody({ pubkey }: ProfileBodyProps) {
 const VEIL = 'hsl(var(--background) / 0.8)';
 
 /** Everything in the profile is drawn in the colours, the fonts and before the picture that its owner has chosen. */
-function useThemeLook(theme: ThemeDefinition | undefined): CSSProperties | undefined {
+function useThemeLook(theme: ThemeDefinition | undefined, pubkey: Pubkey): CSSProperties | undefined {
   const policy = useMediaPolicy();
-  const picture = useDrawableSrc(useProxiedMediaUrl(theme?.background?.url));
+  const isShown = useContext(ShowFacesContext);
+  const shown = <File extends { readonly url?: string }>(file: File | undefined) =>
+    file?.url && !isShown(file.url, pubkey) ? undefined : file;
+  const picture = useDrawableSrc(useProxiedMediaUrl(shown(theme?.background)?.url));
   if (!theme) return undefined;
-  const { colors, font, titleFont = font, background } = theme;
+  const { colors, background } = theme;
+  const font = shown(theme.font);
+  const titleFont = shown(theme.titleFont ?? theme.font);
   const isTile = background?.mode === 'tile';
   return {
     ...themePaletteCssVars(colors),

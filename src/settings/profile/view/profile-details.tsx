@@ -1,5 +1,5 @@
 import { Award, Compass, Users, Zap } from 'lucide-react';
-import { useState, type ReactNode } from 'react';
+import { useContext, useState, type ReactNode } from 'react';
 import { useFollowList } from '#src/accounts/lists/follows/use-follow-list.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { isIos } from '#src/core/config/platform.ts';
@@ -13,6 +13,7 @@ import { Link } from '#src/shell/routes/router.tsx';
 import { useOpenProfile } from '#src/shell/routes/use-open-profile.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
+import { ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
@@ -96,7 +97,7 @@ function useAboutEntries(pubkey: string): readonly AboutEntry[] {
       : []),
     ...[...(website ? [[formatMessage(MESSAGES.website), website] as const] : []), ...fields].map(([label, value]) => ({
       label,
-      value: <ProfileFieldValue value={value} />,
+      value: <ProfileFieldValue {...{ pubkey, value }} />,
     })),
   ];
 }
@@ -128,19 +129,27 @@ function About({ entries }: { readonly entries: readonly AboutEntry[] }) {
 function Badges({ pubkey }: DetailsProps) {
   const { formatMessage } = useAppIntl();
   const { data: badges = [] } = useProfileBadges(pubkey);
+  const isShown = useContext(ShowFacesContext);
   if (badges.length === 0) return null;
   return (
     <Section title={formatMessage(MESSAGES.badges)} icon={<Award aria-hidden />}>
       <ul className="grid grid-cols-3 gap-3">
         {badges.map((badge) => (
-          <BadgeTile key={badge.addr} badge={badge} />
+          <BadgeTile key={badge.addr} badge={badge} isShown={(url) => isShown(url, pubkey)} />
         ))}
       </ul>
     </Section>
   );
 }
 
-function BadgeTile({ badge: { name, description, image, thumb } }: { readonly badge: ProfileBadge }) {
+interface BadgeTileProps {
+  readonly badge: ProfileBadge;
+  /** Whether pictures at this address load by themselves. */
+  readonly isShown: (url: string) => boolean;
+}
+
+function BadgeTile({ badge: { name, description, image, thumb }, isShown }: BadgeTileProps) {
+  const picture = thumb ?? image;
   const place = (
     <span className="grid size-full place-items-center bg-wash-2 text-muted-foreground">
       <Award aria-hidden className="size-6" />
@@ -149,7 +158,13 @@ function BadgeTile({ badge: { name, description, image, thumb } }: { readonly ba
   return (
     <li data-tip={description ? `${name}: ${description}` : name} className="grid min-w-0 gap-1 text-center text-xs">
       <span className="aspect-square overflow-hidden rounded-md">
-        <FallbackImage src={thumb ?? image} fallback={place} alt="" loading="lazy" className="size-full object-cover" />
+        <FallbackImage
+          src={picture && isShown(picture) ? picture : undefined}
+          fallback={place}
+          alt=""
+          loading="lazy"
+          className="size-full object-cover"
+        />
       </span>
       <span className="truncate">{name}</span>
     </li>

@@ -11,6 +11,7 @@ import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
 import { useOverlayFrame } from '#src/shell/ui/overlays/use-overlay-frame.ts';
 import { useIsUserBlocked } from '../data/use-is-user-blocked.ts';
 import { UnavailableProfile } from '../unavailable-profile.tsx';
+import { HeldProfileMedia } from './held-profile-media.tsx';
 import { ProfileBody } from './profile-body.tsx';
 
 const MESSAGES = messageDescriptorMap({
@@ -44,7 +45,13 @@ export function ProfileDialog({ pubkey, onClose }: ProfileDialogProps) {
         tabIndex={-1}
         className="relative mx-auto h-full max-w-4xl overflow-hidden bg-background outline-none cut-lg frame max-md:border-0 max-md:bg-none max-md:[clip-path:none]"
       >
-        {isBlocked ? <UnavailableProfile /> : <ProfileBody key={pubkey} {...{ pubkey, onClose }} />}
+        {isBlocked ? (
+          <UnavailableProfile />
+        ) : (
+          <HeldProfileMedia pubkey={pubkey}>
+            <ProfileBody key={pubkey} {...{ pubkey, onClose }} />
+          </HeldProfileMedia>
+        )}
         <IconButton
           label={formatMessage(MESSAGES.close)}
           className="absolute end-3 top-[calc(0.75rem+env(safe-area-inset-top))] bg-black/50! text-white! hover:bg-black/70!"

@@ -1,8 +1,9 @@
 import { Globe, Mail } from 'lucide-react';
-import { useState } from 'react';
+import { useContext, useState } from 'react';
 import { faviconUrl } from '#src/core/media/favicon-url.ts';
 import { useProxiedMediaUrl } from '#src/core/media/use-media-policy.ts';
 import { sanitizeMediaUrl, sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
+import { ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
 import { PlainImage } from '#src/media/pictures/still-aware-image.tsx';
 
 const IMAGE = /\.(gif|png|jpe?g|webp|avif)([?#]|$)/i;
@@ -12,11 +13,18 @@ const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
 const LINK = 'flex w-fit max-w-full items-center gap-1.5 underline-offset-3 hover:underline';
 
+interface ProfileFieldValueProps {
+  /** Whose profile it is. */
+  readonly pubkey: string;
+  readonly value: string;
+}
+
 /** A picture, a player, a link or plain text, whatever the value is. */
-export function ProfileFieldValue({ value }: { readonly value: string }) {
+export function ProfileFieldValue({ pubkey, value }: ProfileFieldValueProps) {
   const url = sanitizeUrl(value);
+  const isShown = useContext(ShowFacesContext);
   // Nothing is loaded from a private network; a link there may still be followed.
-  const media = useProxiedMediaUrl(url && sanitizeMediaUrl(url));
+  const media = useProxiedMediaUrl(url && isShown(url, pubkey) ? sanitizeMediaUrl(url) : undefined);
   if (url && media && IMAGE.test(url)) {
     return (
       <a href={url} aria-label={url} target="_blank" rel="noopener noreferrer">

@@ -1,0 +1,38 @@
+import { useContext, type ReactNode } from 'react';
+import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { CommunityMediaPolicyProvider } from '#src/community/view/state/community-media-policy.tsx';
+import { MediaHoldContext, useIsMediaRevealed } from '#src/media/hold/media-hold.ts';
+import { backgroundFor } from '#src/shell/routes/overlays.ts';
+import { parseRoutePath } from '#src/shell/routes/route-path.ts';
+import { useLocation } from '#src/shell/routes/router.tsx';
+import { ShowFacesContext } from '#src/shell/ui/people/avatar.tsx';
+
+interface HeldProfileMediaProps {
+  readonly pubkey: string;
+  readonly children: ReactNode;
+}
+
+/** Holds back what messages in the community beneath the profile hold back, until the reader asks for it. */
+export function HeldProfileMedia({ pubkey, children }: HeldProfileMediaProps) {
+  const route = parseRoutePath(backgroundFor(useLocation()).pathname);
+  const community = useCommunity(route?.kind === 'tavrine' ? route.communityId : undefined);
+  if (!community) return children;
+  return (
+    <CommunityMediaPolicyProvider community={community}>
+      <RevealedMedia pubkey={pubkey}>{children}</RevealedMedia>
+    </CommunityMediaPolicyProvider>
+  );
+}
+
+const showAll = () => true;
+
+function RevealedMedia({ pubkey, children }: HeldProfileMediaProps) {
+  const isRevealed = useIsMediaRevealed(pubkey);
+  const hold = useContext(MediaHoldContext);
+  const showsFace = useContext(ShowFacesContext);
+  return (
+    <MediaHoldContext value={isRevealed ? undefined : hold}>
+      <ShowFacesContext value={isRevealed ? showAll : showsFace}>{children}</ShowFacesContext>
+    </MediaHoldContext>
+  );
+}
