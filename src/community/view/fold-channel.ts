@@ -71,6 +71,7 @@ export function foldChannel(input: ChannelFoldInput, last?: FoldedChannel): Fold
     quarantined,
     paused,
     ruled,
+    doubtful: suspectsIn(folded.doubtful),
     spam: joinTimes && input.nearby && new Set([...quarantined].filter((id) => !paused.has(id) && !ruled.has(id))),
     nextChangeMs: nextChangeMs(folded, foldedMs),
   });

@@ -32,7 +32,7 @@ export type TimelineRenderItem = { readonly key: string } & (
       readonly type: 'flood';
       readonly msgs: readonly TimelineMessage[];
       readonly authors: number;
-      readonly reason: 'flood' | 'paused' | 'ruled';
+      readonly reason: 'flood' | 'paused' | 'ruled' | 'doubtful';
     }
   /** A continuation is drawn without avatar and name. */
   | { readonly type: 'message'; readonly msg: TimelineMessage; readonly continuation: boolean }

@@ -36,6 +36,8 @@ export interface TimelineTransport {
   readonly pausedIds?: ReadonlySet<string>;
   /** The quarantined ones whose authors were not allowed to post. */
   readonly ruledIds?: ReadonlySet<string>;
+  /** Those of the ruled ones that were written under old keys by people whom nobody knows. */
+  readonly doubtfulIds?: ReadonlySet<string>;
 
   /** Like `loadNewer` it resolves to how many messages were added; a failed page has added none. */
   readonly loadOlder?: () => Promise<number>;

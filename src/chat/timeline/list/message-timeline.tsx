@@ -125,6 +125,7 @@ const Timeline = memo(function Timeline({ startPreparing, ...props }: TimelinePr
   const { items, floodKeys } = buildRenderItems(list, window, {
     pausedIds: transport.pausedIds,
     ruledIds: transport.ruledIds,
+    doubtfulIds: transport.doubtfulIds,
     rotationDividerIds: transport.rotationDividerIds,
     gapEndSecs: isGapShown ? transport.gapEndSecs : undefined,
     newDividerId,

@@ -35,9 +35,9 @@ const MESSAGES = messageDescriptorMap({
   seenAgo: { id: 'membersView.seenAgo', defaultMessage: 'seen {ago}' },
   omitted: { id: 'membersView.omittedChip', defaultMessage: 'left out' },
   omittedTooltip: {
-    id: 'membersView.omittedTooltip',
+    id: 'membersView.leftOutTooltip',
     defaultMessage:
-      "Was left out when the community's keys last changed, so they can't read what is written now. Whoever changed the keys can select them and use Send keys to bring them back.",
+      "Was left out when the community's keys last changed, so they can't read what is written now. It may be a banned person under another name. If you know them and have changed the keys, select them and use Send keys.",
   },
   oldKeys: { id: 'membersView.oldKeysChip', defaultMessage: 'old keys' },
   behindTooltip: {

@@ -12,8 +12,7 @@ import type { Epoch, Roster } from '#src/community/protocol/types.ts';
 
 /**
  * How sure the time of a join is. `join`: the member's own word. `snapshot`: the member moved along when the keys changed, and
- * the time is that of the change. `observed`: nobody has written of a join. `claimed`:
- * somebody has, who was left out since.
+ * the time is that of the change. `observed`: nobody has written of a join. `claimed`: somebody who was left out has.
  */
 export type JoinKind = 'join' | 'snapshot' | 'observed' | 'claimed';
 

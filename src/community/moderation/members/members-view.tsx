@@ -28,9 +28,9 @@ const MESSAGES = messageDescriptorMap({
 });
 const BANNERS = messageDescriptorMap({
   omitted: {
-    id: 'membersView.omittedBanner',
+    id: 'membersView.leftOutBanner',
     defaultMessage:
-      '{count, plural, one {# person was left out when the keys last changed, without being banned.} other {# people were left out when the keys last changed, without being banned.}}',
+      '{count, plural, one {# person was left out when the keys last changed. It may be a banned person under another name.} other {# people were left out when the keys last changed. Some may be banned people under other names.}}',
   },
   suspicious: {
     id: 'membersView.suspiciousBanner',

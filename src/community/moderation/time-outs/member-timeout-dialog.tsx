@@ -13,9 +13,9 @@ const MESSAGES = messageDescriptorMap({
   title: { id: 'memberTimeoutDialog.title', defaultMessage: 'Time out member' },
   heading: { id: 'memberTimeoutDialog.heading', defaultMessage: 'time out {name}' },
   description: {
-    id: 'memberTimeoutDialog.description',
+    id: 'memberTimeoutDialog.whatItHides',
     defaultMessage:
-      'Until it ends they can read but not post, react or speak in calls, and what they send meanwhile stays hidden.',
+      'Until it ends they can read but not post, react or speak in calls. What they send all the same is hidden until then: messages, reactions, votes, answers, dialogs and app updates.',
   },
   confirm: { id: 'memberTimeoutDialog.confirm', defaultMessage: 'Time out' },
   error: { id: 'memberTimeoutDialog.error', defaultMessage: "Couldn't time out." },

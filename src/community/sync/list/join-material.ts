@@ -10,7 +10,7 @@ import type { ChannelKeyEntry, CommunityListEntry, HeldRootEntry, JoinMaterial, 
 import { retiredKeysOf } from './retired-keys.ts';
 
 const MAX_RELAYS = 5;
-/** Retired at this second: a root that lost against another of its epoch. Nothing counts that was written under it. */
+/** Retired at this second: a key that lost against another of its epoch. Nothing counts that was written under such a root. */
 export const LOST_ROOT_SECS = 1;
 
 export const communityRelays = (relays: readonly string[]) => normalizeRelayList(relays).slice(0, MAX_RELAYS);

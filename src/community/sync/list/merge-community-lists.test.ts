@@ -135,6 +135,12 @@ test.each([
     [channel(2, 5)],
     channel(2, 5, { priors: [{ epoch: 2, key: hex(7) }] }),
   ],
+  [
+    'one that was given up leads no more',
+    [channel(2, 5)],
+    [channel(2, 7, { priors: [{ epoch: 2, key: hex(5), retired_at: 1 }] })],
+    channel(2, 7, { priors: [{ epoch: 2, key: hex(5), retired_at: 1 }] }),
+  ],
   ['an entry without a key hides none', [channel(2, 7)], [channel(3, 0, { key: undefined })], channel(2, 7)],
 ])('channel keys: %s', (_, first, second, expected) => {
   expect(merged(entryOf({ channels: first }), entryOf({ channels: second })).current.channels).toEqual([expected]);

@@ -1,6 +1,7 @@
 // Two devices can each hold keys that the other lacks. Whatever is united here holds them all, in whichever order that
 // happens: which key is the current one is decided by the keys themselves.
 import { compareTexts } from '#src/core/compare-texts.ts';
+import { LOST_ROOT_SECS } from './join-material.ts';
 import { retiredKeysOf } from './retired-keys.ts';
 import type { ChannelCut, ChannelKeyEntry, HeldRootEntry, JoinMaterial, RetiredKey } from './types.ts';
 
@@ -53,11 +54,20 @@ function mergeChannel(known: ChannelKeyEntry, entry: ChannelKeyEntry): ChannelKe
   return withPriors(isSameKey ? { ...loser, ...winner } : winner, priors);
 }
 
-/** An entry that has a key goes before one without, then the newer, then the one whose key sorts first. */
+/**
+ * An entry that has a key goes before one without, then one whose key the other has not given up, then the newer, then the
+ * one whose key sorts first.
+ */
 const compareChannelKeys = (a: ChannelKeyEntry, b: ChannelKeyEntry): number =>
   Number(b.key !== undefined) - Number(a.key !== undefined) ||
+  Number(isLostIn(b, a)) - Number(isLostIn(a, b)) ||
   b.epoch - a.epoch ||
   compareTexts(a.key ?? '', b.key ?? '');
+
+const isLostIn = ({ priors }: ChannelKeyEntry, { epoch, key }: ChannelKeyEntry): boolean =>
+  retiredKeysOf(priors).some(
+    (prior) => prior.epoch === epoch && prior.key === key && prior.retired_at === LOST_ROOT_SECS,
+  );
 
 export const ownKeyOf = ({ epoch, key }: ChannelKeyEntry): RetiredKey[] => (key === undefined ? [] : [{ epoch, key }]);
 

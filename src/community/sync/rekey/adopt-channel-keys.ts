@@ -1,7 +1,7 @@
 // The keys of private channels, as others have replaced them.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { base64ToBytes } from '#src/core/base64.ts';
-import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { recipientLocator, unwrapEpochKey } from '#src/community/protocol/blobs/key-blobs.ts';
 import {
   checkRotation,
@@ -15,7 +15,8 @@ import type { EpochKey } from '#src/community/protocol/blobs/trusted-rotations.t
 import { outranks } from '#src/community/protocol/roster/outranks.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import type { ChannelKey, ControlState, Epoch } from '#src/community/protocol/types.ts';
-import { isServed } from './adopt-root.ts';
+import { LOST_ROOT_SECS } from '../list/join-material.ts';
+import { isServed, lockedOutBy } from './adopt-root.ts';
 import type { KeyReader } from './key-reader.ts';
 import { withNewChannelKey } from './with-new-root.ts';
 
@@ -36,23 +37,27 @@ export type ChannelKeyFinding =
   | { readonly kind: 'nothing' };
 
 /**
- * Follows a channel from the key at hand to the newest that this account was given, epoch by epoch. `rotations` are the
- * trusted ones of the community; `addedAtMs` says since when this account belongs to it.
+ * Follows a channel from the key at hand to the newest that this account was given, epoch by epoch. `trusted` are those of all
+ * `announced` rotations that count; `addedAtMs` says since when this account belongs to the community.
  */
 export async function findChannelKeys(
-  rotations: readonly RekeyRotation[],
+  trusted: readonly RekeyRotation[],
+  announced: readonly RekeyRotation[],
   held: ChannelKey,
   state: ControlState,
   reader: KeyReader,
   addedAtMs: number,
 ): Promise<ChannelKeyFinding> {
   const idHex = bytesToHex(held.id) as ChannelId;
-  const own = rotations.filter(({ complete, scopeHex }) => complete && scopeHex === idHex);
-  let channel = await withPreferredKey(own, held, reader);
+  const isOwn = ({ complete, scopeHex }: RekeyRotation) => complete && scopeHex === idHex;
+  const own = trusted.filter(isOwn);
+  let channel = await withPreferredKey(own, announced.filter(isOwn), held, state.ownerHex, reader);
   let cutEpoch: Epoch | undefined;
   const epochs = [...new Set(own.map(({ newEpoch }) => newEpoch))].filter((epoch) => epoch > held.epoch);
   for (const epoch of epochs.toSorted((a, b) => (a < b ? -1 : 1))) {
-    const rivals = own.filter(({ newEpoch }) => newEpoch === epoch);
+    const all = own.filter(({ newEpoch }) => newEpoch === epoch);
+    const isLockedOut = lockedOutBy(state.ownerHex, all, reader.pubkey);
+    const rivals = all.filter(({ rotator }) => !isLockedOut(rotator));
     const offer = await bestOffer(rivals, channel, reader);
     if (offer) {
       channel = withNewChannelKey(channel, { epoch, key: offer.key }, Math.floor(offer.publishedMs / 1000));
@@ -69,19 +74,35 @@ export async function findChannelKeys(
   return channel === held ? { kind: 'nothing' } : { kind: 'found', channel };
 }
 
-/** When two have replaced a key at once, everybody ends at the same of the two new ones. */
+/**
+ * When two have replaced a key at once, everybody ends at the same of the two new ones. Only the owner's counts beside one from
+ * somebody whom the owner has locked out.
+ */
 async function withPreferredKey(
-  rotations: readonly RekeyRotation[],
+  trusted: readonly RekeyRotation[],
+  announced: readonly RekeyRotation[],
   held: ChannelKey,
+  owner: Pubkey,
   reader: KeyReader,
 ): Promise<ChannelKey> {
   const { epoch, key } = held;
-  const rivals = rotations.filter(({ newEpoch }) => newEpoch === epoch);
   const before = held.priors.find((prior) => prior.epoch < epoch);
-  const offer = before && rivals.length > 1 ? await bestOffer(rivals, before, reader) : undefined;
-  if (!offer || preferRootKey(key, offer.key) === key) return held;
+  const isRival = ({ newEpoch }: RekeyRotation) => newEpoch === epoch;
+  if (!before || announced.filter(isRival).length < 2) return held;
+  const rivals = trusted.filter(isRival);
+  const isLockedOut = lockedOutBy(owner, rivals, reader.pubkey);
+  const foreign = await bestOffer(
+    announced.filter((rotation) => isRival(rotation) && isLockedOut(rotation.rotator)),
+    before,
+    reader,
+  );
+  const isForeign = foreign !== undefined && bytesToHex(foreign.key) === bytesToHex(key);
+  const counting = rivals.filter(({ rotator }) => (isForeign ? rotator === owner : !isLockedOut(rotator)));
+  const offer = await bestOffer(counting, before, reader);
+  if (!offer || (!isForeign && (rivals.length < 2 || preferRootKey(key, offer.key) === key))) return held;
   // Nobody reads on under the key that lost: not all have had it.
-  return withNewChannelKey(held, { epoch, key: offer.key }, Math.floor(offer.publishedMs / 1000));
+  const retiredAt = isForeign ? LOST_ROOT_SECS : Math.floor(offer.publishedMs / 1000);
+  return withNewChannelKey(held, { epoch, key: offer.key }, retiredAt);
 }
 
 async function bestOffer(

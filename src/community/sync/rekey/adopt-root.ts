@@ -1,5 +1,5 @@
 // Moving to the root that somebody else has founded.
-import { bytesToHex } from '@noble/hashes/utils.js';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { base64ToBytes } from '#src/core/base64.ts';
 import {
@@ -22,6 +22,9 @@ import type { Community, ControlState, HeldRoot } from '#src/community/protocol/
 import type { KeyReader } from './key-reader.ts';
 import { withNewRoot } from './with-new-root.ts';
 
+/** For so long after a change of the root a rival of the new one may still turn up. */
+const RIVAL_SECS = 86_400;
+
 export type RootFinding =
   /** `severed`: somebody was cut off by it. */
   | { readonly kind: 'found'; readonly community: Community; readonly severed: boolean }
@@ -40,7 +43,9 @@ export async function findNextRoot(
   addedAtMs: number,
 ): Promise<RootFinding> {
   const present = { epoch: community.rootEpoch, key: community.root };
-  const rotations = trustedRootRotations(chunks, state, community.id, present).filter(({ complete }) => complete);
+  const announced = trustedRootRotations(chunks, state, community.id, present).filter(({ complete }) => complete);
+  const isLockedOut = lockedOutBy(community.owner, announced, reader.pubkey);
+  const rotations = announced.filter(({ rotator }) => !isLockedOut(rotator));
   const offer = await bestOffer(rotations, community, reader);
   if (offer) {
     const { rotation } = offer;
@@ -61,40 +66,52 @@ export async function findNextRoot(
 }
 
 /**
- * When two have founded the community anew at once, everybody ends at the same of the two roots. Nothing when the present
- * one is it. `prior` is the root from which both went out.
+ * When two have founded the community anew from `prior`, everybody ends at the same of the two roots. Nothing when the
+ * present one is it.
  */
-export async function adoptSameEpochRoot(
+export async function findRivalRoot(
   chunks: readonly RekeyChunk[],
   community: Community,
   prior: HeldRoot,
   state: ControlState,
   reader: KeyReader,
 ): Promise<Community | undefined> {
-  const rival = await openRivalRoot(chunks, community, prior, state, reader);
-  return rival && preferRootKey(community.root, rival.root) === rival.root ? rival : undefined;
-}
-
-/** The community under the best root that others have founded from `prior`, beside the present one. */
-export async function openRivalRoot(
-  chunks: readonly RekeyChunk[],
-  community: Community,
-  prior: HeldRoot,
-  state: ControlState,
-  reader: KeyReader,
-): Promise<Community | undefined> {
+  const { owner, refounder, root, rootEpoch } = community;
   const rotations = trustedRootRotations(chunks, state, community.id, prior).filter(
-    ({ complete, newEpoch }) => complete && newEpoch === community.rootEpoch,
+    ({ complete, newEpoch }) => complete && newEpoch === rootEpoch,
   );
-  const offer = await bestOffer(rotations, community, reader);
-  if (!offer || bytesToHex(offer.key.newRoot) === bytesToHex(community.root)) return undefined;
+  const isLockedOut = lockedOutBy(owner, rotations, reader.pubkey);
+  const isCaptured = refounder !== undefined && isLockedOut(refounder);
+  if (!isCaptured && !isRecent(prior)) return undefined;
+  const rivals = rotations.filter(({ rotator }) => (isCaptured ? rotator === owner : !isLockedOut(rotator)));
+  const offer = await bestOffer(rivals, community, reader);
+  if (!offer || (!isCaptured && preferRootKey(root, offer.key.newRoot) === root)) return undefined;
   // The older roots stay as they are.
   return withNewRoot(community, newRootOf(offer), 0);
 }
 
+export const isRecent = ({ retiredAt }: HeldRoot): boolean =>
+  retiredAt !== undefined && nowSeconds() < retiredAt + RIVAL_SECS;
+
 export const isServed = (rotation: RekeyRotation, member: Pubkey): boolean =>
   findRekeyBlob(rotation, recipientLocator(rotation.rotator, member, rotation.scopeHex, rotation.newEpoch)) !==
   undefined;
+
+/**
+ * Whoever was locked out still has the old keys. They can have relays delete the announcement of the new ones, and announce
+ * some of their own to members who were away. So whom the owner has left out of the keys that `self` has got, announces none.
+ * Ban lists can't tell: founders bring their own. Nor can ranks, since former staff can announce keys at old addresses forever.
+ */
+export function lockedOutBy(
+  owner: Pubkey,
+  rotations: readonly RekeyRotation[],
+  self: Pubkey,
+): (member: Pubkey) => boolean {
+  const ofOwner = rotations.filter(
+    (rotation) => rotation.complete && rotation.rotator === owner && isServed(rotation, self),
+  );
+  return (member) => ofOwner.some((rotation) => !isServed(rotation, member));
+}
 
 interface RootOffer {
   readonly rotation: RekeyRotation;

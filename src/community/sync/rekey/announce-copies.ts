@@ -5,9 +5,8 @@ import type { RekeyBlob } from '#src/community/protocol/blobs/rekey-content.ts';
 import type { RekeyRotation } from '#src/community/protocol/blobs/rekey-rotation.ts';
 import { rekeyRumors, type RekeyStep } from '#src/community/protocol/blobs/rekey-rumor.ts';
 import type { Community, EditionAuthority, StreamKey, StreamRumor } from '#src/community/protocol/types.ts';
-import { ingestPlaneRumors } from '../store/store-rumors.ts';
 import { announcePart } from './announce-part.ts';
-import { keepAnnouncement } from './kept-announcements.ts';
+import { keepOwnAnnouncement } from './kept-announcements.ts';
 import type { KeyAccess } from './types.ts';
 
 const SENT_ABREAST = 8;
@@ -42,10 +41,7 @@ export async function announceCopies(
   const rumors = await collectInSlices(rekeyRumors(access.user.pubkey, step, copies, ms, authority, options));
   let done = 0;
   const send = async (rumor: StreamRumor) => {
-    const sent = await announcePart(access, community, rumor, streamKey, failure);
-    // Whoever is to go can have relays delete it at once, and then nobody else has it.
-    await ingestPlaneRumors(community.idHex, [sent], 'rekey');
-    await keepAnnouncement(community.idHex, sent);
+    await keepOwnAnnouncement(community.idHex, await announcePart(access, community, rumor, streamKey, failure));
     onProgress(++done, rumors.length);
   };
   // The first part has the account's own copy. With it any of its devices can finish what this one has begun.

@@ -3,6 +3,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { nowSeconds } from '#src/core/clock.ts';
 import { channelRekeyScope } from '#src/core/names/kv-prefixes.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
+import { groupRekeyChunks } from '#src/community/protocol/blobs/rekey-rotation.ts';
 import { trustedChannelRotations } from '#src/community/protocol/blobs/trusted-rotations.ts';
 import { deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { ChannelKey, Community, ControlState, OpenedRumorRow } from '#src/community/protocol/types.ts';
@@ -43,12 +44,13 @@ export async function followChannelKeys(
     epochsFrom(channel).map((newEpoch) => ({ scopeIdHex: bytesToHex(channel.id), newEpoch })),
   );
   const chunks = await storedRekeyChunks(community, wanted, rows);
+  const announced = groupRekeyChunks(chunks);
   const findChanges = async (rights: ControlState) => {
     const rotations = trustedChannelRotations(chunks, rights, communityId);
     const renewed: ChannelKey[] = [];
     const cuts: ChannelCut[] = [];
     for (const channel of privateChannels) {
-      const finding = await findChannelKeys(rotations, channel, rights, reader, entry.added_at);
+      const finding = await findChannelKeys(rotations, announced, channel, rights, reader, entry.added_at);
       if (finding.kind === 'found') renewed.push(finding.channel);
       if (finding.kind === 'cut') cuts.push({ id: bytesToHex(channel.id), epoch: Number(finding.epoch) });
     }

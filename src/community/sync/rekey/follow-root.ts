@@ -1,6 +1,5 @@
 // Looks whether somebody has founded the community anew, and moves along.
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { rootRekeyScope } from '#src/core/names/kv-prefixes.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
@@ -10,18 +9,15 @@ import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream
 import type { Community, ControlState, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
 import { joinMaterialFromCommunity, LOST_ROOT_SECS } from '../list/join-material.ts';
 import type { CommunityListEntry } from '../list/types.ts';
-import { adoptSameEpochRoot, findNextRoot, isServed } from './adopt-root.ts';
+import { findNextRoot, findRivalRoot, isRecent, isServed } from './adopt-root.ts';
 import { communityNow, saveNewRoot } from './community-now.ts';
 import { rootSettled, withRoot } from './key-locks.ts';
 import { keyReaderOf } from './key-reader.ts';
-import { findOwnersRoot } from './owners-root.ts';
 import { planLook } from './plan-look.ts';
 import { type RekeyScope, readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 import { refreshState } from './refresh-state.ts';
 import type { KeyAccess } from './types.ts';
 
-/** For so long after a change of the root a rival of the new one may still turn up. */
-const RIVAL_SECS = 86_400;
 /** So many are read again without regret. */
 const FEW_PARTS = 4;
 
@@ -84,9 +80,7 @@ async function look(
   const chunks = await storedRekeyChunks(community, wanted, rows);
   const rivals = chunks.filter(({ newEpoch }) => newEpoch === rootEpoch);
   const findPreferred = async (rights: ControlState) =>
-    prior &&
-    ((isRecent(prior) && (await adoptSameEpochRoot(rivals, community, prior, rights, reader))) ||
-      findOwnersRoot(pool, rivals, community, prior, rights, reader));
+    prior && findRivalRoot(rivals, community, prior, rights, reader);
   const announced = chunks.filter(({ newEpoch }) => newEpoch > rootEpoch);
   if (announced.length === 0 && !(await findPreferred(state))) return { standing: 'current' };
 
@@ -131,9 +125,10 @@ function scopesToRead(
   const rotations = trustedRootRotations(announced, state, id, { epoch: rootEpoch, key: root });
   if (!rotations.some((rotation) => rotation.complete && isServed(rotation, self))) {
     const how = planLook(idHex, rotations);
-    if (how === 'later') return undefined;
+    // Founders whom the owner has locked out could keep announcing parts, so that nobody finds the way back.
+    if (how === 'later' && !isLedByOther(community)) return undefined;
     const { keys, ...further } = scopeOf(root, rootEpoch + 1n);
-    scopes.push({ keys, ...(how === 'further' && further) });
+    if (how !== 'later') scopes.push({ keys, ...(how === 'further' && further) });
   }
   if (prior) {
     // Of two long announcements the one that lost the race ends later.
@@ -149,14 +144,13 @@ async function moveToRoot(access: KeyAccess, next: Community, isSevered: boolean
   await access.renewInviteLinks(next, isSevered ? next.rootEpoch : undefined).catch(() => {}); // The next visit tries again.
 }
 
-/** The root before the present one, while others may still have gone another way from there. The owner may at any time. */
-function rivalledRoot({ heldRoots, owner, refounder, rootEpoch }: Community): HeldRoot | undefined {
-  const prior = heldRoots.find(({ epoch }) => epoch === rootEpoch - 1n);
-  return refounder !== owner || isRecent(prior) ? prior : undefined;
+/** The root before the present one, while a rival of that may turn up. The owner's may at any time. */
+function rivalledRoot(community: Community): HeldRoot | undefined {
+  const prior = community.heldRoots.find(({ epoch }) => epoch === community.rootEpoch - 1n);
+  return prior && (isRecent(prior) || isLedByOther(community)) ? prior : undefined;
 }
 
-const isRecent = (prior: HeldRoot | undefined): boolean =>
-  prior?.retiredAt !== undefined && nowSeconds() < prior.retiredAt + RIVAL_SECS;
+const isLedByOther = ({ owner, refounder = owner }: Community): boolean => refounder !== owner;
 
 /** What was written under the root that lost is not read, by anybody: only some have had it. */
 async function replaceLostRoot(

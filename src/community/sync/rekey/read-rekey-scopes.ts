@@ -149,6 +149,8 @@ async function planReading(scope: RekeyScope, relay: RelayUrl): Promise<ReadingP
     limit: stopsAtKnown ? 1 : REKEY_PAGE,
     ...(since > 0 && { since }),
     ...(until !== undefined && { until }),
+    // One from the future would be the newest for as long as its author likes, and hide what comes meanwhile.
+    ...(stopsAtKnown && { until: nowSecs }),
   };
   return { cursor, pass, filter, stopsAtKnown };
 }

@@ -28,6 +28,7 @@ import { openRootKey } from './adopt-root.ts';
 import { commitmentOf } from './found-next-root.ts';
 import { encryptForMembers } from './encrypt-for-members.ts';
 import { withRoot } from './key-locks.ts';
+import { keepOwnAnnouncement } from './kept-announcements.ts';
 import { keyReaderOf } from './key-reader.ts';
 import { readRekeyScopes, storedRekeyChunks } from './read-rekey-scopes.ts';
 import { REKEY_TEXTS, requireCipher } from './rekey-texts.ts';
@@ -96,7 +97,8 @@ async function sendRootsAgain(
   let chunks = 0;
   for (const { rumors, streamKey } of hops) {
     for (const rumor of rumors) {
-      await announcePart(access, community, rumor, streamKey, translate(REKEY_TEXTS.noRelayAcceptedRotation));
+      const failure = translate(REKEY_TEXTS.noRelayAcceptedRotation);
+      await keepOwnAnnouncement(community.idHex, await announcePart(access, community, rumor, streamKey, failure));
       chunks++;
     }
   }

@@ -4,6 +4,7 @@ import { QueryClient } from '@tanstack/react-query';
 import { finalizeEvent } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import type { RelayClient } from '#src/core/contracts/relay.ts';
 import { mintedKey } from '#src/core/names/kv-prefixes.ts';
@@ -13,8 +14,10 @@ import { loadSignatureEngine } from '#src/core/relay/signature-engine.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
 import { APP_DATA, appDataLabel, currentAppDataStreamKey } from '#src/community/protocol/app-data/app-data-streams.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
+import { buildRekeyRumors } from '#src/community/protocol/blobs/rekey-rumor.ts';
 import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
-import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import { openStreamRumor, openStreamWrap } from '#src/community/protocol/codec/open-stream-wrap.ts';
+import { rewrapPlainSeal } from '#src/community/protocol/codec/wrap-stream-seal.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
 import { buildTimeoutRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
@@ -28,11 +31,12 @@ import { serializeOverwrite } from '#src/community/protocol/roster/overwrite-con
 import { PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { APP_DATA_KIND, EDITION, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { ChannelSendInput, StreamKey, StreamRumor } from '#src/community/protocol/types.ts';
+import { authorityCitationFor } from '../control/authority-citation.ts';
 import { wrapGuestbookRumor } from '../control/wrap-guestbook-rumor.ts';
 import { openWraps } from '../control/planes/open-wraps.ts';
 import { accessStreamOf } from '../rekey/read-access-deliveries.ts';
 import { type KeyCommunity, openKeyCommunity } from '../rekey/key-community.fixture.ts';
-import { sendToRelays } from '../rekey/send-key-rumor.ts';
+import { sendKeyRumor, sendToRelays } from '../rekey/send-key-rumor.ts';
 import { actAtOnce, type KeyDevice } from '../rekey/key-device.fixture.ts';
 
 type Name = keyof KeyCommunity['members'];
@@ -149,11 +153,14 @@ function deleteAll(...streams: readonly StreamKey[]): void {
   }
 }
 
-/** The next root of this device goes before all others. */
-async function chooseFirstKey({ access, community: { idHex, root, rootEpoch } }: KeyDevice): Promise<void> {
-  const commitment = bytesToHex(epochKeyCommitment(rootEpoch, root));
-  const name = mintedKey(idHex, ROOT_SCOPE_HEX, rootEpoch + 1n, commitment);
-  await access.secrets.set(name, encodeFolded(new Uint8Array(32).fill(1, 31)));
+/** The next keys that this device makes sort before all others. */
+async function chooseFirstKeys({ access, community }: KeyDevice): Promise<void> {
+  const { idHex, privateChannels, root, rootEpoch } = community;
+  const channels = privateChannels.map(({ epoch, id, key }) => ({ scope: bytesToHex(id), epoch, key }));
+  for (const { epoch, key, scope } of [{ scope: ROOT_SCOPE_HEX, epoch: rootEpoch, key: root }, ...channels]) {
+    const name = mintedKey(idHex, scope, epoch + 1n, bytesToHex(epochKeyCommitment(epoch, key)));
+    await access.secrets.set(name, encodeFolded(new Uint8Array(32).fill(1, 31)));
+  }
 }
 
 /** Only what has come since. */
@@ -290,41 +297,79 @@ test('whoever was away finds the new keys, though somebody has had their announc
   expect(bob.community.root).toEqual(owner.device.community.root);
 }, 60_000);
 
-test('whom a banned organiser has led to a root of his own, the owner leads out again', async () => {
-  const { deviceOf, general, members, relays } = harbour;
-  const [owner, mod, bob] = [await openDevice('owner'), await deviceOf('mod'), await deviceOf('bob')];
-  for (const device of [owner.device, mod, bob]) await device.join();
-  const before = owner.device.community;
-  const control = currentControlStreamKey(before);
-  const stood = new Set(relays.flatMap(({ events }) => events.map(({ id }) => id)));
-  await owner.device.ban(members.mod.pubkey);
-  await owner.device.refound({ exclude: [members.mod.pubkey] });
-  // He still has the keys of both places.
-  const address = deriveBaseRekeyPseudonymKey(before.root, before.id, 1n);
-  deleteAll(address);
-  deleteNewer(stood, control);
+/** What an organiser can do whose ban relays have lost, with a client of his own. `ban`: as it was signed. */
+type Trick = (organiser: KeyDevice, member: KeyDevice, ban: NostrEvent) => Promise<void>;
 
-  await chooseFirstKey(mod);
-  await mod.refound({});
-  await bob.follow();
-  expect(bob.community.root).toEqual(mod.community.root);
-  for (let minute = 0; minute < 40; minute++) {
-    pass(MINUTE_MS);
-    await owner.restore();
-  }
-  pass(3 * 24 * 60 * MINUTE_MS);
-  await bob.follow();
-  expect(bob.community.root).toEqual(owner.device.community.root);
-  expect((await bob.state()).banned).toEqual(new Set([members.mod.pubkey]));
-  await owner.device.say(general, 'Welcome back');
-  expect(await bob.read(general)).toEqual(['Welcome back']);
-}, 60_000);
+async function foundCopy(organiser: KeyDevice, member: KeyDevice): Promise<void> {
+  await chooseFirstKeys(organiser);
+  await organiser.refound({});
+  await member.follow();
+  expect(member.community.root).toEqual(organiser.community.root);
+}
+
+test.each<[string, Trick]>([
+  [
+    'a copy of the community, with his ban in it',
+    async (organiser, member, ban) => {
+      await foundCopy(organiser, member);
+      const copied = await rewrapPlainSeal(ban, currentControlStreamKey(organiser.community), ban.created_at);
+      await sendToRelays(organiser.access.pool, organiser.community.relays, copied);
+    },
+  ],
+  [
+    'a copy whose next keys are always on their way',
+    async (organiser, member) => {
+      await foundCopy(organiser, member);
+      const { access, community, member: self } = organiser;
+      const { id, relays, root, rootEpoch } = community;
+      const next = { scopeHex: ROOT_SCOPE_HEX, newEpoch: rootEpoch + 1n, prevEpoch: rootEpoch };
+      const step = { ...next, prevCommit: bytesToHex(epochKeyCommitment(rootEpoch, root)) };
+      const copies = [{ locator: bytesToHex(root), wrapped: 'none' }];
+      const authority = authorityCitationFor(community, await organiser.state(), self.pubkey);
+      const [part] = buildRekeyRumors(self.pubkey, step, copies, Date.now(), authority, { startAfter: 1 });
+      const address = deriveBaseRekeyPseudonymKey(root, id, next.newEpoch);
+      await sendKeyRumor(access.pool, relays, access.user.signer, part!, address);
+      await member.follow();
+    },
+  ],
+])(
+  'the owner leads members out again whom a banned organiser has led into %s',
+  async (_, trick) => {
+    const { backRoom, deviceOf, general, members, relays } = harbour;
+    const [owner, mod, alice] = [await openDevice('owner'), await deviceOf('mod'), await deviceOf('alice')];
+    for (const device of [owner.device, mod, alice]) await device.join();
+    const before = owner.device.community;
+    const control = currentControlStreamKey(before);
+    const stood = new Set(relays.flatMap(({ events }) => events.map(({ id }) => id)));
+    await owner.device.ban(members.mod.pubkey);
+    const ban = relays[1]!.events.find(({ id, pubkey }) => pubkey === control.pk && !stood.has(id))!;
+    await owner.device.refound({ exclude: [members.mod.pubkey] });
+    // The old keys open both places.
+    deleteAll(deriveBaseRekeyPseudonymKey(before.root, before.id, 1n));
+    deleteNewer(stood, control);
+    await trick(mod, alice, openStreamWrap(ban, control).seal);
+
+    for (let minute = 0; minute < 40; minute++) {
+      pass(MINUTE_MS);
+      await owner.restore();
+    }
+    pass(3 * 24 * 60 * MINUTE_MS);
+    await alice.follow();
+    expect(alice.community.root).toEqual(owner.device.community.root);
+    expect((await alice.state()).banned).toEqual(new Set([members.mod.pubkey]));
+    for (const channel of [general, backRoom]) {
+      await alice.say(channel, 'Back again');
+      expect([await owner.device.read(channel), await mod.read(channel)]).toEqual([['Back again'], []]);
+    }
+  },
+  60_000,
+);
 
 test('a root that has lost against another stays lost, also when the founder of that one is banned later', async () => {
   const { deviceOf, members } = harbour;
   const [owner, mod, bob] = [await deviceOf('owner'), await deviceOf('mod'), await deviceOf('bob')];
   for (const device of [owner, mod, bob]) await device.join();
-  await chooseFirstKey(mod);
+  await chooseFirstKeys(mod);
   actAtOnce(owner, mod);
   await Promise.all([owner.refound({}), mod.refound({})]);
   for (const device of [owner, bob]) await device.follow();

@@ -156,9 +156,15 @@ function holdBack(messages: readonly ChatRow[], nowSecs: number, hold: ((row: Ch
   };
 }
 
-type Quarantine = Pick<ChatRowSet, 'quarantined' | 'trusted' | 'paused' | 'ruled'>;
+type Quarantine = Pick<ChatRowSet, 'quarantined' | 'trusted' | 'paused' | 'ruled' | 'doubtful'>;
 
-const NOTHING_AWAY: Quarantine = { quarantined: new Set(), trusted: new Set(), paused: new Set(), ruled: new Set() };
+const NOTHING_AWAY: Quarantine = {
+  quarantined: new Set(),
+  trusted: new Set(),
+  paused: new Set(),
+  ruled: new Set(),
+  doubtful: new Set(),
+};
 
 function quarantine(
   shown: readonly ChatRow[],
@@ -175,7 +181,7 @@ function quarantine(
   const idsOf = (rows: readonly ChatRow[]) => new Set<string>(rows.map(({ rumorId }) => rumorId));
   const paused = idsOf(fromOthers.filter(({ ms, author }) => ms >= pauseSince * 1000 && !staff(author)));
   const ruled = idsOf(fromOthers.filter((row) => doubtful.has(row.rumorId) || collapse?.(row) === true));
-  return { quarantined: new Set([...flagged, ...paused, ...ruled]), trusted, paused, ruled };
+  return { quarantined: new Set([...flagged, ...paused, ...ruled]), trusted, paused, ruled, doubtful };
 }
 
 function collectVotes(rows: readonly ChatRow[]): Map<string, PollVote[]> {

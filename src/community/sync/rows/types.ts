@@ -59,6 +59,8 @@ export interface ChatRowSet {
   readonly quarantined: ReadonlySet<string>;
   readonly paused: ReadonlySet<string>;
   readonly ruled: ReadonlySet<string>;
+  /** Those of the ruled ones that were written under old keys by people whom nobody knows. */
+  readonly doubtful: ReadonlySet<string>;
   /** People whose messages are never taken for spam. */
   readonly trusted: ReadonlySet<string>;
   /** By message and emoji. */

@@ -26,10 +26,12 @@ export function gatherWirePlanes(communities: readonly Community[]): WirePlaneIn
 }
 
 /** Where the next root is announced, and the next key of each private channel: who founds a root does that under the old one. */
-function nextKeyStreams({ heldRoots, id, privateChannels, root, rootEpoch }: Community): StreamKey[] {
+function nextKeyStreams({ heldRoots, id, owner, privateChannels, refounder, rootEpoch }: Community): StreamKey[] {
   const recentRoots = heldRoots.filter(({ epoch }) => epoch >= rootEpoch - 1n);
+  // The owner may lead out of a root that others have founded. They can have that announcement deleted within seconds.
+  const leadingRoots = recentRoots.filter(({ epoch }) => epoch === rootEpoch || (refounder ?? owner) !== owner);
   return [
-    deriveBaseRekeyPseudonymKey(root, id, rootEpoch + 1n),
+    ...leadingRoots.map(({ epoch, key }) => deriveBaseRekeyPseudonymKey(key, id, epoch + 1n)),
     ...privateChannels.flatMap((channel) =>
       recentRoots.map(({ key }) => deriveRekeyPseudonymKey(key, channel.id, channel.epoch + 1n)),
     ),

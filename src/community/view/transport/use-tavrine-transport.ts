@@ -168,13 +168,14 @@ function useShownMessages(
 
 /** People can have everything unfolded but what the community itself holds back. */
 function foldedAway(
-  { paused, quarantined, ruled }: Pick<ChatRowSet, 'paused' | 'quarantined' | 'ruled'>,
+  { doubtful, paused, quarantined, ruled }: Pick<ChatRowSet, 'doubtful' | 'paused' | 'quarantined' | 'ruled'>,
   foldsSimilar: boolean,
-): Pick<TimelineTransport, 'pausedIds' | 'quarantinedIds' | 'ruledIds'> {
+): Pick<TimelineTransport, 'doubtfulIds' | 'pausedIds' | 'quarantinedIds' | 'ruledIds'> {
   return {
     quarantinedIds: unlessEmpty(foldsSimilar ? quarantined : new Set([...paused, ...ruled])),
     pausedIds: unlessEmpty(paused),
     ruledIds: unlessEmpty(ruled),
+    doubtfulIds: unlessEmpty(doubtful),
   };
 }
 

@@ -33,6 +33,19 @@ const REASONS = {
     },
     hide: { id: 'messageTimeline.flood.hideRuled', defaultMessage: 'Hide these messages' },
   },
+  doubtful: {
+    Icon: UserLock,
+    label: {
+      id: 'messageTimeline.flood.doubtful',
+      defaultMessage:
+        '{count, plural, one {# message} other {# messages}} written under old keys by people whom nobody here knows',
+    },
+    title: {
+      id: 'messageTimeline.flood.doubtfulTitle',
+      defaultMessage: 'Banned people can still write there, under any name and with any date. Nothing was removed.',
+    },
+    hide: { id: 'messageTimeline.flood.hideRuled', defaultMessage: 'Hide these messages' },
+  },
   flood: {
     Icon: ListCollapse,
     label: {

@@ -92,6 +92,12 @@ test.each([
     { ruledIds: new Set(SPAM.slice(0, 1)) },
     ['ruled 1 from 1', ...SPAM.slice(1)],
   ],
+  [
+    'what nobody vouches for says so',
+    SPAM,
+    { ruledIds: new Set(SPAM), doubtfulIds: new Set(SPAM) },
+    ['doubtful 3 from 2'],
+  ],
 ])('%s', (_, texts, marks, rows) => expect(rowsOf(texts.map(chat), { quarantined: texts, ...marks })).toEqual(rows));
 
 test('a fold stays the same one wherever the window begins', () => {

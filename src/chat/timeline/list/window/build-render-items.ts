@@ -10,7 +10,7 @@ const MIN_FLOOD = 3;
 
 export interface TimelineMarks extends Pick<
   TimelineTransport,
-  'gapEndSecs' | 'pausedIds' | 'ruledIds' | 'rotationDividerIds'
+  'doubtfulIds' | 'gapEndSecs' | 'pausedIds' | 'ruledIds' | 'rotationDividerIds'
 > {
   /** The first unread message, or the id of another entry. */
   readonly newDividerId?: string | undefined;
@@ -139,7 +139,8 @@ function floodItem(
   marks: TimelineMarks,
 ): TimelineRenderItem & { type: 'flood' } {
   const [first] = msgs;
-  const heldReason = msgs.every(({ id }) => marks.pausedIds?.has(id)) ? 'paused' : 'ruled';
+  const areAll = (ids: ReadonlySet<string> | undefined) => msgs.every(({ id }) => ids?.has(id));
+  const heldReason = areAll(marks.pausedIds) ? 'paused' : areAll(marks.doubtfulIds) ? 'doubtful' : 'ruled';
   return {
     type: 'flood',
     key: `flood-${start && rowKeyOf(start)}`,
