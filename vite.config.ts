@@ -10,7 +10,7 @@ import { compileMessages } from './scripts/compile-messages.ts';
 import { nameStageFiles, STAGE_CHUNKS } from './scripts/stage-chunks.ts';
 import { MINI_APP_DOMAIN } from './src/core/config/deployment.ts';
 import packageJson from './package.json' with { type: 'json' };
-import { FRAME_POLICY, securityPolicy } from './src/shell/boot/security-policy.ts';
+import { FRAME_POLICY, securityPolicy } from './src/boot/security-policy.ts';
 
 /** Tells this build from every other, also from one of the same commit. */
 const builtAt = new Date().toISOString();

@@ -20,7 +20,7 @@ const RETRY = { retry: 1 };
 
 /** These last some minutes on any machine, though their files are short, so nobody should wait for them at the end. */
 const SLOW =
-  /\/test\/(storm\/|e2e\/(accounts|keys-in-tabs|messages|notifications|other-relays|relays|requests|seen-by-everybody|tabs)\.)/;
+  /\/test\/(storm\/|e2e\/\w+\/(accounts|keys-in-tabs|messages|notifications|other-relays|relays|requests|seen-by-everybody|tabs)\.)/;
 /** These mostly wait for a clock. Side by side they would leave the machine idle. */
 const WAITING = [
   /\/(community-duties|group-messages|legacy-source|moderation|read-planes|received|refound-community)\.(dom\.)?test/,
@@ -123,7 +123,7 @@ export default mergeConfig(
             name: 'e2e',
             environment: 'node',
             include: ['test/{e2e,storm}/**/*.e2e.ts'],
-            globalSetup: ['test/e2e/network.ts'],
+            globalSetup: ['test/e2e/support/network.ts'],
             // Most files have two or three devices, each of which keeps more than one core busy.
             maxWorkers: Math.ceil(availableParallelism() * 0.6),
             ...PATIENT,

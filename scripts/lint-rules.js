@@ -29,8 +29,8 @@ const ORDER = [
   'src/onboarding',
   'src/discover',
   'src/settings',
-  'src/shell/layout',
-  'src/shell/boot',
+  'src/layout',
+  'src/boot',
 ];
 
 /** Folders that only compute from their arguments. */

@@ -8,7 +8,7 @@ const { showStartFailure } = globalThis as { showStartFailure?: () => void };
 
 // The program would only hold it up.
 void Promise.resolve(lastScreen)
-  .then(() => import('#src/shell/boot/start-program.tsx'))
+  .then(() => import('#src/boot/start-program.tsx'))
   .then(({ startProgram }) => startProgram())
   .catch((error: unknown) => {
     showStartFailure?.();

@@ -1,7 +1,7 @@
 // The service worker of the web build. What it does stands in modules of its own; here they meet the browser's events.
 import type { Notifier } from './notify/worker/notifier.worker.ts';
 import { openNotification } from './notify/worker/open-notification.ts';
-import { answerRequest, type Build, isAnyBuildKept, keepBuild } from './shell/boot/kept-build.ts';
+import { answerRequest, type Build, isAnyBuildKept, keepBuild } from './boot/kept-build.ts';
 import { answerShare } from './shell/launch/share-inbox.ts';
 
 declare const self: ServiceWorkerGlobalScope & { notifier?: Notifier };

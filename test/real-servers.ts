@@ -10,7 +10,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { TestOptions } from 'vitest';
-import { freePortBase } from './e2e/free-port-base.ts';
+import { freePortBase } from './e2e/support/free-port-base.ts';
 import { findOnPath } from './on-path.ts';
 
 export type Program = 'blossom-rs' | 'livekit-server' | 'nostr-rs-relay' | 'remote-signer' | 'rnostr';

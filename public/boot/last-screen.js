@@ -1,5 +1,5 @@
 // Shows the conversation as it looked when the page was left, until the program draws it. It reads what
-// src/shell/boot/last-screen.ts has written: change both together.
+// src/boot/last-screen.ts has written: change both together.
 {
   const SVG = 'http://www.w3.org/2000/svg';
 

@@ -7,7 +7,7 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { toEventRecord } from '#src/core/store/event-layout.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { CHROMIUM_ARGS, chromiumPath } from '../chromium.ts';
-import { freePortBase } from '../e2e/free-port-base.ts';
+import { freePortBase } from '../e2e/support/free-port-base.ts';
 import { startNetwork } from '../network/network.ts';
 import { writeMessage } from './write-message.ts';
 

@@ -6,7 +6,7 @@ import { extname, join, resolve, sep } from 'node:path';
 import { promisify } from 'node:util';
 import { brotliCompress, type BrotliOptions, constants, gzip } from 'node:zlib';
 import { build, createServer as createDevServer } from 'vite';
-import { securityHeader } from '#src/shell/boot/security-policy.ts';
+import { securityHeader } from '#src/boot/security-policy.ts';
 import { inBrowsers, MAX_HEADER_BYTES, SITE_NAME } from './site-name.ts';
 
 export type AppKind = 'built' | 'dev';

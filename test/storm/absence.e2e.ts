@@ -2,11 +2,11 @@
 // does it with other relays and more messages.
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { controlNetwork } from '../e2e/control-network.ts';
-import { openBrowser } from '../e2e/open-browser.ts';
-import { startOwnRelays } from '../e2e/own-relays.ts';
-import { member } from '../e2e/steps.ts';
-import { writeMessages } from '../e2e/written-messages.ts';
+import { controlNetwork } from '../e2e/support/control-network.ts';
+import { openBrowser } from '../e2e/support/open-browser.ts';
+import { startOwnRelays } from '../e2e/support/own-relays.ts';
+import { member } from '../e2e/support/steps.ts';
+import { writeMessages } from '../e2e/support/written-messages.ts';
 import type { TestRelay } from '../network/relay.ts';
 import { memberNamed } from '../network/seed-members.ts';
 import { findFaults, log } from './compare-devices.ts';

@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import { chatTextsOn } from '../e2e/written-messages.ts';
+import { chatTextsOn } from '../e2e/support/written-messages.ts';
 import type { TestRelay } from '../network/relay.ts';
 import type { StormDevice, StormMessage, WrittenMessage } from './storm-device.ts';
 

@@ -7,8 +7,8 @@ import { buildChannelEdition } from '#src/community/protocol/editions/kind-editi
 import { editionBindingKey } from '#src/community/protocol/keys/entity-ids.ts';
 import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { publishSettings } from '../e2e/published-settings.ts';
-import { writeMessages } from '../e2e/written-messages.ts';
+import { publishSettings } from '../e2e/support/published-settings.ts';
+import { writeMessages } from '../e2e/support/written-messages.ts';
 import type { TestRelay } from '../network/relay.ts';
 import { seededCommunity } from '../network/seed-community.ts';
 import { fixedBytes, memberNamed } from '../network/seed-members.ts';

@@ -3,8 +3,8 @@ import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BrowserContext, Page } from 'playwright-core';
 import { DEBUG_SYNC_KEY } from '#src/core/names/storage-keys.ts';
-import { mainChat, signIn } from '../e2e/steps.ts';
-import { storedEvents } from '../e2e/stored-events.ts';
+import { mainChat, signIn } from '../e2e/support/steps.ts';
+import { storedEvents } from '../e2e/support/stored-events.ts';
 import type { DeviceTurn } from './plan-storm.ts';
 
 export interface StormMessage {

@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import { KitWithPages } from '#src/shell/boot/kit-with-pages.tsx';
+import { KitWithPages } from '#src/boot/kit-with-pages.tsx';
 import { runBackHandlers } from '../gestures/back-stack.ts';
 import { MemoryRouter } from '../routes/memory-router.fixture.tsx';
 import { AppProvider } from '../theme/app-provider.tsx';

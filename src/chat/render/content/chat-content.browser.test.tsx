@@ -9,7 +9,7 @@ import { paintPicture } from '#src/core/media/painted-picture.fixture.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { MediaHoldContext } from '#src/media/hold/media-hold.ts';
 import { clearRevealedMedia } from '#src/media/hold/revealed-media.ts';
-import { watchBack } from '#src/shell/boot/watch-back.ts';
+import { watchBack } from '#src/boot/watch-back.ts';
 import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
 import { ADA, INES, JONAH, LENA, messageBy, MIRA, renderMessages } from '../../timeline/message/message.fixture.tsx';
 import { ChatContent } from './chat-content.tsx';

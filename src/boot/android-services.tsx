@@ -1,0 +1,6 @@
+import { LauncherShortcuts } from '#src/layout/launcher-shortcuts.ts';
+import { AndroidUpdateGate } from '#src/shell/updates/android-update-gate.tsx';
+import { ServiceList } from './service-list.tsx';
+
+/** What only the Android app has. */
+export const AndroidServices = () => <ServiceList services={[LauncherShortcuts, AndroidUpdateGate]} />;

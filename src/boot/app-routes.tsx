@@ -1,0 +1,155 @@
+import { Suspense, useEffect, useState, type ReactNode } from 'react';
+import { HAS_GROUP_PAGES } from '#src/core/config/build-config.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { toHexPubkey } from '#src/core/nostr/nip19.ts';
+import { markBootSettled } from '#src/core/sync/boot-settled.ts';
+import {
+  backgroundFor,
+  ProfileOverlayContext,
+  routeStateOf,
+  SettingsOverlayContext,
+} from '#src/shell/routes/overlays.ts';
+import { parsePageAddress, type PageAddress } from '#src/shell/routes/route-path.ts';
+import {
+  PageIdContext,
+  RouterContext,
+  useLocation,
+  useNavigate,
+  type Location,
+  type RouterState,
+} from '#src/shell/routes/router.tsx';
+import { BootSplash } from '#src/shell/ui/status/boot-splash.tsx';
+import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
+import { HomeRedirect } from './home-redirect.tsx';
+import { isHomeLikeRoute } from './home-like-route.ts';
+import { PAGES } from '#src/layout/pages.ts';
+import {
+  DmsRedirect,
+  InviteRoute,
+  JoinRoute,
+  RequireCommunity,
+  RequireDms,
+  RequireSignIn,
+  ToStart,
+  UserRoute,
+} from './route-guards.tsx';
+import { useSettingsOverlayController } from './use-settings-overlay-controller.ts';
+
+export const MainLayout = lazyPart('reading', async () => (await import('#src/layout/main-layout.tsx')).MainLayout);
+
+const NotFound = lazyPart('elsewhere', async () => (await import('#src/shell/ui/status/not-found.tsx')).NotFound);
+
+const KitPage = import.meta.env.DEV
+  ? lazyPart('elsewhere', async () => (await import('./kit-with-pages.tsx')).KitWithPages)
+  : undefined;
+
+/** Without the rail and what belongs to it. */
+const BARE: readonly PageAddress['kind'][] = ['home', 'welcome', 'join', 'kit'];
+
+/** What each address shows. `parsePageAddress` says which addresses there are. */
+const PAGE_OF: Readonly<Record<PageAddress['kind'], ReactNode>> = {
+  home: <HomeRedirect />,
+  tavrine: (
+    <RequireCommunity>
+      <PAGES.TavrinePage />
+    </RequireCommunity>
+  ),
+  'community-history': (
+    <RequireCommunity>
+      <PAGES.HistoryAuditPage />
+    </RequireCommunity>
+  ),
+  dm: (
+    <RequireDms>
+      <PAGES.DMsPage />
+    </RequireDms>
+  ),
+  discover: <PAGES.DiscoverPage />,
+  notifications: signedIn(<PAGES.NotificationsPage />),
+  invites: signedIn(<PAGES.InvitesPage />),
+  settings: signedIn(<PAGES.SettingsPage />),
+  mesh: signedIn(<PAGES.MeshPage />),
+  join: <JoinRoute />,
+  invite: <InviteRoute />,
+  gift: <PAGES.GiftPage />,
+  share: signedIn(<PAGES.SharePage />),
+  user: <UserRoute />,
+  changelog: <PAGES.ChangelogPage />,
+  downloads: <PAGES.DownloadsPage />,
+  privacy: <PAGES.PrivacyPolicyPage />,
+  terms: <PAGES.TermsPage />,
+  support: <PAGES.SupportPage />,
+  remoteloginsuccess: <PAGES.RemoteLoginSuccessPage />,
+  kit: KitPage ? <KitPage /> : <UserRoute />,
+  'former-dms': <DmsRedirect />,
+  nip29: HAS_GROUP_PAGES ? <PAGES.GroupsPage /> : <ToStart />,
+  // Of other builds, for features that this one does not offer.
+  welcome: <ToStart />,
+  create: <ToStart />,
+  'discord-import': <ToStart />,
+};
+
+/** From the address to a page. An overlay leaves the page beneath it as it is. */
+export function AppRoutes() {
+  const location = useLocation();
+  const navigate = useNavigate();
+  const settings = useSettingsOverlayController(location, navigate);
+  const profile = useProfileOverlay(location);
+  const shown = useStableLocation(backgroundFor(location));
+  const page = parsePageAddress(shown.pathname);
+  // The last step of the history may have been that of an overlay, so it is none of the page's.
+  const pageRouter: RouterState = { location: shown, navigationType: 'POP' };
+  useEffect(() => {
+    if (isHomeLikeRoute(shown.pathname)) return undefined;
+    const frame = requestAnimationFrame(markBootSettled);
+    return () => cancelAnimationFrame(frame);
+  }, [shown.pathname]);
+  return (
+    <ProfileOverlayContext value={profile}>
+      <SettingsOverlayContext value={settings}>
+        <RouterContext value={pageRouter}>
+          <PageIdContext value={page ? idOf(page) : ''}>
+            <Suspense fallback={<BootSplash />}>{page ? drawPage(page) : <NotFound />}</Suspense>
+          </PageIdContext>
+        </RouterContext>
+      </SettingsOverlayContext>
+    </ProfileOverlayContext>
+  );
+}
+
+function signedIn(page: ReactNode): ReactNode {
+  return <RequireSignIn>{page}</RequireSignIn>;
+}
+
+const drawPage = ({ kind }: PageAddress): ReactNode =>
+  BARE.includes(kind) ? PAGE_OF[kind] : <MainLayout>{PAGE_OF[kind]}</MainLayout>;
+
+function idOf(page: PageAddress): string {
+  if ('communityId' in page) return page.communityId;
+  return 'id' in page ? page.id : '';
+}
+
+function useProfileOverlay(location: Location) {
+  const [openingFrom, setOpeningFrom] = useState<Location>();
+  const isOverlay = routeStateOf(location).backgroundLocation !== undefined;
+  return {
+    pubkey: isOverlay ? profileOverlayPubkey(location.pathname) : undefined,
+    opening: openingFrom === location,
+    begin: () => setOpeningFrom(location),
+  };
+}
+
+/** Whose profile a path of one word names. */
+function profileOverlayPubkey(path: string): Pubkey | undefined {
+  const [word, ...others] = path.split('/').filter(Boolean);
+  return word && others.length === 0 ? toHexPubkey(word) : undefined;
+}
+
+/** The same object until the address changes: other news of the history, such as its state, are none for a page. */
+function useStableLocation(location: Location): Location {
+  const [stable, setStable] = useState(location);
+  const isSame = (['key', 'pathname', 'search', 'hash'] as const).every((part) => stable[part] === location[part]);
+  if (isSame) return stable;
+  setStable(location);
+  return location;
+}

@@ -1,0 +1,242 @@
+// The page as a browser shows it while the program itself is still on its way.
+import { afterEach, expect, test } from 'vitest';
+import page from '../../index.html?raw';
+import { BUILTIN_THEME_COLORS } from '#src/shell/theme/builtin-colors.ts';
+import { buildThemePalette, themeCssText, themeCssVarName, type PaletteToken } from '#src/shell/theme/palette.ts';
+import { THEME_PRESETS } from '#src/shell/theme/presets.ts';
+import { describeElement } from './describe-element.ts';
+import type { LastScreen } from './picture-of-page.ts';
+
+const ALICE = 'a'.repeat(64);
+const BOB = 'b'.repeat(64);
+const MINT = THEME_PRESETS.mint!.colors;
+const LIGHT = { theme: 'light' };
+
+let frame: HTMLIFrameElement;
+
+interface Device {
+  readonly stored?: Readonly<Record<string, unknown>>;
+  /** Media queries that hold. */
+  readonly wishes?: string;
+}
+
+/** Opens index.html with these contents of the storage, and without the main script or with another in its place. */
+async function openPage({ stored = {}, wishes = 'none' }: Device = {}, mainScript = ''): Promise<Document> {
+  localStorage.clear();
+  for (const [key, value] of Object.entries(stored))
+    localStorage.setItem(key, typeof value === 'string' ? value : JSON.stringify(value));
+  const answers = `<script>matchMedia = (query) => ({ matches: /${wishes}/.test(query) })</script>`;
+  frame = document.createElement('iframe');
+  frame.style.width = '600px';
+  frame.srcdoc = page
+    .replace('<script src="/env.js"></script>', answers)
+    .replace(/<script type="module".*<\/script>/, mainScript);
+  const loaded = new Promise((resolve) => frame.addEventListener('load', resolve));
+  document.body.append(frame);
+  await loaded;
+  return frame.contentDocument!;
+}
+afterEach(() => {
+  frame.remove();
+  localStorage.clear();
+});
+
+const groundOf = ({ documentElement }: Document) => getComputedStyle(documentElement).backgroundColor;
+const DARK_GROUND = 'rgb(10, 10, 10)';
+const LIGHT_GROUND = 'rgb(250, 250, 250)';
+
+test.each<[string, Device, string, string]>([
+  ['nothing stored', {}, DARK_GROUND, 'dark'],
+  ['a signed-out choice', { stored: { 'ostrel:app-config': LIGHT } }, LIGHT_GROUND, ''],
+  [
+    'the active account’s own choice',
+    {
+      stored: {
+        'ostrel:active-pubkey': ALICE,
+        [`ostrel:app-config:${ALICE}`]: LIGHT,
+        'ostrel:app-config': { theme: 'dark' },
+      },
+    },
+    LIGHT_GROUND,
+    '',
+  ],
+  [
+    'a signed-out choice that another account has taken over',
+    {
+      stored: { 'ostrel:active-pubkey': ALICE, 'ostrel:app-config': LIGHT, 'ostrel:app-config:claimed-by': BOB },
+    },
+    DARK_GROUND,
+    'dark',
+  ],
+  ['the system’s choice', { stored: { 'ostrel:app-config': { theme: 'system' } } }, LIGHT_GROUND, ''],
+  [
+    'the system’s choice of dark',
+    { stored: { 'ostrel:app-config': { theme: 'system' } }, wishes: 'scheme: dark' },
+    DARK_GROUND,
+    'dark',
+  ],
+  [
+    'a custom theme without colours',
+    { stored: { 'ostrel:app-config': { theme: 'custom' } } },
+    DARK_GROUND,
+    'dark custom',
+  ],
+  [
+    'colours that are none',
+    {
+      stored: {
+        'ostrel:app-config': { theme: 'custom', customTheme: { colors: { ...MINT, text: '0 0% 0%}*{color:red' } } },
+      },
+    },
+    DARK_GROUND,
+    'dark custom',
+  ],
+  ['damaged settings', { stored: { 'ostrel:app-config': '{' } }, DARK_GROUND, 'dark'],
+])('the first frame has the theme of %s', async (_, device, ground, classes) => {
+  const document = await openPage(device);
+  expect(groundOf(document)).toBe(ground);
+  expect(document.documentElement.className).toBe(classes);
+  expect(document.querySelector('meta[name="theme-color"]')?.getAttribute('content')?.replaceAll(',', ', ')).toBe(
+    ground,
+  );
+});
+
+test.each(Object.entries(THEME_PRESETS))('its colours are those of the program: %s', async (_, { colors }) => {
+  const document = await openPage({ stored: { 'ostrel:app-config': { theme: 'custom', customTheme: { colors } } } });
+  const style = getComputedStyle(document.documentElement);
+  const { primaryForeground: _unused, ...palette } = buildThemePalette(colors);
+  const shown = Object.keys(palette).map((token) => [
+    token,
+    style.getPropertyValue(themeCssVarName(token as PaletteToken)),
+  ]);
+  expect(Object.fromEntries(shown)).toEqual(palette);
+});
+
+test.each(['dark', 'light'] as const)('the program has nothing to paint anew in the %s theme', async (theme) => {
+  const document = await openPage({ stored: { 'ostrel:app-config': { theme } } });
+  const text = themeCssText(buildThemePalette(BUILTIN_THEME_COLORS[theme]));
+  expect(document.getElementById('theme-vars')?.textContent).toBe(text);
+});
+
+test.each<[string, Device, boolean, boolean, boolean]>([
+  ['nobody', {}, false, false, false],
+  ['the system', { wishes: 'reduced-motion' }, true, true, true],
+  [
+    'the system, against the person',
+    { wishes: 'reduced-motion', stored: { 'ostrel:reduce-motion': '0', 'ostrel:reduce-blur': '0' } },
+    true,
+    false,
+    true,
+  ],
+  [
+    'the person',
+    { stored: { 'ostrel:reduce-effects': '1', 'ostrel:reduce-motion': '0', 'ostrel:hide-flair': '0' } },
+    false,
+    true,
+    false,
+  ],
+])('reduced effects, wanted by %s', async (_, device, ...reduced) => {
+  const { documentElement: root } = await openPage(device);
+  const attributes = ['data-reduce-motion', 'data-reduce-blur', 'data-hide-flair'];
+  expect(attributes.map((name) => root.hasAttribute(name))).toEqual(reduced);
+});
+
+test.each([
+  ['150', '1.5'],
+  ['abc', ''],
+  ['0', ''],
+])('a text size of %s', async (percent, scale) => {
+  const { documentElement } = await openPage({ stored: { 'ostrel:font-scale': percent } });
+  expect(documentElement.style.getPropertyValue('--font-scale')).toBe(scale);
+});
+
+test.each([
+  ['nobody has signed in', {}, false],
+  ['everybody has signed out', { 'ostrel:login': '[]' }, false],
+  ['somebody is signed in', { 'ostrel:login': [{}] }, true],
+  ['somebody is signed in since an earlier build', { 'sarvik:login': [{}] }, true],
+])('the splash shows the mark when it continues to the program: %s', async (_, stored, visible) => {
+  const document = await openPage({ stored });
+  expect(document.querySelector('[role="status"]')?.textContent?.trim()).toBe('OSTREL');
+  expect(document.querySelector('#boot-mark svg')!.getBoundingClientRect().width > 0).toBe(visible);
+});
+
+test('a program whose files are gone is loaded again once; then the splash says that it could not start', async () => {
+  sessionStorage.clear();
+  await openPage({}, '<script type="module" src="/gone.js"></script>');
+  await expect.poll(() => frame.contentDocument?.querySelector('[role="alert"]')?.textContent).toContain('not start');
+  expect(sessionStorage.getItem('ostrel:chunk-reloaded')).toBe('1');
+  expect(frame.contentDocument?.querySelector('button')?.textContent).toBe('Reload');
+  sessionStorage.clear();
+});
+
+test('keys of earlier builds move once, and newer values win', async () => {
+  await openPage({
+    stored: {
+      'sarvik:login': 'old',
+      'ostrel:login': 'new',
+      'sarvik:app-config': LIGHT,
+      'sarvik-bot-recents:x': 'bots',
+      'sarvik-other': 'stays',
+    },
+  });
+  expect(Object.fromEntries(Object.entries(localStorage))).toEqual({
+    'ostrel:login': 'new',
+    'ostrel:app-config': JSON.stringify(LIGHT),
+    'ostrel-bot-recents:x': 'bots',
+    'sarvik-other': 'stays',
+  });
+});
+
+test('an installed app is marked as one', async () => {
+  const { documentElement } = await openPage({ wishes: 'standalone' });
+  expect(documentElement.classList.contains('standalone')).toBe(true);
+});
+
+const KEPT: LastScreen = {
+  build: '',
+  pubkey: ALICE,
+  untilMs: 9e15,
+  paths: ['srcdoc'],
+  width: 600,
+  styles: [],
+  page: [
+    {
+      tag: 'p',
+      attributes: { class: 'kept' },
+      children: ['See you ', { tag: 'b', attributes: {}, children: ['there'] }],
+    },
+  ],
+};
+const SIGNED_IN = { 'ostrel:login': [{}], 'ostrel:active-pubkey': ALICE };
+
+test.each<[string, Device['stored'], string | undefined]>([
+  ['shows until the program draws it', { ...SIGNED_IN, 'ostrel:last-screen': KEPT }, 'See you there'],
+  [
+    'is not shown to another account',
+    { ...SIGNED_IN, 'ostrel:active-pubkey': BOB, 'ostrel:last-screen': KEPT },
+    undefined,
+  ],
+  ['is not shown after a logout', { ...SIGNED_IN, 'ostrel:login': [], 'ostrel:last-screen': KEPT }, undefined],
+  ['needs its own width', { ...SIGNED_IN, 'ostrel:last-screen': { ...KEPT, width: 500 } }, undefined],
+  ['needs the styles of its build', { ...SIGNED_IN, 'ostrel:last-screen': { ...KEPT, build: 'older' } }, undefined],
+  ['ends with the day', { ...SIGNED_IN, 'ostrel:last-screen': { ...KEPT, untilMs: 1 } }, undefined],
+  ['belongs to its address', { ...SIGNED_IN, 'ostrel:last-screen': { ...KEPT, paths: ['/'] } }, undefined],
+  ['may be damaged', { ...SIGNED_IN, 'ostrel:last-screen': '{' }, undefined],
+])('the conversation as it was left %s', async (_, stored, text) => {
+  const document = await openPage({ stored });
+  await (document.defaultView as { lastScreen?: Promise<void> } | null)?.lastScreen;
+  expect(document.getElementById('last-screen')?.textContent).toBe(text);
+});
+
+test('what a conversation looks like goes without its fields, its buttons’ names and what lies outside the window', () => {
+  document.body.innerHTML = `<main class="page"><p>above</p><hr style="height: 3000px"><button aria-label="Send" onclick="x()">Go</button>
+    <textarea placeholder="Message"></textarea><script>1</script><p>end</p></main>`;
+  const main = document.querySelector('main')!;
+  window.scrollTo(0, 3_000);
+  const picture = JSON.stringify(describeElement(main));
+  document.body.replaceChildren();
+  expect(picture).toContain('"Go"');
+  expect(picture).toContain('"Message"');
+  expect(picture).not.toMatch(/above|textarea|Send|onclick|script/);
+});

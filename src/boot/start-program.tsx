@@ -1,0 +1,87 @@
+import { createRoot } from 'react-dom/client';
+import { hasStoredLogin } from '#src/accounts/login/login-storage.ts';
+import { sleep } from '#src/core/clock.ts';
+import { PUBLIC_WEB_ORIGIN } from '#src/core/config/web-origin.ts';
+import { perfMark } from '#src/core/debug/performance-timeline.ts';
+import { registerDesktopDeepLinkHost, signalDesktopWebReady } from '#src/core/desktop/desktop-window.ts';
+import { loadShellDatabase } from '#src/core/store/local-db.ts';
+import { parseUrl } from '#src/core/urls/parse-url.ts';
+import { loadFirstTexts } from '#src/i18n/catalogs.ts';
+import { getEffectiveLocale } from '#src/i18n/locale-choice.ts';
+import { finishOwedWipe } from '#src/onboarding/logout/owed-wipe.ts';
+import { preloadSwipePane } from '#src/shell/gestures/swipe-rail-pane.tsx';
+import { ErrorBoundary } from '#src/shell/ui/parts/error-boundary.tsx';
+import { clearChunkReloadFlag } from '#src/shell/ui/parts/stale-build.ts';
+import { completeAbortSignals } from './abort-signals.ts';
+import { AppRoot } from './app-root.tsx';
+import { MainLayout } from './app-routes.tsx';
+import { renameLegacyDatabases } from './former-databases.ts';
+import { SignedOutScreen } from './home-redirect.tsx';
+import { PAGES } from '#src/layout/pages.ts';
+import { tellPhoneReady } from './phone-requests.ts';
+import { startDatabaseServices, startProgramServices } from './program-services.ts';
+import { CommunityEntry } from './route-guards.tsx';
+
+/** Then the interface speaks English until the texts of its language are here. */
+const MAX_TEXTS_MS = 5_000;
+/** The splash stays for so long; then the page begins with what it has. */
+const MAX_SPLASH_MS = 400;
+/** The conversation as it was left can be read meanwhile, and a half-drawn page would be less. */
+const MAX_LAST_SCREEN_MS = 10_000;
+
+/** From the splash of the page to the first screen. */
+export async function startProgram(): Promise<void> {
+  completeAbortSignals();
+  await loadShellDatabase();
+  await finishOwedWipe();
+  startProgramServices();
+  const databasesMoved = renameLegacyDatabases();
+  const isReady = hasStoredLogin() ? prepareSignedIn(databasesMoved) : SignedOutScreen.whenLoaded();
+  const haveTexts = Promise.race([loadFirstTexts(getEffectiveLocale()), sleep(MAX_TEXTS_MS)]);
+  await Promise.allSettled([databasesMoved, haveTexts]);
+  startDatabaseServices();
+  // One picture with everything in it comes sooner than several that each add a little.
+  await Promise.race([isReady, sleep(MAX_SPLASH_MS)]);
+  if (document.getElementById('last-screen')) await Promise.race([isReady, sleep(MAX_LAST_SCREEN_MS)]);
+  startApp();
+}
+
+/** Loads the page that the address most likely leads to, and meanwhile what the device knows of it. */
+async function prepareSignedIn(databasesMoved: Promise<void>): Promise<void> {
+  MainLayout.preload();
+  CommunityEntry.preload();
+  PAGES.TavrinePage.preload();
+  preloadSwipePane();
+  try {
+    const [{ prepareCommunityPage }, { LoginArea }] = await Promise.all([
+      import('#src/layout/community-page.tsx'),
+      import('#src/layout/main-layout.tsx'),
+    ]);
+    LoginArea.preload();
+    await databasesMoved;
+    await prepareCommunityPage(location.pathname);
+  } catch {
+    // Whoever needs it meets the failure again.
+  }
+}
+
+function startApp(): void {
+  const root = document.getElementById('root');
+  if (!root) throw new Error('index.html has no #root');
+  perfMark('render');
+  createRoot(root).render(
+    <ErrorBoundary>
+      <AppRoot />
+    </ErrorBoundary>,
+  );
+  signalDesktopWebReady();
+  tellPhoneReady();
+  const site = parseUrl(PUBLIC_WEB_ORIGIN);
+  if (site) registerDesktopDeepLinkHost(site.hostname);
+  perfMark('mounted');
+  requestAnimationFrame(() => {
+    clearChunkReloadFlag();
+    // It was the ground of the splash. From now on the styles paint the page, and they follow a change of the theme.
+    document.documentElement.style.removeProperty('background-color');
+  });
+}

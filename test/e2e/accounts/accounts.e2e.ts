@@ -1,0 +1,260 @@
+// Every way to be somebody, with signers that do as they should and some that don't, in one tab and in two, on one device
+// and on another.
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { generateSecretKey } from 'nostr-tools/pure';
+import type { BrowserContext, Page } from 'playwright-core';
+import { afterEach, expect, test } from 'vitest';
+import { startRemoteSigner, type RemoteSigner, type SignerScript } from '../../network/remote-signer.ts';
+import { LAST_WORDS } from '../../network/seed-conversation.ts';
+import { fixedBytes, memberNamed, type MemberName, settingsRootOf } from '../../network/seed-members.ts';
+import { everythingStored } from '../support/everything-stored.ts';
+import { openOwnRelays } from '../support/own-relays.ts';
+import { installExtension, installSignerApp } from '../support/page-signers.ts';
+import { publishSettings } from '../support/published-settings.ts';
+import { chooseFromAccountMenu, enterKey, mainChat, member, openLogin, signIn } from '../support/steps.ts';
+
+const { browser, network } = await openOwnRelays();
+const devices: BrowserContext[] = [];
+const signers: RemoteSigner[] = [];
+
+afterEach(async () => {
+  await Promise.all(devices.splice(0).map((device) => device.close()));
+  await Promise.all(signers.splice(0).map((signer) => signer.close()));
+  network.reset();
+});
+
+async function openDevice(): Promise<BrowserContext> {
+  const device = await network.openDevice(browser);
+  devices.push(device);
+  return device;
+}
+const openSigner = (secretKey: Uint8Array): RemoteSigner => {
+  const signer = startRemoteSigner(
+    network.relays.map(({ url }) => url),
+    secretKey,
+  );
+  signers.push(signer);
+  return signer;
+};
+/** Signed in on a new device, with the chat on the screen; also with the link of a remote signer. */
+async function arrive(key: string): Promise<Page> {
+  const page = await (await openDevice()).newPage();
+  await signIn(page, key);
+  await seesChat(page);
+  return page;
+}
+
+const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
+const message = (page: Page, text: string) => conversation(page).getByRole('article').filter({ hasText: text }).first();
+const seesChat = (page: Page) => message(page, LAST_WORDS).waitFor();
+const accountButton = (page: Page, name: string) =>
+  page.getByRole('button', { name, exact: true }).and(page.locator('[aria-haspopup=menu]'));
+async function write(page: Page, text: string): Promise<void> {
+  const composer = page.getByRole('textbox', { name: 'Message #Chat' });
+  await composer.fill(text);
+  await composer.press('Enter');
+}
+
+interface Arrival {
+  readonly page: Page;
+  /** What the signer was asked to decrypt. */
+  readonly decrypted: () => readonly string[];
+}
+
+test.each<[string, (secretKey: Uint8Array) => Promise<Arrival>]>([
+  [
+    'a browser extension',
+    async (secretKey) => {
+      const device = await openDevice();
+      const { decrypted } = await installExtension(device, secretKey);
+      const page = await device.newPage();
+      await openLogin(page);
+      await page.getByRole('button', { name: 'Log in with Extension' }).click();
+      return { page, decrypted: () => decrypted };
+    },
+  ],
+  [
+    'the signer app of an Android phone',
+    async (secretKey) => {
+      const device = await openDevice();
+      const { decrypted } = await installSignerApp(device, secretKey);
+      const page = await device.newPage();
+      await openLogin(page);
+      await page.getByRole('button', { name: 'Log in with Signet' }).click();
+      return { page, decrypted: () => decrypted };
+    },
+  ],
+  [
+    'a remote signer',
+    async (secretKey) => {
+      const signer = openSigner(secretKey);
+      const page = await (await openDevice()).newPage();
+      await openLogin(page);
+      await enterKey(page, signer.link);
+      const ofMethod = () => signer.requests.filter(({ method }) => method === 'nip44_decrypt');
+      return { page, decrypted: () => [...new Map(ofMethod().map(({ id, params }) => [id, params[1]!])).values()] };
+    },
+  ],
+])('somebody new comes in with %s, writes, and is asked for each text once', async (name, logIn) => {
+  const alice = await arrive(member('alice').nsec);
+  const { page, decrypted } = await logIn(generateSecretKey());
+  await page.waitForURL(mainChat());
+  await seesChat(page);
+  await write(page, `Hello by ${name}`);
+  await message(alice, `Hello by ${name}`).waitFor();
+  await page.reload();
+  await seesChat(page);
+  await write(page, `Back by ${name}`);
+  await message(alice, `Back by ${name}`).waitFor();
+  expect(decrypted().length).toBeGreaterThan(0);
+  expect(decrypted()).toEqual([...new Set(decrypted())]);
+});
+
+test.each<[string, SignerScript, string, MemberName, string]>([
+  ['refuses', { refuse: 'Not before breakfast' }, 'Not before breakfast', 'ines', 'Inês Duarte'],
+  [
+    'signs as somebody else',
+    { otherAccount: fixedBytes('bob') },
+    'Your signer answered for another account',
+    'yuki',
+    'Yuki Mori',
+  ],
+  ['signs other words', { rewrite: 'I resign' }, 'Your signer signed something else', 'sven', 'Sven Aas'],
+])(
+  'when a signer %s, the message says why, and goes out once it is signed',
+  async (_, script, reason, name, author) => {
+    const signer = openSigner(memberNamed(name).secretKey);
+    const [writer, alice] = await Promise.all([arrive(signer.link), arrive(member('alice').nsec)]);
+    signer.script(script);
+    await write(writer, `It was me, ${name}`);
+    await writer.getByText(reason).waitFor();
+    const unsent = message(writer, `It was me, ${name}`);
+    await unsent.getByText('Failed to send.').waitFor();
+    signer.script();
+    await unsent.getByRole('button', { name: 'Retry' }).click();
+    await message(alice, `It was me, ${name}`).getByText(author).waitFor();
+    expect(await conversation(alice).getByText(`It was me, ${name}`).count()).toBe(1);
+  },
+);
+
+test('whoever tires of a signer that says nothing takes the message back into their own hands', async () => {
+  const signer = openSigner(memberNamed('ines').secretKey);
+  const ines = await arrive(signer.link);
+  signer.script({ silent: true });
+  await write(ines, 'Anybody awake?');
+  await ines.getByText('Approve community activity').waitFor();
+  await ines.getByRole('button', { name: 'Skip' }).click();
+  await message(ines, 'Anybody awake?').getByRole('button', { name: 'Discard' }).click();
+  await expect.poll(() => message(ines, 'Anybody awake?').count()).toBe(0);
+});
+
+test('accounts come and go in two tabs, and both act for the same one', async () => {
+  const first = await arrive(member('alice').nsec);
+  const second = await first.context().newPage();
+  await second.goto(mainChat());
+  const bothAre = async (name: string) => {
+    for (const tab of [first, second]) {
+      await accountButton(tab, name).waitFor();
+      await seesChat(tab);
+    }
+  };
+  await bothAre('Alice');
+  await chooseFromAccountMenu(first, 'Alice', 'Add another account');
+  await enterKey(first, member('bob').nsec);
+  await bothAre('Bob Lindqvist');
+  await chooseFromAccountMenu(second, 'Bob Lindqvist', 'Alice');
+  await bothAre('Alice');
+  await write(first, 'From the tab that did not choose');
+  await message(second, 'From the tab that did not choose').getByText('Alice').waitFor();
+  await chooseFromAccountMenu(first, 'Alice', 'Log out');
+  await bothAre('Bob Lindqvist');
+  await write(second, 'From the tab that did not log out');
+  await message(first, 'From the tab that did not log out').getByText('Bob Lindqvist').waitFor();
+  expect([first.url(), second.url()]).toEqual([mainChat(), mainChat()]);
+});
+
+test('settings and read positions follow the account to its other devices', async () => {
+  await publishSettings(network.relays, 'mateo', { theme: 'light' });
+  const [desk, phone, sven] = await Promise.all(['mateo', 'mateo', 'sven'].map((name) => arrive(member(name).nsec)));
+  const isDark = (page: Page) => page.evaluate(() => document.documentElement.classList.contains('dark'));
+  for (const page of [desk!, phone!]) await expect.poll(() => isDark(page)).toBe(false);
+
+  await sven!.getByRole('link', { name: /^build-logs/ }).click();
+  await sven!.getByRole('textbox', { name: 'Message #build-logs' }).fill('The ladder is back.');
+  await sven!.keyboard.press('Enter');
+  const unread = (page: Page) => page.getByRole('link', { name: 'build-logs Unread messages' });
+  await unread(phone!).waitFor();
+  await unread(desk!).click();
+  await message(desk!, 'The ladder is back.').waitFor();
+  await unread(phone!).waitFor({ state: 'detached' });
+});
+
+test('no secret lies in the clear on the device or in its log, whatever was done there', async () => {
+  await publishSettings(network.relays, 'greta', { theme: 'light' });
+  const device = await openDevice();
+  await device.addInitScript(() => localStorage.setItem('debugSync', '1'));
+  const said: string[] = [];
+  const page = await device.newPage();
+  page.on('console', (line) => said.push(line.text()));
+  page.on('pageerror', ({ message: text, stack = '' }) => said.push(text, stack));
+
+  const greta = member('greta');
+  await openLogin(page);
+  const damaged = greta.nsec.replace(/.$/, (last) => (last === 'q' ? 'p' : 'q'));
+  await enterKey(page, damaged);
+  await page.getByText('Failed to login with this key').waitFor();
+  await enterKey(page, greta.nsec);
+  await seesChat(page);
+  await write(page, 'Nothing to hide');
+  await message(page, 'Nothing to hide').hover();
+  await message(page, 'Nothing to hide').getByRole('button', { name: 'React with 👍' }).click();
+  await page.goto(network.inviteUrl);
+  await page.getByRole('button', { name: 'Accept invite' }).click();
+  await seesChat(page);
+  const signer = openSigner(memberNamed('ines').secretKey);
+  await chooseFromAccountMenu(page, 'Greta Holm', 'Add another account');
+  await enterKey(page, signer.link);
+  await chooseFromAccountMenu(page, 'Inês Duarte', 'Greta Holm');
+  await seesChat(page);
+  await expect.poll(() => everythingStored(page)).toContain('nip78root:');
+
+  const found = `${await everythingStored(page)}\n${said.join('\n')}`;
+  expect(found).toContain(greta.pubkey);
+  const secrets = {
+    'the secret key': bytesToHex(fixedBytes('greta')),
+    'the secret key as text': greta.nsec,
+    'a mistyped key': damaged,
+    'a key of a remote signer’s session': 'nsec1',
+    'the root of the settings': settingsRootOf('greta'),
+    'the key of the community': bytesToHex(fixedBytes('root')),
+    'the secret of the invite': network.inviteUrl.split('#')[1],
+  };
+  expect(Object.entries(secrets).flatMap(([name, secret]) => (found.includes(secret!) ? [name] : []))).toEqual([]);
+});
+
+test('what somebody mutes right before they log out is muted when they come back', async () => {
+  const page = await arrive(member('bob').nsec);
+  const openMenu = () => page.getByRole('link', { name: /^build-logs/ }).click({ button: 'right' });
+  await openMenu();
+  await page.getByRole('menuitem', { name: 'Mute channel' }).click();
+  const entrance = page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ });
+  const warning = page.getByText('Those changes would be lost');
+  // Relays of a busy machine may take it so late that the program warns. Who wants to keep it tries again then.
+  for (let isOut = false; !isOut;) {
+    await chooseFromAccountMenu(page, 'Bob Lindqvist', 'Log out');
+    await entrance.or(warning).first().waitFor();
+    isOut = await entrance.isVisible();
+    if (!isOut) await page.getByRole('button', { name: 'Cancel' }).click();
+  }
+  await entrance.click();
+  await enterKey(page, member('bob').nsec);
+  await seesChat(page);
+  await expect
+    .poll(async () => {
+      await openMenu();
+      const item = await page.getByRole('menuitem', { name: /^(Mute|Unmute) channel$/ }).textContent();
+      await page.keyboard.press('Escape');
+      return item;
+    })
+    .toBe('Unmute channel');
+});

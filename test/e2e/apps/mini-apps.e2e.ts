@@ -1,0 +1,173 @@
+// Members use an app together that one of them has sent, and all see the same, whoever was away.
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, inject, onTestFinished, test } from 'vitest';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { encodeRelayForRoute } from '#src/core/config/relay-url.ts';
+import { openBrowser } from '../support/open-browser.ts';
+import { on, openMemberDevice } from '../support/member-devices.ts';
+import { DESK } from '../support/member-pages.ts';
+import { startNetworkWithTools } from '../support/network-with-tools.ts';
+import { composerMenu, enterKey, member } from '../support/steps.ts';
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await openBrowser();
+});
+afterAll(() => browser.close());
+afterEach(async () => {
+  await Promise.all(browser.contexts().map((context) => context.close()));
+});
+
+/** Apps have addresses below that of the page, so it is opened by its own. */
+async function arrive(name: string, address = inject('network').page): Promise<Page> {
+  const options = { ...DESK, permissions: ['notifications'], reducedMotion: 'reduce' as const };
+  const page = await (await browser.newContext(options)).newPage();
+  await page.goto(address);
+  await page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ }).click();
+  await enterKey(page, member(name).nsec);
+  await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
+  return page;
+}
+
+async function sendGame(page: Page, text: string, game = 'Shared list'): Promise<void> {
+  await page.getByRole('textbox', { name: /^Message / }).fill(text);
+  await composerMenu(page).click();
+  await page.getByRole('menuitem', { name: 'Add game' }).click();
+  await page.getByRole('searchbox', { name: 'Search games' }).fill(game.toUpperCase());
+  await page.getByRole('button', { name: game }).click();
+  await page.getByRole('button', { name: 'Send message' }).click();
+}
+
+const card = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text });
+const app = (page: Page) => page.getByRole('region', { name: 'Shared list' });
+const list = (page: Page) => app(page).locator('iframe').contentFrame();
+const entriesOf = (page: Page) => list(page).getByRole('listitem').allInnerTexts();
+
+/** The same, in the same order. */
+async function untilBothSee(first: Page, second: Page, count: number): Promise<void> {
+  const listBoth = async () => {
+    const [hers, his] = await Promise.all([first, second].map(entriesOf));
+    return [hers?.length, hers?.join() === his?.join()];
+  };
+  await expect.poll(listBoth, { timeout: 90_000 }).toEqual([count, true]);
+}
+
+async function start(page: Page, text: string, isFirst: boolean): Promise<void> {
+  await card(page, text).getByRole('button', { name: 'Launch' }).click();
+  if (isFirst) {
+    const question = page.getByRole('alertdialog', { name: 'Start Shared list?' });
+    for (const seen of ['your name', /network address/]) await question.getByText(seen).waitFor();
+    await question.getByRole('button', { name: 'Start' }).click();
+  }
+  await list(page).getByRole('textbox', { name: 'New entry' }).waitFor();
+}
+
+async function add(page: Page, entry: string): Promise<void> {
+  await list(page).getByRole('textbox', { name: 'New entry' }).fill(entry);
+  await list(page).getByRole('button', { name: 'Add' }).click();
+}
+
+async function shareList(first: Page, second: Page, text: string): Promise<void> {
+  await sendGame(first, text);
+  await start(first, text, true);
+  await add(first, 'Rope');
+  await start(second, text, true);
+  await untilBothSee(first, second, 1);
+
+  await second.context().setOffline(true);
+  await add(second, 'Lamp');
+  await add(first, 'Tea');
+  await expect.poll(() => entriesOf(first)).toHaveLength(2);
+  await second.context().setOffline(false);
+  await untilBothSee(first, second, 3);
+
+  await first.reload();
+  await start(first, text, false);
+  await untilBothSee(first, second, 3);
+  await app(second).getByRole('button', { name: 'Close app' }).click();
+  await card(second, text).getByRole('button', { name: 'Launch' }).waitFor();
+}
+
+test('in a channel', async () => {
+  const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
+  await shareList(alice, bob, `Who brings what at ${Date.now()}?`);
+  // On a phone whose keyboard is open the text box shows as well.
+  const height = 420;
+  await alice.setViewportSize({ width: 390, height });
+  const textBox = alice.getByRole('textbox', { name: 'Message #Chat' });
+  await expect.poll(async () => (await textBox.boundingBox())?.y).toBeLessThan(height - 30);
+  expect(await app(alice).isVisible()).toBe(true);
+});
+
+test('in a relay group, where two also play, and see at once where the other one aims', async () => {
+  const pages = await Promise.all([arrive('owner'), arrive('greta')]);
+  const { groups, page } = inject('network');
+  for (const each of pages) await each.goto(`${page}/s/${encodeRelayForRoute(groups.relay)}/quayside`);
+  await shareList(...pages, `Who rows at ${Date.now()}?`);
+
+  const text = `Who plays at ${Date.now()}?`;
+  // The list leaves no room for the games to choose from.
+  await pages[0].getByRole('button', { name: 'Minimize app' }).click();
+  await sendGame(pages[0], text, 'Four in a row');
+  const game = (each: Page) => each.getByRole('region', { name: 'Four in a row' }).locator('iframe').contentFrame();
+  for (const each of pages) await card(each, text).getByRole('button', { name: 'Launch' }).click();
+  for (const [at, status] of ['Nobody plays yet.', /waits for you/].entries()) {
+    await game(pages[at]!).getByText(status).waitFor();
+    await game(pages[at]!).getByRole('button', { name: 'Play' }).click();
+  }
+  for (const [mover, other] of [pages, pages.toReversed(), pages] as [Page, Page][]) {
+    await game(mover).getByText('It is your turn.').waitFor();
+    await game(mover).getByRole('button', { name: 'Column 4' }).hover();
+    await game(other).locator('.aimed').waitFor();
+    await game(mover).getByRole('button', { name: 'Column 4' }).click();
+  }
+  await game(pages[1]).getByText('It is your turn.').waitFor();
+});
+
+test('after a ban the others go on under new keys, without what the banned one has done', async () => {
+  const network = await startNetworkWithTools();
+  onTestFinished(() => network.close());
+  const [alice, bob, jules] = await Promise.all(
+    ['alice', 'bob', 'jules'].map((name) => arrive(name, network.info.page)),
+  );
+  const text = 'Who brings what?';
+  await sendGame(alice!, text);
+  for (const page of [alice!, bob!, jules!]) await start(page, text, true);
+  await add(alice!, 'Rope');
+  await add(jules!, 'Junk');
+  await untilBothSee(alice!, bob!, 2);
+
+  const owner = await openMemberDevice(browser, network.info, 'owner');
+  const ban = () =>
+    on(
+      owner,
+      ({ moderation }, target) => moderation.ban({ target, forceRotate: true }),
+      member('jules').pubkey as Pubkey,
+    ).then(
+      () => 'banned',
+      (error: Error) => error.message,
+    );
+  await expect.poll(ban, { timeout: 150_000 }).toBe('banned');
+  await add(alice!, 'Tea');
+  await add(bob!, 'Lamp');
+  await untilBothSee(alice!, bob!, 3);
+  expect((await entriesOf(alice!)).join()).not.toContain('Junk');
+});
+
+test('in a private conversation', async () => {
+  const [greta, yuki] = await Promise.all([arrive('greta'), arrive('yuki')]);
+  for (const page of [greta, yuki]) await page.getByRole('link', { name: /^Direct messages/ }).click();
+  await greta.getByRole('complementary').getByRole('button', { name: 'New message' }).click();
+  const field = greta.getByRole('searchbox', { name: /^Search a name/ });
+  await field.fill('Yuki');
+  await greta.locator('main').getByRole('button', { name: /^Yuki/ }).waitFor();
+  await field.press('Enter');
+  const text = `What do we need at ${Date.now()}?`;
+  await greta.getByRole('textbox', { name: /^Message / }).fill(text);
+  await greta.getByRole('textbox', { name: /^Message / }).press('Enter');
+  await yuki
+    .getByRole('complementary')
+    .getByRole('link', { name: new RegExp(text.replace('?', '\\?')) })
+    .click();
+  await shareList(greta, yuki, `A list for ${Date.now()}`);
+});

@@ -1,0 +1,150 @@
+// What somebody changes about microphone, speaker and volumes while they talk.
+import type { Page } from 'playwright-core';
+import { describe, expect, test } from 'vitest';
+import type { DesktopShellBridge } from '#src/core/desktop/types.ts';
+import { needs } from '../../real-servers.ts';
+import { type CallerName, heardBy, joinVoice, openCallers, unmute } from '../support/callers.ts';
+
+describe('sound in a call', needs('livekit-server'), () => {
+  const { arrive } = openCallers();
+  const hears = (page: Page, ...names: readonly CallerName[]) =>
+    expect.poll(() => heardBy(page), { timeout: 60_000 }).toEqual(names);
+  const openSettings = (page: Page) => page.getByRole('button', { name: 'Audio settings' }).first().click();
+
+  test('devices, filters and volumes change at once, and the call goes on', async () => {
+    const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
+    for (const page of [alice, bob]) await joinVoice(page);
+    await bob.evaluate(tapSpeakers);
+    await unmute(alice);
+    await hears(bob, 'alice');
+    expect(await sentSound(alice)).toMatchObject({ echoCancellation: false, noiseSuppression: false });
+
+    await openSettings(alice);
+    await alice.getByRole('menuitemradio', { name: 'Fake Audio Input 2' }).click();
+    await expect.poll(() => sentSound(alice)).toMatchObject({ label: 'Fake Audio Input 2' });
+    const chosen = await sentSound(alice);
+    await openSettings(alice);
+    await alice.getByRole('menuitemcheckbox', { name: 'Echo cancellation' }).click();
+    await expect.poll(() => sentSound(alice)).toEqual({ ...chosen, echoCancellation: true });
+    const cancelNoise = alice.getByRole('menuitemcheckbox', { name: 'Noise cancellation' });
+    await cancelNoise.click();
+    // What comes out of the filter is no device.
+    await expect.poll(() => sentSound(alice)).not.toMatchObject({ label: 'Fake Audio Input 2' });
+    await hears(bob, 'alice');
+    await cancelNoise.click();
+    await expect.poll(() => sentSound(alice)).toEqual({ ...chosen, echoCancellation: true });
+    await hears(bob, 'alice');
+
+    await openSettings(bob);
+    const volume = bob.getByRole('slider', { name: 'Volume for Alice' });
+    const loudness = async () => (await played(bob)).loudness;
+    await expect.poll(loudness).toBeGreaterThan(0.05);
+    const asSent = await loudness();
+    await volume.fill('2');
+    await expect.poll(loudness).toBeGreaterThan(1.5 * asSent);
+    await volume.fill('0');
+    await expect.poll(loudness).toBeLessThan(0.001);
+    await bob.getByRole('button', { name: 'Unmute user' }).click();
+    await expect.poll(loudness).toBeGreaterThan(0.5 * asSent);
+
+    await bob.getByRole('menuitemradio', { name: 'Fake Audio Output 2' }).click();
+    await expect.poll(async () => (await played(bob)).speakers).toContain('Fake Audio Output 2');
+    await expect.poll(loudness).toBeGreaterThan(0.5 * asSent);
+  });
+
+  test('a key of the desktop shell is held to talk, until the microphone’s own button is pressed', async () => {
+    const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
+    await alice.evaluate(installShell);
+    for (const page of [alice, bob]) await joinVoice(page);
+    const hold = (isHeld: boolean) =>
+      alice.evaluate((held) => (globalThis as unknown as Shell).holdKey?.(held), isHeld);
+    await alice.waitForFunction(() => (globalThis as unknown as Shell).holdKey !== undefined);
+    await hold(true);
+    await hears(bob, 'alice');
+    await hold(false);
+    await hears(bob);
+    await alice.getByRole('button', { name: 'Hold F8 to talk' }).first().click();
+    await unmute(alice);
+    await hears(bob, 'alice');
+    expect(await alice.evaluate(() => (globalThis as unknown as Shell).holdKey)).toBeUndefined();
+  });
+});
+
+interface Shell {
+  holdKey: ((isHeld: boolean) => void) | undefined;
+}
+
+function installShell(): void {
+  const page = globalThis as unknown as Shell & { sarvikDesktop: DesktopShellBridge };
+  page.sarvikDesktop = {
+    isDesktop: true,
+    configurePushToTalk: async (binding) => ({
+      supported: true,
+      backend: 'x11',
+      bindingLabel: binding?.label ?? null,
+    }),
+    setPushToTalkActive: async () => true,
+    onPushToTalkState: (listener) => {
+      page.holdKey = listener;
+      return () => {
+        page.holdKey = undefined;
+      };
+    },
+  };
+  const binding = { code: 'F8', label: 'F8', altKey: false, ctrlKey: false, metaKey: false, shiftKey: false };
+  localStorage.setItem('ostrel:push-to-talk', JSON.stringify({ enabled: true, binding }));
+}
+
+/** What the page sends as its microphone. */
+const sentSound = (page: Page) =>
+  page.evaluate(() => {
+    const { connections = [] } = globalThis as unknown as { connections?: RTCPeerConnection[] };
+    const track = connections
+      .filter(({ connectionState }) => connectionState === 'connected')
+      .flatMap((connection) => connection.getSenders())
+      .map((sender) => sender.track)
+      .find((sent) => sent?.kind === 'audio' && sent.readyState === 'live');
+    if (!track) return undefined;
+    const { deviceId, echoCancellation, noiseSuppression } = track.getSettings();
+    return { label: track.label, deviceId, echoCancellation, noiseSuppression };
+  });
+
+type Outputs = ReadonlyMap<AudioContext, AnalyserNode>;
+
+/** Measures whatever the page gives its speakers from now on. */
+function tapSpeakers(): void {
+  const outputs = new Map<BaseAudioContext, AnalyserNode>();
+  const { prototype } = AudioNode;
+  const connect = Object.getOwnPropertyDescriptor(prototype, 'connect')?.value as (...target: unknown[]) => unknown;
+  Object.assign(prototype, {
+    connect(this: AudioNode, ...target: unknown[]) {
+      if (target[0] === this.context.destination) {
+        const output = outputs.get(this.context) ?? new AnalyserNode(this.context, { fftSize: 8_192 });
+        outputs.set(this.context, output);
+        Reflect.apply(connect, this, [output]);
+      }
+      return Reflect.apply(connect, this, target);
+    },
+  });
+  Object.assign(globalThis, { outputs });
+}
+
+/** How loud that is, as a root mean square, and on which speakers. */
+const played = (page: Page) =>
+  page.evaluate(async () => {
+    const { outputs } = globalThis as unknown as { outputs: Outputs };
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    const running = [...outputs].filter(([{ state }]) => state === 'running');
+    const loudness = running.map(([, output]) => {
+      const samples = new Float32Array(output.fftSize);
+      output.getFloatTimeDomainData(samples);
+      return Math.sqrt(samples.reduce((sum, sample) => sum + sample ** 2, 0) / samples.length);
+    });
+    const sinks = running.map(([context]) => (context as { sinkId?: unknown }).sinkId);
+    return {
+      loudness: Math.max(0, ...loudness),
+      speakers: devices
+        .filter(({ kind, deviceId }) => kind === 'audiooutput' && sinks.includes(deviceId))
+        .map(({ label }) => label),
+    };
+  });

@@ -1,0 +1,66 @@
+// A ban gives a community new keys. Its calls go on with them, for everybody else.
+import type { Page } from 'playwright-core';
+import { describe, expect, test } from 'vitest';
+import { needs } from '../../real-servers.ts';
+import {
+  ban,
+  type CallerName,
+  heardBy,
+  ignoreRelays,
+  intrude,
+  joinVoice,
+  openCallers,
+  unmute,
+} from '../support/callers.ts';
+
+describe('a call during a ban', needs('livekit-server'), () => {
+  const { arrive, voice } = openCallers({ isClosed: true });
+  const button = (page: Page, name: string) => page.getByRole('button', { name }).first();
+  const hears = (page: Page, ...names: readonly CallerName[]) =>
+    expect.poll(() => heardBy(page), { timeout: 60_000 }).toEqual(names);
+
+  test('the others go on with what they say and show, and only who has their keys hears it', async () => {
+    const names = ['alice', 'bob', 'owner', 'bob'] as const;
+    const [alice, bob, owner, defiant] = await Promise.all(names.map((name) => arrive(name)));
+    for (const page of [alice!, bob!, owner!]) {
+      await joinVoice(page);
+      await unmute(page);
+    }
+    await joinVoice(defiant!);
+    await Promise.all([hears(owner!, 'alice', 'bob'), hears(defiant!, 'alice', 'owner')]);
+    const spy = await intrude(alice!, voice());
+    await expect.poll(() => soundsFor(spy)).toBe(3);
+    expect(await heardBy(spy)).toEqual([]);
+    await expect.poll(() => soundsFor(owner!)).toBe(3);
+    expect(await heardBy(owner!)).not.toContain('ines');
+    await button(alice!, 'Raise hand').click();
+    await owner!.getByRole('img', { name: 'Hand raised' }).first().waitFor();
+    await button(alice!, 'Reactions').click();
+    await button(alice!, 'React 🙏').click();
+    await owner!.getByText('🙏').first().waitFor();
+    await button(alice!, 'Share screen').click();
+    await alice!.getByRole('dialog').getByRole('button', { name: 'Share screen' }).click();
+    await button(owner!, 'Watch stream').waitFor();
+
+    await ignoreRelays(defiant!);
+    await ban(owner!, 'Bob');
+    await button(bob!, 'Leave call').waitFor({ state: 'detached' });
+    await Promise.all([hears(owner!, 'alice'), hears(alice!, 'owner'), hears(defiant!)]);
+    await button(defiant!, 'Leave call').waitFor();
+    await button(alice!, 'Lower hand').waitFor();
+    await button(owner!, 'Watch stream').click();
+    await owner!.getByText("Alice's screen").first().waitFor();
+  });
+});
+
+/** How many voices reach the page, whether or not it can make anything of them. */
+const soundsFor = (page: Page): Promise<number> =>
+  page.evaluate(async () => {
+    const { connections = [] } = globalThis as unknown as { readonly connections?: RTCPeerConnection[] };
+    const reports = await Promise.all(connections.map((connection) => connection.getStats()));
+    return reports
+      .flatMap((report) => [...(report as unknown as Map<string, RTCInboundRtpStreamStats>).values()])
+      .filter(
+        ({ kind, packetsReceived = 0, type }) => type === 'inbound-rtp' && kind === 'audio' && packetsReceived > 50,
+      ).length;
+  });

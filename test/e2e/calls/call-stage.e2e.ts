@@ -1,0 +1,50 @@
+// What members see of each other in a call, wherever they are in the program.
+import type { Page } from 'playwright-core';
+import { describe, expect, test } from 'vitest';
+import { needs } from '../../real-servers.ts';
+import { heardBy, joinVoice, openCallers, unmute } from '../support/callers.ts';
+import { PHONE } from '../support/member-pages.ts';
+
+describe('the stage of a call', needs('livekit-server'), () => {
+  const { arrive } = openCallers();
+  const press = (page: Page, name: string) => page.getByRole('button', { name }).first().click();
+  /** How wide the pictures are that move. */
+  const pictures = (page: Page) =>
+    page.evaluate(() =>
+      [...document.querySelectorAll('video')].filter(({ paused }) => !paused).map((v) => v.videoWidth),
+    );
+
+  test('pictures follow whoever looks elsewhere, and muted means silent even when muting fails', async () => {
+    const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob', PHONE)]);
+    await bob.getByRole('button', { name: 'Back to channels' }).tap();
+    await Promise.all([joinVoice(alice), joinVoice(bob)]);
+    await press(alice, 'Turn on camera');
+
+    // A phone has no room for them beside the conversation.
+    const theater = bob.getByRole('dialog', { name: 'Call' });
+    await theater.waitFor();
+    await expect.poll(() => pictures(bob)).toContainEqual(expect.toSatisfy((width: number) => width > 100));
+    await bob.keyboard.press('Escape');
+    await theater.waitFor({ state: 'hidden' });
+
+    await bob.getByRole('button', { name: 'Back to channels' }).tap();
+    const small = bob.getByRole('region', { name: 'Call' });
+    await small.getByRole('button', { name: 'Return to call' }).waitFor();
+    await expect.poll(() => pictures(bob)).toHaveLength(1);
+    await press(bob, 'Return to call');
+    await bob.getByRole('separator', { name: 'Resize call pane' }).waitFor();
+
+    await unmute(alice);
+    await expect.poll(() => heardBy(bob)).toEqual(['alice']);
+    await alice.evaluate(() =>
+      Object.defineProperty(MediaStreamTrack.prototype, 'enabled', {
+        set() {
+          throw new Error('The device does not answer.');
+        },
+      }),
+    );
+    await press(alice, 'Mute microphone');
+    await expect.poll(() => heardBy(bob)).toEqual([]);
+    await alice.getByRole('button', { name: 'Unmute microphone' }).first().waitFor();
+  });
+});

@@ -1,0 +1,30 @@
+// Members of a relay's group talk in its room, to which the relay itself gives them the way.
+import type { Page } from 'playwright-core';
+import { describe, expect, inject, test } from 'vitest';
+import { encodeRelayForRoute } from '#src/core/config/relay-url.ts';
+import { needs } from '../../real-servers.ts';
+import { heardBy, openCallers, unmute } from '../support/callers.ts';
+
+describe("a call in a relay's group", needs('livekit-server'), () => {
+  const { arrive } = openCallers();
+
+  async function openGroup(page: Page): Promise<void> {
+    const { app, groups } = inject('network');
+    await page.goto(`${app}/s/${encodeRelayForRoute(groups.relay)}/night-watch`);
+  }
+  const people = (page: Page) => page.getByRole('complementary').first().getByRole('list', { name: '2 in voice' });
+
+  test('members hear each other, and others see who is there', async () => {
+    const [alice, bob, owner] = await Promise.all([arrive('alice'), arrive('bob'), arrive('owner')]);
+    await openGroup(owner);
+    for (const page of [alice, bob]) {
+      await openGroup(page);
+      await page.getByRole('main').getByRole('button', { name: 'Join voice' }).first().click();
+      await unmute(page);
+    }
+    await expect.poll(() => heardBy(alice), { timeout: 60_000 }).toEqual(['bob']);
+    await expect.poll(() => heardBy(bob), { timeout: 60_000 }).toEqual(['alice']);
+    for (const page of [alice, owner]) await people(page).getByText('Bob Lindqvist').waitFor();
+    await alice.getByRole('button', { name: '#Night watch' }).first().waitFor();
+  });
+});

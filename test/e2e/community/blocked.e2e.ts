@@ -1,0 +1,54 @@
+// What the operator has blocked ends on a screen of its own.
+import { finalizeEvent, generateSecretKey, getPublicKey } from 'nostr-tools/pure';
+import type { Page } from 'playwright-core';
+import { expect, inject, test } from 'vitest';
+import { BLOCKLIST_KIND, blocklistHash, type BlocklistScope } from '#src/core/blocklist/blocklist-entry.ts';
+import { DESK, openMemberPages, PHONE } from '../support/member-pages.ts';
+import { publish } from '../support/publish.ts';
+import { member, pageFaults, signIn } from '../support/steps.ts';
+
+const pages = openMemberPages();
+
+/** For this page alone: no other one listens to its operator. */
+async function block(page: Page, scope: BlocklistScope, id: string): Promise<void> {
+  const operator = generateSecretKey();
+  const tags = { d: blocklistHash(id, scope), scope, v: '1', status: 'blocked' };
+  const created_at = Math.floor(Date.now() / 1000);
+  const entry = finalizeEvent({ kind: BLOCKLIST_KIND, created_at, content: '', tags: Object.entries(tags) }, operator);
+  await Promise.all(inject('network').relays.map((relay) => publish(relay, entry)));
+  await page.route('**/env.js', async (route) => {
+    const response = await route.fetch();
+    const setting = `ENV.BLOCKLIST_AUTHORS = '${getPublicKey(operator)}';`;
+    await route.fulfill({ response, body: (await response.text()) + setting });
+  });
+}
+
+test('an invite to a blocked community leads to the end of the game, and from there to the start', async () => {
+  const page = await pages.openPage(PHONE);
+  const { communityId, inviteUrl } = inject('network');
+  await block(page, 'community', communityId);
+  const composer = page.waitForEvent('worker', (worker) => worker.url().includes('quiet-resolve'));
+  await page.goto(inviteUrl);
+  await page.getByRole('heading', { name: 'This community is unavailable in OSTREL' }).waitFor();
+  // It ends when the music is there.
+  await new Promise((resolve) => void composer.then((worker) => worker.once('close', resolve)));
+  await page.getByRole('link', { name: 'Continue' }).and(page.locator(':focus')).waitFor();
+  expect(await pageFaults(page)).toEqual([]);
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await page.waitForURL(`${inject('network').app}/`);
+});
+
+test('nothing of a blocked account is shown, and its profile can be closed', async () => {
+  const page = await pages.openPage(DESK);
+  const { pubkey } = member('bob');
+  await block(page, 'user', pubkey);
+  await signIn(page, member('alice').nsec);
+  await page.goto(`${inject('network').app}/${pubkey}`);
+  const profile = page.getByRole('dialog', { name: 'Profile' });
+  await profile.getByRole('heading', { name: 'This account is unavailable in OSTREL' }).waitFor();
+  await page.getByRole('link', { name: 'Continue' }).and(page.locator(':focus')).waitFor();
+  expect(await pageFaults(page)).toEqual([]);
+  await profile.getByRole('button', { name: 'Close profile' }).press('Enter');
+  await profile.waitFor({ state: 'detached' });
+});

@@ -1,0 +1,114 @@
+// Into the community: by an invite link, and by the one that the deployment has for new accounts.
+import { nsecEncode } from 'nostr-tools/nip19';
+import { generateSecretKey } from 'nostr-tools/pure';
+import type { Browser, BrowserContext, Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
+import { openBrowser } from '../support/open-browser.ts';
+import { startOwnRelays } from '../support/own-relays.ts';
+import { enterKey, mainChat, member, openLogin, signIn } from '../support/steps.ts';
+
+let browser: Browser;
+let contexts: BrowserContext[];
+let page: Page;
+
+beforeAll(async () => {
+  browser = await openBrowser();
+});
+afterAll(() => browser.close());
+beforeEach(async () => {
+  contexts = [];
+  page = await openDevice();
+});
+afterEach(() => Promise.all(contexts.map((context) => context.close())));
+
+async function openDevice(): Promise<Page> {
+  const context = await browser.newContext({ reducedMotion: 'reduce', serviceWorkers: 'block' });
+  contexts.push(context);
+  return context.newPage();
+}
+
+const newKey = () => nsecEncode(generateSecretKey());
+const acceptInvite = () => page.getByRole('button', { name: 'Accept invite' }).click();
+/** Where the page is, once it shows messages, which only members can read. Other tests write there too. */
+async function placeOfConversation(device: Page): Promise<string> {
+  await device.getByRole('region', { name: 'Messages' }).getByRole('article').first().waitFor();
+  return device.url();
+}
+
+test('somebody signed out sees the invite, signs in with a new key and is inside, on every device', async () => {
+  const key = newKey();
+  await page.goto(inject('network').inviteUrl);
+  await page.getByRole('heading', { name: 'Ostrel' }).waitFor();
+  await page.getByRole('button', { name: 'Sign in to accept' }).click();
+  await enterKey(page, key);
+  // Signing in was the answer: nobody is asked twice.
+  expect(await placeOfConversation(page)).toBe(mainChat());
+
+  const otherDevice = await openDevice();
+  await signIn(otherDevice, key);
+  expect(await placeOfConversation(otherDevice)).toBe(mainChat());
+});
+
+test('a member who opens the link lands in the main chat too', async () => {
+  await signIn(page, member('alice').nsec);
+  await page.goto(inject('network').inviteUrl);
+  await acceptInvite();
+  expect(await placeOfConversation(page)).toBe(mainChat());
+});
+
+test('a new account comes in without a link', async () => {
+  await openLogin(page);
+  await enterKey(page, newKey());
+  expect(await placeOfConversation(page)).toBe(mainChat());
+});
+
+test('who leaves is out on every device, and comes back by the link', async () => {
+  const key = newKey();
+  const otherDevice = await openDevice();
+  await signIn(page, key);
+  await placeOfConversation(page);
+  await signIn(otherDevice, key);
+  await placeOfConversation(otherDevice);
+
+  await page.getByRole('button', { name: 'Community menu' }).click();
+  await page.getByRole('button', { name: 'Leave community' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Leave' }).click();
+  for (const device of [page, otherDevice]) {
+    await device.getByText('Join OSTREL with your current account.').waitFor();
+  }
+  await page.goto(inject('network').inviteUrl);
+  await acceptInvite();
+  expect(await placeOfConversation(page)).toBe(mainChat());
+});
+
+test('an invite whose relays are away opens when they are back', async () => {
+  let isCut = true;
+  await page.routeWebSocket(/./, (socket) => void (isCut ? socket.close() : socket.connectToServer()));
+  await page.goto(inject('network').inviteUrl);
+  await page.getByText("The relays of this invite don't answer.").waitFor();
+  isCut = false;
+  await page.getByRole('button', { name: 'Retry' }).click();
+  await page.getByRole('button', { name: 'Sign in to accept' }).waitFor();
+});
+
+test('a link into the own network is followed only when the person says so', async () => {
+  const neighbours = await startOwnRelays();
+  const sockets = () => neighbours.relays.map(({ socketCount }) => socketCount);
+  await signIn(page, member('alice').nsec);
+  await page.goto(neighbours.inviteUrl);
+  await page.getByRole('heading', { name: 'Invite not found yet' }).waitFor();
+  expect(sockets()).toEqual([0, 0]);
+  await page.getByRole('button', { name: 'Look there too' }).click();
+  await page.getByRole('heading', { name: 'Ostrel' }).waitFor();
+  await neighbours.close();
+});
+
+test.each([
+  ['without its secret', (url: string) => url.split('#', 1)[0]!, 'missing its secret'],
+  ['that was cut short', (url: string) => url.slice(0, -4), 'malformed or from a newer client'],
+])('a link %s says what to do', async (_, change, text) => {
+  await page.goto(change(inject('network').inviteUrl));
+  expect(await page.getByRole('alert').textContent()).toContain(text);
+  await page.getByRole('link', { name: 'Back to base' }).click();
+  await page.getByRole('button', { name: /^(Sign in|Enter OSTREL)$/ }).waitFor();
+});

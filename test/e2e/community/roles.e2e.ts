@@ -1,0 +1,95 @@
+// How a member comes to do more: by a role, which the owner makes, ranks and gives.
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { openMemberPages } from '../support/member-pages.ts';
+import { mainChat, member } from '../support/steps.ts';
+
+const { arrive } = openMemberPages({ inOwnCommunity: true });
+
+const KEYS_MS = 90_000;
+
+const channel = (page: Page, name: string) => page.getByRole('link', { name: new RegExp(`^${name}`) });
+const handles = (page: Page) => page.getByRole('button', { name: /^Reorder / });
+
+test('a role is made, ranked by keyboard and given, and with it goes what it allows', async () => {
+  const [owner, guest] = await Promise.all([arrive('owner'), arrive('sven')]);
+  const run = Date.now() % 100_000;
+  const [stewards, lamps] = [`Stewards ${run}`, `Lamps ${run}`];
+  const openRoles = async () => {
+    await owner.getByRole('button', { name: /Community menu/ }).click();
+    await owner.getByRole('button', { name: 'Moderation' }).click();
+    await owner.getByRole('button', { name: 'Roles', exact: true }).click();
+  };
+  const create = async (role: string, ...permissions: string[]) => {
+    await owner.getByRole('button', { name: 'Create role' }).click();
+    await owner.getByRole('textbox', { name: 'Role name' }).fill(role);
+    for (const permission of permissions) await owner.getByRole('checkbox', { name: permission }).check();
+    await owner.getByRole('button', { name: 'Save' }).click();
+    await owner.getByRole('button', { name: `Reorder ${role}` }).waitFor();
+  };
+
+  // Without the right the roles are nobody's business.
+  await guest.goto(mainChat().replace(/[^/]+$/, 'roles'));
+  await guest.getByText("You don't have permission to see this.").waitFor();
+  expect(await guest.getByRole('button', { name: 'Roles' }).count()).toBe(0);
+  expect(await channel(guest, 'key-holders').count()).toBe(0);
+
+  await openRoles();
+  await create(lamps);
+  await create(stewards, 'Manage channels');
+  await owner.getByRole('button', { name: `Reorder ${stewards}` }).focus();
+  await owner.keyboard.press('ArrowUp');
+  const order = async () => {
+    const names = await handles(owner).evaluateAll((all) => all.map((each) => each.getAttribute('aria-label')));
+    return names.filter((name) => name?.endsWith(String(run)));
+  };
+  await expect.poll(order).toEqual([`Reorder ${stewards}`, `Reorder ${lamps}`]);
+
+  // The role opens a private channel.
+  await channel(owner, 'key-holders').click({ button: 'right' });
+  await owner.getByRole('menuitem', { name: 'Permissions' }).click();
+  const permissions = owner.getByRole('dialog', { name: 'Permissions' });
+  // What was chosen for others is saved with it.
+  const files = permissions.getByRole('radiogroup', { name: 'Attach files' });
+  await files.getByRole('radio', { name: 'Deny' }).click();
+  await permissions.getByRole('combobox', { name: 'Add a role or member' }).click();
+  await owner.getByRole('option', { name: stewards }).click();
+  const view = permissions.getByRole('radiogroup', { name: 'View channels' });
+  await view.getByRole('radio', { name: 'Allow' }).click();
+  await permissions.getByRole('button', { name: 'Save' }).click();
+  await owner.getByText('Permissions saved').waitFor();
+  await permissions.getByRole('radio', { name: '@everyone' }).click();
+  await files.getByRole('radio', { name: 'Deny', checked: true }).waitFor();
+  await permissions.getByRole('button', { name: 'Remove rule' }).waitFor();
+  await permissions.getByRole('button', { name: 'Close' }).first().click();
+
+  await channel(owner, 'key-holders').click();
+  await owner.locator('header').getByRole('button', { name: 'More options' }).click();
+  await owner.getByRole('menuitem', { name: 'Add members' }).click();
+  const adding = owner.getByRole('dialog', { name: 'Add members to #key-holders' });
+  await adding.getByRole('combobox', { name: 'Role to grant' }).click();
+  await owner.getByRole('option', { name: stewards }).click();
+  await adding.getByRole('searchbox').fill(member('sven').pubkey.slice(0, 16));
+  await adding.getByRole('button', { name: /^Add / }).click();
+  await adding.getByText('Added').waitFor();
+  await owner.getByText('Channel keys sent').waitFor();
+  await owner.keyboard.press('Escape');
+
+  // A device looks for keys when it starts, and then every minute.
+  await guest.reload();
+  await channel(guest, 'key-holders').click({ timeout: KEYS_MS });
+  await guest.getByText('it is on the hook behind the clouds').waitFor();
+  await channel(guest, 'noticeboard').click({ button: 'right' });
+  await guest.getByRole('menuitem', { name: 'Rename channel' }).waitFor();
+  await guest.keyboard.press('Escape');
+
+  // With the role goes what it gave.
+  await openRoles();
+  for (const role of [stewards, lamps]) {
+    await owner.getByRole('button', { name: new RegExp(`^${role}`) }).click();
+    await owner.getByRole('button', { name: 'Delete role' }).click();
+    await owner.getByRole('dialog').getByRole('button', { name: 'Delete role' }).click();
+    await owner.getByRole('button', { name: 'Create role' }).waitFor();
+  }
+  await channel(guest, 'key-holders').waitFor({ state: 'detached' });
+});

@@ -1,0 +1,112 @@
+// What the open program tells of messages: by notifications of the system, and on a page of its own.
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, expect, inject, test } from 'vitest';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
+import { Person } from '#src/dm/person.fixture.ts';
+import { memberNamed, type MemberName } from '../../network/seed-members.ts';
+import { openBrowser } from '../support/open-browser.ts';
+import { publish } from '../support/publish.ts';
+import { shownOn, takeTurns } from '../support/shown-notifications.ts';
+import { member, pageFaults, signIn } from '../support/steps.ts';
+import { writeMessages } from '../support/written-messages.ts';
+
+/** A new device first has to read a lot, and another one takes up what was read within half a minute. */
+const PATIENT = { timeout: 90_000 };
+/** Here somebody writes until the program listens. */
+const KNOCKING = 'spare-parts';
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await openBrowser();
+});
+afterAll(() => browser.close());
+afterEach(async () => {
+  await Promise.all(browser.contexts().map((context) => context.close()));
+});
+
+/** In the main chat, with a program that notifies. */
+async function arrive(name: MemberName): Promise<Page> {
+  const page = await (await browser.newContext({ permissions: ['notifications'], reducedMotion: 'reduce' })).newPage();
+  await page.addInitScript(takeTurns);
+  await signIn(page, member(name).nsec);
+  const isHeard = async () => {
+    await write(KNOCKING, 'Knock knock');
+    return (await shownOn(page)).length > 0;
+  };
+  await expect.poll(isHeard, { ...PATIENT, interval: 2_000 }).toBe(true);
+  return page;
+}
+
+const tellingOf = async (page: Page) =>
+  (await shownOn(page)).filter(({ title }) => !title.includes(KNOCKING)).map(({ body, title }) => `${title}: ${body}`);
+
+async function write(channel: string, text: string, tags: string[][] = [], author?: MemberName): Promise<void> {
+  const [wrap] = await writeMessages(channel, [{ text, tags, ms: Date.now() }], author);
+  // Whoever reads both relays gets it twice.
+  for (const relay of inject('network').relays) await publish(relay, wrap!);
+}
+const naming = (name: MemberName): string[][] => [['p', memberNamed(name).pubkey]];
+const channelRow = (page: Page, name: string) => page.getByRole('link', { name: new RegExp(`^${name}`) });
+
+test('a mention, a reply and a private message notify once, and lead to what was said', async () => {
+  const alice = await arrive('alice');
+  const [from, to] = (['bob', 'alice'] as const).map((name) => new Person([], memberNamed(name).secretKey));
+  await write('antennas', `nostr:${safeNpubEncode(to!.pubkey)} which cable?`, naming('alice'));
+  await write('build-logs', 'It holds', [['q', 'a'.repeat(64)], ...naming('alice')]);
+  const letter = await from!.letter(to!, from!.rumor([to!], { content: 'Coffee?' }));
+  for (const relay of inject('network').relays) await publish(relay, letter);
+
+  await expect
+    .poll(async () => (await tellingOf(alice)).toSorted())
+    .toEqual([
+      'Bob Lindqvist: Coffee?',
+      'Ostrel / #antennas: Bob Lindqvist: @you @Alice which cable?',
+      'Ostrel / #build-logs: Bob Lindqvist: @you It holds',
+    ]);
+  const { path } = (await shownOn(alice)).find(({ title }) => title.includes('antennas'))!;
+  await alice.goto(inject('network').app + path);
+  await alice.getByRole('article').filter({ hasText: 'which cable?' }).last().waitFor();
+  await expect.poll(() => tellingOf(alice)).toHaveLength(2);
+});
+
+test('nobody hears of a muted channel, a blocked person or the open conversation', async () => {
+  const { secretKey } = memberNamed('greta');
+  const now = Math.floor(Date.now() / 1000);
+  const blocked = { kind: 10_000, content: '', tags: naming('ines'), created_at: now };
+  const blockList = await new SecretKeySigner(secretKey).signEvent(blocked);
+  for (const relay of inject('network').relays) await publish(relay, blockList);
+  const greta = await arrive('greta');
+  await channelRow(greta, 'antennas').click({ button: 'right' });
+  await greta.getByRole('menuitem', { name: 'Mute channel' }).click();
+
+  await write('antennas', 'Greta?', naming('greta'));
+  await write('build-logs', 'Greta?', naming('greta'), 'ines');
+  await write('chat', 'Greta?', naming('greta'));
+  await write('pass-times', 'At nine');
+  await expect.poll(() => tellingOf(greta)).toEqual(['Ostrel / #pass-times: Bob Lindqvist: At nine']);
+});
+
+test('what is read on one device leaves the others', async () => {
+  const [desk, laptop] = await Promise.all([arrive('tomas'), arrive('tomas')]);
+  await write('antennas', 'The mast is up');
+  await expect.poll(() => tellingOf(desk!)).toHaveLength(1);
+  await channelRow(laptop!, 'antennas').click();
+  await expect.poll(() => tellingOf(desk!), PATIENT).toEqual([]);
+});
+
+test('the page of notifications has what was missed', async () => {
+  const question = `is this yours of ${Date.now()}?`;
+  await write('weather-pictures', `nostr:${safeNpubEncode(memberNamed('yuki').pubkey)} ${question}`, naming('yuki'));
+  const page = await (await browser.newContext({ reducedMotion: 'reduce' })).newPage();
+  await signIn(page, member('yuki').nsec);
+  await page.getByRole('link', { name: 'Notifications' }).first().click();
+  const row = page.getByRole('listitem').filter({ hasText: `@Yuki Mori ${question}` });
+  await row.filter({ hasText: 'Ostrel · #weather-pictures' }).waitFor(PATIENT);
+  expect(await pageFaults(page)).toEqual([]);
+  await row.getByRole('button').click();
+  await page.getByRole('article').filter({ hasText: question }).waitFor();
+  await page.goBack();
+  await page.getByRole('button', { name: 'Unread', exact: true }).click();
+  await page.getByText("You're all caught up.").waitFor();
+});

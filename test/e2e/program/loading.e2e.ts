@@ -1,0 +1,153 @@
+// What people can do with a page that has just been opened, and with one that has lost its network.
+import type { Browser, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, inject, test } from 'vitest';
+import { LAST_WORDS } from '../../network/seed-conversation.ts';
+import { controlNetwork } from '../support/control-network.ts';
+import { openBrowser } from '../support/open-browser.ts';
+import { composerMenu, mainChat, member, signIn } from '../support/steps.ts';
+
+let browser: Browser;
+
+beforeAll(async () => {
+  browser = await openBrowser();
+});
+afterAll(() => browser.close());
+
+async function arrive(name: string): Promise<Page> {
+  const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  await signIn(page, member(name).nsec);
+  await conversation(page).getByText(LAST_WORDS).waitFor();
+  return page;
+}
+
+const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
+const composer = (page: Page) => page.getByRole('textbox', { name: 'Message #Chat' });
+
+/** Lets only those scripts through that the page itself names: they come at once. */
+async function holdLaterScripts(page: Page): Promise<void> {
+  const html = await (await page.request.get(mainChat())).text();
+  await page.route(/\/assets\/(?!.*worker).*\.js$/, (route) =>
+    html.includes(new URL(route.request().url()).pathname) ? route.continue() : route.abort('internetdisconnected'),
+  );
+}
+
+test('what is written at once and without a network waits in the conversation, and leaves with the network', async () => {
+  const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
+  const place = `up there at ${Date.now()}`;
+  const network = await controlNetwork(alice.context());
+  await holdLaterScripts(alice);
+  await alice.reload({ waitUntil: 'commit' });
+  await composer(alice).waitFor();
+  await network.cut();
+  await alice.keyboard.type(`Is **anybody** ${place}?`);
+  await alice.keyboard.press('Enter');
+  const message = conversation(alice)
+    .locator('article[aria-busy]')
+    .filter({ hasText: `Is anybody ${place}?` });
+  await message.waitFor();
+  expect(await composer(alice).inputValue()).toBe('');
+  expect(await conversation(bob).getByText(place).count()).toBe(0);
+
+  await alice.unrouteAll();
+  await network.restore();
+  await conversation(bob).getByText(place).waitFor();
+  await expect.poll(() => message.count()).toBe(0);
+});
+
+test('"Enter OSTREL" says that it needs a network, and works with the next one', async () => {
+  const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  await page.route(/\/assets\/.*login-screen.*\.js$/, (route) => route.abort('internetdisconnected'));
+  await page.goto(inject('network').app);
+  const enter = page.getByRole('button', { name: 'Enter OSTREL' });
+  await enter.waitFor();
+  await page.waitForLoadState('networkidle');
+  await page.context().setOffline(true);
+  await enter.click();
+  await page.getByText('Check your connection').waitFor();
+  await page.context().setOffline(false);
+  await page.unrouteAll();
+  await enter.click();
+  await page.getByLabel('Secret key or bunker URI').waitFor();
+});
+
+test('the account menu says that it needs a network when that went right after signing in, and opens with the next one', async () => {
+  const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  await page.route(/\/assets\/settings-parts.*\.js$/, (route) => route.abort('internetdisconnected'));
+  await signIn(page, member('alice').nsec);
+  await composerMenu(page).waitFor();
+  await page.context().setOffline(true);
+  const account = page.getByRole('button', { name: 'Alice', exact: true }).and(page.locator('[aria-haspopup=menu]'));
+  await account.click();
+  await page.getByText('Check your connection').waitFor();
+  await page.context().setOffline(false);
+  await page.unrouteAll();
+  await account.click();
+  await page.getByRole('menuitem', { name: 'Log out' }).waitFor();
+});
+
+/** In the long list of messages one stands for all. */
+const PRESSABLE =
+  ':is(button:enabled, a[href], [role=menuitem]):visible:not([aria-hidden] *, [inert] *, article:not([data-tried]) *)';
+
+test('five seconds after its opening everything on the page works without a network, or says that it needs one', async () => {
+  const page = await arrive('ines');
+  const network = await controlNetwork(page.context());
+  await page.reload();
+  await composer(page).waitFor();
+  await page.waitForTimeout(5_000);
+  // On a busy machine it is still loading then.
+  let known = 0;
+  const isLoaded = async () => {
+    const before = known;
+    known = await page.evaluate(() => performance.getEntriesByType('resource').length);
+    return known === before;
+  };
+  await expect.poll(isLoaded, { interval: 1_000 }).toBe(true);
+  await network.cut();
+  const missing = new Set<string>();
+  const faults: string[] = [];
+  page.on('requestfailed', (request) => {
+    const { pathname } = new URL(request.url());
+    if (pathname.endsWith('.js')) missing.add(pathname);
+  });
+  page.on('pageerror', ({ message }) => faults.push(message));
+
+  const targets = page.locator(PRESSABLE);
+  const labels = () =>
+    targets.evaluateAll((elements) =>
+      elements.map((element) => element.getAttribute('aria-label') ?? element.textContent),
+    );
+  const press = async (label: string) => {
+    const known = missing.size;
+    // A notice may lie over it for some seconds.
+    await targets.nth((await labels()).indexOf(label)).click({ timeout: 20_000 });
+    await page.waitForTimeout(200);
+    if (missing.size === known) return;
+    const notice = page.getByText(/connection/i).first();
+    await notice
+      .waitFor({ timeout: 5_000 })
+      .catch(() => faults.push(`"${label}" waits for ${[...missing].slice(known).join(' ')}`));
+  };
+  const message = conversation(page).getByRole('article').filter({ hasText: LAST_WORDS });
+  const goBack = async () => {
+    await page.keyboard.press('Escape');
+    // The first has closed what is suggested for the search.
+    if (await page.getByRole('search').count()) await page.keyboard.press('Escape');
+    if (page.url() !== mainChat()) await page.getByRole('link', { name: /^Chat/ }).first().click();
+    await composer(page).fill('a draft');
+    await message.evaluate((row) => row.setAttribute('data-tried', ''));
+    await message.hover();
+    await message.getByRole('button', { name: 'More actions' }).waitFor();
+  };
+
+  await goBack();
+  const pressed = new Set<string>();
+  for (const label of await labels()) {
+    if (pressed.has(label)) continue;
+    pressed.add(label);
+    await press(label);
+    await goBack();
+  }
+  expect(pressed.size).toBeGreaterThan(15);
+  expect(faults).toEqual([]);
+}, 180_000);

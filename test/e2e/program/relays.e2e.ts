@@ -1,0 +1,237 @@
+// What people notice of relays that fail: nothing, or as little as can be.
+import { nsecEncode } from 'nostr-tools/nip19';
+import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
+import type { BrowserContext, Page } from 'playwright-core';
+import { afterEach, expect, test } from 'vitest';
+import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import { RELAY_COOLDOWNS_KEY } from '#src/core/names/storage-keys.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import { COMMUNITY_LIST_FRAGMENT_KIND } from '#src/community/sync/list/list-access.ts';
+import type { RelayScript, TestRelay } from '../../network/relay.ts';
+import { openOwnRelays } from '../support/own-relays.ts';
+import { chooseFromAccountMenu, enterKey, mainChat, member, openLogin, signIn } from '../support/steps.ts';
+import { storedEvents } from '../support/stored-events.ts';
+import { channelStream, controlStream, writeMessages } from '../support/written-messages.ts';
+
+/** Two a second, and who has missed them was here nine minutes ago. Relays take no login that is older than ten. */
+const NEWS = Array.from({ length: 500 }, (_, at) => `News ${String(at).padStart(3, '0')}`);
+const LAST_VISIT_MS = 9 * 60_000;
+
+const { browser, network } = await openOwnRelays();
+const devices: BrowserContext[] = [];
+
+afterEach(async () => {
+  await Promise.all(devices.splice(0).map((device) => device.close()));
+  network.reset();
+});
+
+async function openDevice(): Promise<BrowserContext> {
+  const device = await network.openDevice(browser);
+  devices.push(device);
+  return device;
+}
+
+/** Signed in on a new device, with the chat on the screen. */
+async function arrive(name: string): Promise<Page> {
+  const page = await (await openDevice()).newPage();
+  await signIn(page, member(name).nsec);
+  await seesChat(page);
+  return page;
+}
+
+const scriptRelays = (script?: RelayScript) => network.relays.forEach((relay) => relay.script(script));
+const bobSays = async (text: string) => writeMessages('chat', [{ text, ms: Date.now() }]);
+const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
+const seesChat = (page: Page) => conversation(page).getByText('The map has fourteen balconies').first().waitFor();
+/** How often it stands there, once it does. */
+async function countOf(page: Page, text: string): Promise<number> {
+  await conversation(page).getByText(text).first().waitFor();
+  return conversation(page).getByText(text).count();
+}
+
+test('a tab shows what another one has got, also after a reload without any relay', async () => {
+  const tab = await arrive('alice');
+  const cutOffTab = await tab.context().newPage();
+  await cutOffTab.routeWebSocket(/^ws/, (socket) => void socket.close());
+  await cutOffTab.goto(mainChat());
+  await seesChat(cutOffTab);
+  network.relays[0].add(...(await bobSays('The kettle is on.')));
+  expect(await countOf(cutOffTab, 'The kettle is on.')).toBe(1);
+
+  scriptRelays({ down: true });
+  for (const page of [tab, cutOffTab]) {
+    await page.reload();
+    await seesChat(page);
+    expect(await countOf(page, 'The kettle is on.')).toBe(1);
+  }
+});
+
+test('on a new device the chat comes with the second answer, the first being the list of communities', async () => {
+  const page = await (await openDevice()).newPage();
+  const { received } = network.relays[0];
+  const earlier = received.length;
+  const isAsked = (kind: number, author: string) =>
+    received.slice(earlier).some(([type, , ...filters]) => {
+      const isMeant = ({ authors, kinds, since }: NostrFilter) =>
+        kinds?.includes(kind) && authors?.includes(author) && since === undefined;
+      return type === 'REQ' && (filters as NostrFilter[]).some(isMeant);
+    });
+  let answer = () => {};
+  const holdFurtherRequests = () => {
+    const held = new Promise<void>((resolve) => (answer = resolve));
+    scriptRelays({ holdRequests: () => held });
+  };
+
+  holdFurtherRequests();
+  await openLogin(page);
+  const { nsec, pubkey } = member('alice');
+  await enterKey(page, nsec);
+  await expect.poll(() => isAsked(COMMUNITY_LIST_FRAGMENT_KIND, pubkey)).toBe(true);
+  const answerList = answer;
+  holdFurtherRequests();
+  answerList();
+  for (const { pk } of [controlStream(), channelStream('chat')]) {
+    await expect.poll(() => isAsked(STREAM_WRAP_KIND, pk)).toBe(true);
+  }
+  const answerRest = answer;
+  holdFurtherRequests();
+  answerRest();
+  await seesChat(page);
+});
+
+const NONSENSE = ['{', 'null', '["EVENT","$ID",{"id":7}]', '["EOSE"]'];
+
+test.each<[string, RelayScript, RelayScript]>([
+  ['one relay says nothing', { silent: true }, {}],
+  ['one relay closes every request', {}, { closeRequests: 'error: busy' }],
+  ['one relay sends nonsense', { junk: NONSENSE }, {}],
+  ['both relays cut each socket after 50 events', { cutAfter: 50 }, { cutAfter: 50 }],
+])('500 messages written meanwhile arrive, each once, although %s', async (_, ...scripts) => {
+  const device = await openDevice();
+  const lastVisit = await device.newPage();
+  await lastVisit.addInitScript((agoMs) => {
+    const { now } = Date;
+    Date.now = () => now() - agoMs;
+  }, LAST_VISIT_MS);
+  // Whoever tells the page the time would tell it today's.
+  await lastVisit.route('**/?clock=*', (route) => route.abort());
+  await signIn(lastVisit, member('alice').nsec);
+  await seesChat(lastVisit);
+  await lastVisit.close();
+
+  // Written now: on a slow machine the visit would else have been in the middle of them.
+  const endMs = Date.now();
+  const news = await writeMessages(
+    'chat',
+    NEWS.map((text, at) => ({ text, ms: endMs - (NEWS.length - at) * 500 })),
+  );
+  const [first, second] = news as [NostrEvent, NostrEvent];
+  const altered = { ...first, id: second.id.replace(/^./, (digit) => (digit === 'f' ? '0' : 'f')) };
+  const huge = { kind: STREAM_WRAP_KIND, content: 'x'.repeat(1_000_000), tags: [], created_at: second.created_at };
+  const bad = [altered, finalizeEvent(huge, channelStream('chat').sk)];
+  for (const [at, relay] of network.relays.entries()) {
+    relay.add(...news, ...bad);
+    relay.script(scripts[at]);
+  }
+  const page = await device.newPage();
+  await page.goto(mainChat());
+  expect(await countOf(page, NEWS.at(-1)!)).toBe(1);
+  // Where sockets are cut, each brings a few of them, and the next one has to wait.
+  await expect.poll(() => storedNews(page), { timeout: 240_000 }).toEqual(NEWS);
+});
+
+/** What the device database holds of the news, in their order. */
+const storedNews = async (page: Page): Promise<string[]> =>
+  (await storedEvents(page))
+    .map(({ content }) => content)
+    .filter((text) => text.startsWith('News '))
+    .toSorted();
+
+test('what no relay takes waits over a reload, and two tabs send it once', async () => {
+  const device = await openDevice();
+  const [tab, otherTab] = [await device.newPage(), await device.newPage()];
+  const key = nsecEncode(generateSecretKey());
+  scriptRelays({ refuseEvents: 'error: out of space' });
+  await tab.goto(network.inviteUrl);
+  await tab.getByRole('button', { name: 'Sign in to accept' }).click();
+  await enterKey(tab, key);
+  await seesChat(tab);
+  await tab.reload();
+  await otherTab.goto(mainChat());
+  await Promise.all([tab, otherTab].map(seesChat));
+
+  const startsAt = network.relays.map(({ received }) => received.length);
+  const sentTo = (relay: TestRelay, at: number) =>
+    relay.received.slice(startsAt[at]).flatMap(([type, event]) => (type === 'EVENT' ? [event as NostrEvent] : []));
+  const listsSent = () =>
+    network.relays.map(
+      (relay, at) => sentTo(relay, at).filter(({ kind }) => kind === COMMUNITY_LIST_FRAGMENT_KIND).length,
+    );
+  const comeBack = () =>
+    Promise.all([tab, otherTab].map((page) => page.evaluate(() => window.dispatchEvent(new Event('focus')))));
+  scriptRelays();
+  await expect.poll(async () => (await comeBack()) && listsSent()).toEqual([1, 1]);
+
+  const otherDevice = await (await openDevice()).newPage();
+  await signIn(otherDevice, key);
+  await seesChat(otherDevice);
+  await comeBack();
+  for (const [at, relay] of network.relays.entries()) {
+    const ids = sentTo(relay, at).map(({ id }) => id);
+    expect(ids).toEqual([...new Set(ids)]);
+  }
+});
+
+test('relays that want a login for everything get one, and then what they refused before', async () => {
+  scriptRelays({ login: 'everyone' });
+  const alice = await arrive('alice');
+  await alice.getByRole('textbox', { name: 'Message #Chat' }).fill('Who has the key?');
+  await alice.keyboard.press('Enter');
+  expect(await countOf(await arrive('bob'), 'Who has the key?')).toBe(1);
+});
+
+test('a relay that is away gets a pause, and is followed again as soon as it is back', async () => {
+  const page = await arrive('alice');
+  const [relay] = network.relays;
+  const paused = () => page.evaluate((key) => localStorage.getItem(key) ?? '', RELAY_COOLDOWNS_KEY);
+  relay.script({ down: true });
+  await expect.poll(paused).toContain(relay.url);
+  relay.script();
+  relay.add(...(await bobSays('Back on air.')));
+  await page.evaluate(() => window.dispatchEvent(new Event('online')));
+  expect(await countOf(page, 'Back on air.')).toBe(1);
+  await expect.poll(paused).toBe('');
+});
+
+test.each([
+  ['the page is looked at again', () => document.dispatchEvent(new Event('visibilitychange'))],
+  ['there is a network again', () => window.dispatchEvent(new Event('online'))],
+])('connections that have died without a word are replaced when %s', async (_, comeBack) => {
+  const device = await openDevice();
+  let death = new AbortController();
+  await device.routeWebSocket(/^ws:/, (socket) => {
+    const relay = socket.connectToServer();
+    const { signal } = death;
+    socket.onMessage((text) => signal.aborted || relay.send(text));
+    relay.onMessage((text) => signal.aborted || socket.send(text));
+  });
+  const page = await device.newPage();
+  await signIn(page, member('alice').nsec);
+  await seesChat(page);
+  // One has to have been open for a while to count as dead.
+  await page.waitForTimeout(7_000);
+  death.abort();
+  death = new AbortController();
+  network.relays[0].add(...(await bobSays('Are you there?')));
+  await page.evaluate(comeBack);
+  // Without that it takes half a minute and more.
+  await conversation(page).getByText('Are you there?').waitFor({ timeout: 20_000 });
+});
+
+test('nothing goes on at the relays for an account that has been left', async () => {
+  const page = await arrive('alice');
+  await chooseFromAccountMenu(page, 'Alice', 'Log out');
+  await expect.poll(() => network.relays.map(({ socketCount }) => socketCount)).toEqual([0, 0]);
+  // A device that is closed while it starts anew can hang.
+  await page.getByRole('button', { name: 'Enter OSTREL' }).waitFor();
+});

@@ -1,0 +1,151 @@
+// How soon the conversation is there when somebody comes back to it.
+import { chromium, type Browser, type Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { CHROMIUM_ARGS, chromiumPath } from '../../chromium.ts';
+import { LAST_WORDS } from '../../network/seed-conversation.ts';
+import { measurePageScripts } from '../../page-scripts.ts';
+import { startOwnRelays } from '../support/own-relays.ts';
+import { mainChat, member, signIn } from '../support/steps.ts';
+
+const PROGRAM = /\/assets\/start-.*\.js/;
+
+let browser: Browser;
+/** What other tests write meanwhile would count here. */
+let network: Awaited<ReturnType<typeof startOwnRelays>>;
+let page: Page;
+
+beforeAll(async () => {
+  browser = await chromium.launch({ executablePath: chromiumPath(), args: CHROMIUM_ARGS });
+  network = await startOwnRelays();
+  page = await (await network.openDevice(browser)).newPage();
+  await signIn(page, member('farid').nsec);
+});
+afterAll(async () => {
+  await browser.close();
+  await network.close();
+});
+/** Wherever the last test has left off, also in the middle. */
+beforeEach(async () => {
+  await page.unroute(PROGRAM);
+  await page.goto(mainChat());
+  await conversation().getByText(LAST_WORDS).waitFor();
+  await page.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
+  // What the page is left with is what shows at once when somebody comes back.
+  const lastRow = conversation().locator('article').filter({ hasText: LAST_WORDS });
+  await lastRow.locator('.avatar [data-shown]').waitFor();
+});
+
+/** Notes whether somebody who was on the screen has a face at the moment when the program draws the conversation. */
+function noteFirstFace(text: string): void {
+  const watcher = new MutationObserver(() => {
+    const rows = document.getElementById('last-screen') ? [] : [...document.querySelectorAll('article')];
+    const row = rows.find(({ textContent }) => textContent.includes(text));
+    if (!row) return;
+    watcher.disconnect();
+    Object.assign(globalThis, { hasFace: row.querySelector('.avatar [data-shown]') !== null });
+  });
+  watcher.observe(document, { childList: true, subtree: true });
+}
+
+/** What keeps the picture of a page comes a moment after its first messages. */
+function isPictureKept(): boolean {
+  dispatchEvent(new Event('pagehide'));
+  return localStorage.getItem('ostrel:last-screen') !== null;
+}
+
+const conversation = () => page.getByRole('region', { name: 'Messages' });
+
+test('the conversation can be read before the program has loaded, and nothing in it takes the first words', async () => {
+  let letGo = () => {};
+  const held = new Promise<void>((resolve) => (letGo = resolve));
+  await page.route(PROGRAM, async (route) => {
+    await held;
+    await route.continue();
+  });
+  await page.getByRole('textbox', { name: 'Message #Chat' }).fill('a draft');
+  await page.waitForFunction(isPictureKept);
+  await page.addInitScript(noteFirstFace, LAST_WORDS);
+  await page.reload({ waitUntil: 'commit' });
+  await page.getByText(LAST_WORDS).waitFor();
+  const isAtEnd = await page.getByText(LAST_WORDS).evaluate((line) => line.getBoundingClientRect().top < innerHeight);
+  expect(isAtEnd).toBe(true);
+  expect(await page.locator('textarea, input').count()).toBe(0);
+
+  letGo();
+  await conversation().getByText(LAST_WORDS).waitFor();
+  await expect.poll(() => page.getByText(LAST_WORDS).count()).toBe(1);
+  expect(await page.evaluate('hasFace')).toBe(true);
+});
+
+test('a conversation that was left further up does not show that place first', async () => {
+  await page.waitForFunction(isPictureKept);
+  const isKeptAbove = async () => {
+    await conversation().evaluate((area) => area.scrollTo(0, 0));
+    return page.evaluate(isPictureKept);
+  };
+  await expect.poll(isKeptAbove).toBe(false);
+});
+
+test('no more script than promised comes before one can read and write', async () => {
+  // A busy machine can get to later parts before it has drawn the first.
+  await expect.poll(() => measurePageScripts(page), { timeout: 60_000 }).toBeLessThan(330);
+});
+
+interface TraceEvent {
+  readonly name: string;
+  readonly args?: { readonly elementCount?: number };
+}
+
+/** How many elements got a new style at once, at the most. */
+async function mostStyled(work: () => Promise<void>): Promise<number> {
+  const session = await page.context().newCDPSession(page);
+  const counts = [0];
+  session.on('Tracing.dataCollected', ({ value }) => {
+    for (const { args, name } of value as unknown as readonly TraceEvent[]) {
+      if (name === 'UpdateLayoutTree') counts.push(args?.elementCount ?? 0);
+    }
+  });
+  const complete = new Promise((resolve) => session.once('Tracing.tracingComplete', resolve));
+  await session.send('Tracing.start', { traceConfig: { includedCategories: ['devtools.timeline'] } });
+  await work();
+  await session.send('Tracing.end');
+  await complete;
+  await session.detach();
+  return Math.max(...counts);
+}
+
+test('a dialog opens and closes without a new style for the page behind it', async () => {
+  const all = await page.locator('#root *').count();
+  const dialog = page.getByRole('dialog');
+  const open = async () => {
+    if (!(await dialog.isVisible())) await page.keyboard.press('Control+k');
+    return dialog.isVisible();
+  };
+  const close = async () => {
+    await page.keyboard.press('Escape');
+    await dialog.waitFor({ state: 'detached' });
+  };
+  // Right after the page has opened it may not listen yet.
+  await expect.poll(open).toBe(true);
+  await close();
+  const styled = await mostStyled(async () => {
+    await page.keyboard.press('Control+k');
+    await dialog.waitFor();
+    await close();
+  });
+  expect(styled).toBeGreaterThan(0);
+  expect(styled).toBeLessThan(all / 2);
+});
+
+test('a click beside an open menu closes it and presses nothing', async () => {
+  const address = page.url();
+  const link = page.getByRole('link', { name: /antennas/ });
+  const { x, y } = (await link.boundingBox())!;
+  await conversation().getByText(LAST_WORDS).click({ button: 'right' });
+  await page.getByRole('menu').waitFor();
+  await page.mouse.click(x + 5, y + 5);
+  await page.getByRole('menu').waitFor({ state: 'detached' });
+  expect(page.url()).toBe(address);
+  await link.click({ position: { x: 5, y: 5 } });
+  await expect.poll(() => page.url()).not.toBe(address);
+});

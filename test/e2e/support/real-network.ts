@@ -1,0 +1,65 @@
+// The community of the local network on relays and a media server that other people wrote.
+import { finalizeEvent, generateSecretKey } from 'nostr-tools/pure';
+import { inject } from 'vitest';
+import { WebSocket } from 'ws';
+import { nowSeconds } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
+import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { startMediaServer } from '../../network/media-server.ts';
+import { seedAvatars } from '../../network/seed-avatars.ts';
+import { seedNetwork } from '../../network/seed.ts';
+import { type RealRelayProgram, type RelayRules, startRealRelay } from '../../real-relays.ts';
+import { startServer } from '../../real-servers.ts';
+import { openDeviceOn } from './own-relays.ts';
+import type { Road } from './walk-road.ts';
+
+export interface RealNetwork extends Road {
+  readonly relays: readonly string[];
+  close(): Promise<unknown>;
+}
+
+export type RelayPlan = readonly [RealRelayProgram, RelayRules];
+
+/** The relays are filled while they take everything, and then started again with their rules. */
+export async function startRealNetwork(plans: readonly RelayPlan[]): Promise<RealNetwork> {
+  const relays = await Promise.all(plans.map(([program]) => startRealRelay(program)));
+  // Faces and emojis of the members, which are put there without a login.
+  const faces = await startMediaServer();
+  const uploads = await startServer('blossom-rs', ({ port }) => ({ env: { PORT: String(port) } }));
+  await seedAvatars(faces);
+  const events: NostrEvent[] = [];
+  const places = relays.map(({ url }) => ({
+    url: url as RelayUrl,
+    add: (...added: readonly NostrEvent[]) => void events.push(...added),
+  }));
+  const { inviteUrl } = await seedNetwork({ relays: places, media: faces, site: inject('network').app });
+  // After a restart, rnostr writes the first new event over the first that it was ever given.
+  const spare = finalizeEvent({ kind: 1, content: '', tags: [], created_at: nowSeconds() }, generateSecretKey());
+  const distinct = [...new Map([spare, ...events].map((event) => [event.id, event])).values()];
+  await Promise.all(relays.map(({ url }) => publishAll(url, distinct)));
+  await Promise.all(relays.map((relay, index) => relay.restart(plans[index]![1])));
+  const urls = relays.map(({ url }) => url);
+  const media = `http://localhost:${uploads.port}`;
+  return {
+    relays: urls,
+    inviteUrl,
+    openDevice: (browser) => openDeviceOn(browser, { relays: urls, media: [media, faces.url], inviteUrl: '' }),
+    close: () => Promise.all([faces, uploads, ...relays].map((server) => server.close())),
+  };
+}
+
+async function publishAll(url: string, events: readonly NostrEvent[]): Promise<void> {
+  const socket = new WebSocket(url);
+  await new Promise((resolve, reject) => socket.on('open', resolve).on('error', reject));
+  const waiting = new Set(events.map(({ id }) => id));
+  await new Promise<void>((resolve, reject) => {
+    socket.on('close', () => reject(new Error(`${url} has closed`)));
+    socket.on('message', (data) => {
+      const [type, id, isTaken, reason] = JSON.parse((data as Buffer).toString()) as [string, string, boolean, string];
+      if (type === 'OK' && !isTaken) reject(new Error(`${url} refused an event: ${reason}`));
+      if (type === 'OK' && waiting.delete(id) && waiting.size === 0) resolve();
+    });
+    for (const event of events) socket.send(JSON.stringify(['EVENT', event]));
+  });
+  socket.close();
+}

@@ -1,0 +1,81 @@
+import type { Page } from 'playwright-core';
+import { expect, vi } from 'vitest';
+import { numbersFrom } from '../../../src/wallet/payments/fast-clock.fixture.ts';
+
+const MOMENT_MS = 3_000;
+const PATIENCE = { timeout: 60_000, interval: 100 };
+
+/** The newest: a test that is tried again finds what it has said before. */
+export const articleOf = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text }).last();
+
+/** The dialog that thanks for a message, with this way to pay. Others write meanwhile, so what is pointed at may move. */
+export async function openZap(page: Page, text: string, method?: string) {
+  const dialog = page.getByRole('dialog', { name: 'Zap' });
+  const menu = dialog.getByRole('button', { name: 'Switch payment method' });
+  const state = menu.or(dialog.getByText(/^(Not known yet|Bitcoin sent)$/)).first();
+  await vi.waitFor(async () => {
+    await articleOf(page, text).hover({ timeout: MOMENT_MS });
+    await articleOf(page, text).getByRole('button', { name: 'Zap message' }).click({ timeout: MOMENT_MS });
+  }, PATIENCE);
+  await state.waitFor();
+  if (!method || !(await menu.isVisible())) return dialog;
+  await vi.waitFor(async () => {
+    if ((await menu.textContent())?.endsWith(method)) return;
+    const item = page.getByRole('menuitem', { name: method });
+    if (!(await item.isVisible())) await menu.click({ timeout: MOMENT_MS });
+    await item.click({ timeout: MOMENT_MS });
+  }, PATIENCE);
+  return dialog;
+}
+
+interface FaultyPayments<Script> {
+  readonly method: string;
+  /** One a payment. */
+  readonly faults: readonly Script[];
+  readonly script: (fault?: Script) => Promise<unknown>;
+  readonly countPayments: () => Promise<number>;
+  readonly say: (text: string) => Promise<void>;
+}
+
+/**
+ * Somebody thanks for a message after another, while something is wrong each time and the page closes at any moment. They
+ * press "send" again only when the program offers it; each message is to be paid for once.
+ */
+export async function thankThroughFaults<Script>(page: Page, payments: FaultyPayments<Script>): Promise<void> {
+  const { countPayments, faults, method, say, script } = payments;
+  const random = numbersFrom(faults.length);
+  for (const [at, fault] of faults.entries()) {
+    const text = `${method} ${at + 1} of ${faults.length}, ${Date.now()}`;
+    await say(text);
+    const before = await countPayments();
+    const paidCount = async () => (await countPayments()) - before;
+    const pill = articleOf(page, text).getByRole('button', { name: /· 1 zap$/ });
+    await script(fault);
+    await (await openZap(page, text, method)).getByRole('button', { name: /^Send \S*\d/ }).click();
+    await page.waitForTimeout(random() * 3_000);
+    await page.reload();
+    await script();
+
+    for (let isPaid = false; !isPaid;) {
+      const dialog = await openZap(page, text, method);
+      const send = dialog.getByRole('button', { name: /^Send \S*\d/ });
+      await send
+        .or(dialog.getByText(/^(Not known yet|Bitcoin sent)$/))
+        .first()
+        .waitFor();
+      if (await dialog.getByText('Not known yet').isVisible()) {
+        await dialog.getByRole('button', { name: 'Check again' }).click();
+        await page.waitForTimeout(1_000);
+      } else if (await send.isVisible()) {
+        // What was paid stands at the message by then, or soon.
+        isPaid = (await paidCount()) > 0;
+        if (!isPaid) await send.click();
+        await page.waitForTimeout(1_000);
+      } else isPaid = true;
+      await page.keyboard.press('Escape');
+      await dialog.waitFor({ state: 'detached' });
+    }
+    await pill.waitFor();
+    expect(await paidCount(), `${text}: ${JSON.stringify(fault)}`).toBe(1);
+  }
+}
