@@ -30,7 +30,7 @@ const loadGroupPrefetch = lazyModule('elsewhere', () => import('#src/groups/foll
 /** What "/" shows, or where it leads. */
 export function HomeRedirect() {
   const { user } = useCurrentUser();
-  const { homeSkipped, wanted } = routeStateOf(useLocation());
+  const { wanted } = routeStateOf(useLocation());
   const dmsDisabled = useSetting('dmsDisabled');
   const isProfilePending = useSignupProfilePending(user?.pubkey);
   const isSigningUp = useSignupInProgress() || isProfilePending;
@@ -46,7 +46,6 @@ export function HomeRedirect() {
     isSigningUp,
     isOnline,
     dmsDisabled,
-    homeSkipped,
     wanted,
     launch,
     mesh,

@@ -8,11 +8,6 @@ test.each<[string, Partial<HomeFacts>, HomePlan]>([
   ['the main chat', {}, { to: CHAT }],
   ['the main chat, offline too', { isOnline: false }, { to: CHAT }],
   ['messages without a community', { mainChat: undefined }, { to: '/dm' }],
-  [
-    'messages, still avoiding a community',
-    { homeSkipped: ['x'], mainChat: undefined },
-    { to: '/dm', state: { homeSkipped: ['x'] } },
-  ],
   ['the directory when messages are off too', { dmsDisabled: true, mainChat: undefined }, { to: '/discover' }],
   ['the signed-out screen', { isSignedIn: false }, { show: 'signed-out' }],
   ['the rest of a sign-up', { isSigningUp: true }, { show: 'signed-out' }],

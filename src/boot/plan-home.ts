@@ -1,5 +1,3 @@
-import type { RouteState } from '#src/shell/routes/overlays.ts';
-
 export interface HomeFacts {
   /** Of the community that this deployment opens, if it opens one. */
   readonly mainChat: string | undefined;
@@ -8,8 +6,6 @@ export interface HomeFacts {
   readonly isSigningUp: boolean;
   readonly isOnline: boolean;
   readonly dmsDisabled: boolean;
-  /** From the entry that led here. */
-  readonly homeSkipped?: readonly string[] | undefined;
   /** A link that was opened before signing in. */
   readonly wanted?: string | undefined;
   /** What a phone was asked to open before the program ran. */
@@ -18,13 +14,11 @@ export interface HomeFacts {
   readonly mesh?: 'unknown' | 'available';
 }
 
-export type HomePlan =
-  | { readonly show: 'splash' | 'blank' | 'signed-out' }
-  | { readonly to: string; readonly state?: RouteState };
+export type HomePlan = { readonly show: 'splash' | 'blank' | 'signed-out' } | { readonly to: string };
 
 /** Where "/" leads. */
 export function planHome(facts: HomeFacts): HomePlan {
-  const { mainChat, isSignedIn, isSigningUp, isOnline, dmsDisabled, homeSkipped, wanted, launch, mesh } = facts;
+  const { mainChat, isSignedIn, isSigningUp, isOnline, dmsDisabled, wanted, launch, mesh } = facts;
   if (launch === 'unknown') return { show: isSignedIn ? 'splash' : 'blank' };
   if (launch) return { to: launch.route };
   if (!isSignedIn || isSigningUp) return { show: 'signed-out' };
@@ -33,6 +27,5 @@ export function planHome(facts: HomeFacts): HomePlan {
   if (!isOnline && mesh === 'available') return { to: '/mesh' };
   if (mainChat) return { to: mainChat };
   // Direct messages that are switched off lead back to "/".
-  if (dmsDisabled) return { to: '/discover' };
-  return homeSkipped ? { to: '/dm', state: { homeSkipped } } : { to: '/dm' };
+  return { to: dmsDisabled ? '/discover' : '/dm' };
 }

@@ -111,6 +111,7 @@ const RailPlaces = memo(function RailPlaces({ onNavigate, className, isOutside, 
   const { formatMessage } = useAppIntl();
   const { pathname } = useLocation();
   const dmsDisabled = useSetting('dmsDisabled');
+  const marks: { readonly [Name in RailItem['name']]?: number | boolean | undefined } = unread;
   const isThere = ({ name }: RailItem) =>
     !(name === 'messages' && dmsDisabled) && !(isOutside && INSIDE.includes(name));
   return (
@@ -135,7 +136,7 @@ const RailPlaces = memo(function RailPlaces({ onNavigate, className, isOutside, 
           <Icon className="size-5" />
           <span className="sr-only">{formatMessage(MESSAGES[name])}</span>
           {name === 'messages' && <MessagesMark className={MARK} />}
-          {name !== 'messages' && unread[name] ? (
+          {name !== 'messages' && marks[name] ? (
             <UnreadDot label={formatMessage(MESSAGES.unread)} className={MARK} />
           ) : (
             name === 'notifications' && <InvitesMark className={MARK} />

@@ -10,7 +10,6 @@ export interface RailUnread {
   /** In how many channels. Muted ones don't count. */
   readonly feed?: number;
   readonly chat?: boolean;
-  readonly topics?: boolean;
   readonly notifications?: boolean;
 }
 

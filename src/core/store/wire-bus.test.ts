@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { WIRE_BUS_CHANNEL } from '../names/databases.ts';
-import { announceWireScopes, setWireScopeDeferral, subscribeWireScopes } from './wire-bus.ts';
+import { announceWireScopes, subscribeWireScopes } from './wire-bus.ts';
 
 const heard: string[][] = [];
 const sent: unknown[] = [];
@@ -35,12 +35,4 @@ test("another tab's scopes are heard and not sent back", async () => {
   await vi.waitFor(() => expect(heard).toEqual([['t2:b']]));
   await new Promise((resolve) => setTimeout(resolve, 60));
   expect(sent).toEqual([]);
-});
-
-test('deferral holds back all but the scopes of this tab', async () => {
-  setWireScopeDeferral(true);
-  announceWireScopes(['t2:a', 't2inv:wrap']);
-  await vi.waitFor(() => expect(heard).toEqual([['t2inv:wrap']]));
-  setWireScopeDeferral(false);
-  expect(heard).toEqual([['t2inv:wrap'], ['t2:a']]);
 });

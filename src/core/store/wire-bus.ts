@@ -12,8 +12,6 @@ const BATCH_MS = 50;
 const listeners = new Listeners<[scopes: ReadonlySet<string>]>();
 let pending = new Set<string>();
 let outgoing = new Set<string>();
-let held = new Set<string>();
-let deferring = false;
 let timer: ReturnType<typeof setTimeout> | undefined;
 let channel: BroadcastChannel | undefined;
 
@@ -31,15 +29,6 @@ export function subscribeWireScopes(listener: (scopes: ReadonlySet<string>) => v
   return listeners.subscribe(listener);
 }
 
-/** While on, only scopes of this tab alone are delivered; the others wait and come together when it is switched off. */
-export function setWireScopeDeferral(on: boolean): void {
-  deferring = on;
-  if (on || held.size === 0) return;
-  const released = held;
-  held = new Set();
-  listeners.notify(released);
-}
-
 function schedule(): void {
   if (pending.size > 0) timer ??= setTimeout(flush, BATCH_MS);
 }
@@ -50,10 +39,7 @@ function flush(): void {
   pending = new Set();
   outgoing = new Set();
   if (sent.size > 0) post([...sent]);
-  if (!deferring) return listeners.notify(scopes);
-  const now = new Set<string>();
-  for (const scope of scopes) (isTabLocalScope(scope) ? now : held).add(scope);
-  if (now.size > 0) listeners.notify(now);
+  listeners.notify(scopes);
 }
 
 function post(scopes: string[]): void {

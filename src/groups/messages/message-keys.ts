@@ -7,9 +7,9 @@ export const groupMessagesKey = (relay: RelayUrl, groupId: string) => ['nip29', 
 export const velkMessagesKey = (relay: RelayUrl, channelId: string) => ['velk', 'messages', relay, channelId] as const;
 /** How far the relay has been read. */
 export const historyKey = (relay: RelayUrl, groupId: string) => ['nip29', 'history', relay, groupId] as const;
-/** The `SendStatuses` of what was written here. */
+/** What became of messages that were written on this page. */
 export const sendStatusKey = (relay: RelayUrl, groupId: string) => ['nip29', 'msg-status', relay, groupId] as const;
-/** Messages that wait in the outbox. */
+/** The `SendStatuses` of messages in the outbox. */
 export const unsentKey = (relay: RelayUrl, groupId: string) => ['nip29', 'unsent', relay, groupId] as const;
 /** Reactions to messages and answers to them that stand apart from the newest ones. */
 export const relatedKey = (relay: RelayUrl, groupId: string) => ['nip29', 'related', relay, groupId] as const;

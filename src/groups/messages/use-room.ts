@@ -139,7 +139,7 @@ export function useRoom(room: Room): OpenRoom {
       // The other tabs have it in the store now.
       announceWireScopes([groupScope(groupId)]);
     },
-    markFailed: unsent.markFailed,
+    markFailed: (id) => void unsent.markFailed(id),
     removeOptimistic(id) {
       const discard = async () => {
         const forgetting = eventStore.then((store) => store.remove([{ ids: [id] }], { relay: relayUrl }));

@@ -1,63 +1,71 @@
 import { useQuery } from '@tanstack/react-query';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { OutboxRecord } from '#src/core/publish/outbox-record.ts';
-import { deleteOutboxRecord, listOutbox, readOutboxRecord } from '#src/core/publish/outbox.ts';
+import { deleteOutboxRecord, listOutbox } from '#src/core/publish/outbox.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { sendStatusKey, unsentKey } from './message-keys.ts';
 import type { SendStatus, SendStatuses } from './types.ts';
 import { useSharedState } from './use-shared-state.ts';
 
-const NOTHING_UNSENT: SendStatuses = {};
-const NO_IDS: readonly string[] = [];
-const LOOK_AGAIN_MS = 5_000;
+/** `retried`: it failed for this page, and the outbox goes on trying for as long as it has it. */
+type Mark = SendStatus | 'retried';
+type Marks = Readonly<Record<string, Mark | undefined>>;
 
-/** What of a group's messages has not reached its relay, also from earlier visits: the outbox goes on trying. */
+const NO_MARKS: Marks = {};
+const NOTHING_QUEUED: SendStatuses = {};
+const POLL_MS = 5_000;
+
+/** Which of a group's messages have not reached its relay, including those of earlier visits that wait in the outbox. */
 export function useSendStatus(relayUrl: RelayUrl, groupId: string, kinds: readonly number[]) {
-  const marks = useSharedState(sendStatusKey(relayUrl, groupId), NOTHING_UNSENT, { gcTime: Number.POSITIVE_INFINITY });
+  const marks = useSharedState(sendStatusKey(relayUrl, groupId), NO_MARKS, { gcTime: Number.POSITIVE_INFINITY });
   const viewer = useCurrentUser().user?.pubkey;
-  const waiting = useSharedState(unsentKey(relayUrl, groupId), NO_IDS);
-  const setStatus = (id: string, status?: SendStatus) => {
-    if (marks.get()[id] !== status) marks.change((known) => withStatus(known, id, status));
-  };
   const isHere = ({ event, relay }: OutboxRecord) =>
     relay === relayUrl &&
     event.pubkey === viewer &&
     kinds.includes(event.kind) &&
     event.tags.some(([name, value]) => name === 'h' && value === groupId);
-  useQuery({
+  const { data: queued = NOTHING_QUEUED, refetch } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
-    queryKey: [...unsentKey(relayUrl, groupId), 'outbox'],
-    queryFn: async () => {
-      const records = (await listOutbox()).filter(isHere);
-      const ids = records.map(({ id }) => id);
-      for (const { attempts, id } of records) {
-        if (attempts > 0) setStatus(id, 'failed');
-        else if (!marks.get()[id]) setStatus(id, 'pending');
-      }
-      for (const id of waiting.get()) if (!ids.includes(id)) setStatus(id);
-      waiting.change(() => ids);
-      return ids.length;
-    },
-    refetchInterval: () => (Object.keys(marks.get()).length > 0 ? LOOK_AGAIN_MS : false),
+    queryKey: unsentKey(relayUrl, groupId),
+    queryFn: async () => statusesOf((await listOutbox()).filter(isHere)),
+    refetchInterval: ({ state }) => (isEmpty(state.data) && isEmpty(marks.get()) ? false : POLL_MS),
     gcTime: 0,
   });
+  const mark = (id: string, next?: Mark) => marks.change((known) => withMark(known, id, next));
   return {
-    status: marks.value,
-    markPending: (id: string) => setStatus(id, 'pending'),
-    markSent: (id: string) => setStatus(id),
-    markFailed: (id: string) => {
-      setStatus(id, 'failed');
-      const follow = (record?: OutboxRecord) => record && waiting.change((ids) => [...ids, id]);
-      readOutboxRecord(id).then(follow, () => {}); // Then nobody sends it but the person.
+    status: combine(marks.value, queued),
+    markPending: (id: string) => mark(id, 'pending'),
+    markSent(id: string) {
+      mark(id);
+      if (queued[id]) void refetch();
+    },
+    async markFailed(id: string) {
+      mark(id, 'failed');
+      const { data } = await refetch();
+      if (data?.[id]) mark(id, 'retried');
     },
     /** It is never sent. */
     async discard(id: string) {
-      setStatus(id);
+      mark(id);
       await deleteOutboxRecord(id);
+      await refetch();
     },
   };
 }
 
-const withStatus = (known: SendStatuses, id: string, status: SendStatus | undefined): SendStatuses =>
-  status ? { ...known, [id]: status } : Object.fromEntries(Object.entries(known).filter(([other]) => other !== id));
+const statusesOf = (records: readonly OutboxRecord[]): SendStatuses =>
+  Object.fromEntries(records.map(({ attempts, id }) => [id, attempts > 0 ? 'failed' : 'pending']));
+
+function combine(marks: Marks, queued: SendStatuses): SendStatuses {
+  const shown = Object.entries(marks).flatMap(([id, mark]): [string, SendStatus | undefined][] => {
+    if (mark !== 'retried') return [[id, queued[id] === 'failed' ? 'failed' : mark]];
+    return queued[id] ? [[id, 'failed']] : [];
+  });
+  return { ...queued, ...Object.fromEntries(shown) };
+}
+
+const isEmpty = (known: Readonly<Record<string, unknown>> = {}): boolean => Object.keys(known).length === 0;
+
+const withMark = (known: Marks, id: string, next: Mark | undefined): Marks =>
+  next ? { ...known, [id]: next } : Object.fromEntries(Object.entries(known).filter(([other]) => other !== id));

@@ -1,5 +1,7 @@
 import { sleep } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
 import { parseGroupPinRefs } from '../model/group-pins.ts';
 import { changePins, type PinChange, pinChanges } from './plan-pins.ts';
 
@@ -15,11 +17,16 @@ export interface PinAccess {
   readonly write: (refs: readonly string[]) => Promise<NostrEvent>;
 }
 
+const NOT_KEPT = messageDescriptor({
+  id: 'usePinnedMessages.notKept',
+  defaultMessage: 'The relay did not keep it. Try again.',
+});
+
 const MAX_TRIES = 5;
 /** Relays need a moment to sign the new list, and two admins must not go on in step. */
 const PAUSE_MS = 300;
 
-/** Makes a change to what the relay has now, and sees to it that it and those of others at the same time are kept. */
+/** Makes a change to the relay's present list and merges concurrent changes of others. Throws when it can't be kept. */
 export async function writePins({ read, write }: PinAccess, change: PinChange): Promise<readonly string[]> {
   let found = await read();
   const seen = new Set(found.requests.map(({ id }) => id));
@@ -27,14 +34,14 @@ export async function writePins({ read, write }: PinAccess, change: PinChange): 
   let changes: readonly PinChange[] = [change];
   for (let tries = 0; tries < MAX_TRIES; tries++) {
     const wanted = changes.reduce(changePins, found.refs);
-    if (wanted === found.refs) break;
+    if (wanted === found.refs) return found.refs;
     seen.add((await write(wanted)).id);
     await sleep(PAUSE_MS * (1 + Math.random()));
     found = await read();
     const others = found.requests.filter(({ id }) => !seen.has(id));
-    // Everybody's last list has all that they wanted.
+    // Merges concurrent edits: each admin's latest request holds all of that admin's changes.
     const lists = new Map(others.map((request) => [request.pubkey, parseGroupPinRefs(request)]));
     changes = [...[...lists.values()].flatMap((refs) => pinChanges(before, refs)), change];
   }
-  return found.refs;
+  throw new Error(translate(NOT_KEPT));
 }

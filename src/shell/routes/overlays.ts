@@ -8,8 +8,6 @@ import type { Location } from './router.tsx';
 export interface RouteState {
   /** The page beneath an overlay. */
   readonly backgroundLocation?: Location;
-  /** Communities that "/" must not lead to: the account has no access to them. */
-  readonly homeSkipped?: readonly string[];
   /** Where "/" leads once somebody has signed in. */
   readonly wanted?: string;
   /** The conversation whose message is being forwarded. */

@@ -150,6 +150,20 @@ export const moveSourcesOf = (moves: TopicMoves): Set<ChannelId> =>
     ),
   );
 
+/** Whether messages were moved out of the channel, or into it from others. */
+export const isTouchedByMoves = (channelId: ChannelId, moves: TopicMoves): boolean =>
+  [...moves.values()].some(({ destinations, source }) => (source === channelId) !== destinations.includes(channelId));
+
+/** The messages that were moved into the channel, by the channel where they were written. */
+export function movedInto(channelId: ChannelId, moves: TopicMoves): ReadonlyMap<ChannelId, readonly EventId[]> {
+  const ids = new Map<ChannelId, EventId[]>();
+  for (const { destinations, id, source } of moves.values()) {
+    if (source === channelId || !destinations.includes(channelId)) continue;
+    ids.set(source, [...(ids.get(source) ?? []), id]);
+  }
+  return ids;
+}
+
 type Placed = Pick<TimelineMessage, 'id' | 'kind' | 'tags'>;
 
 export const messageChannelId = ({ tags }: Pick<TimelineMessage, 'tags'>): ChannelId | undefined =>

@@ -152,8 +152,6 @@ function QuestionBody({ disabled, language, onChange, question }: QuestionBodyPr
   const maxLength = question.maxLength ?? APPLY_TYPE_MAX_LENGTH[type];
   const hasLength = type !== 'choice' || options.some(({ freeText }) => freeText);
   const shownText = pickApplyText(question.text, language);
-  // A new question begins with its text.
-  const atOnce = { autoFocus: !shownText };
   const changeMinLength = (next: number) => {
     const { minLength: _, ...rest } = question;
     onChange(next > 0 ? { ...question, minLength: next } : rest);
@@ -161,7 +159,8 @@ function QuestionBody({ disabled, language, onChange, question }: QuestionBodyPr
   return (
     <div className="grid grid-cols-1 gap-3 border-t border-line p-3">
       <Input
-        {...atOnce}
+        // oxlint-disable-next-line jsx-a11y/no-autofocus -- a new question begins with its text
+        autoFocus={!shownText}
         aria-label={formatMessage(MESSAGES.text)}
         placeholder={shownText || formatMessage(MESSAGES.text)}
         maxLength={MAX_QUESTION_TEXT}
@@ -249,7 +248,8 @@ function OptionList({ disabled, language, onChange, options }: OptionListProps) 
       {options.map((option, index) => (
         <div key={option.id} ref={passFocusOn} className="flex flex-wrap items-center gap-1">
           <Input
-            {...{ autoFocus: option.id === addedId }}
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- whoever adds an option is about to name it
+            autoFocus={option.id === addedId}
             className="min-w-0 grow basis-40"
             aria-label={formatMessage(MESSAGES.optionText, { n: index + 1 })}
             placeholder={pickApplyText(option.text, language) || formatMessage(MESSAGES.optionText, { n: index + 1 })}

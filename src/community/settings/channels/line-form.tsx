@@ -23,7 +23,6 @@ export function LineForm(props: LineFormProps) {
   const [typed, setTyped] = useState<string>();
   const value = typed ?? initial;
   const text = value.trim();
-  const atOnce = { autoFocus: true };
   return (
     <form
       className="flex min-w-0 flex-1 flex-wrap items-center gap-2"
@@ -33,7 +32,8 @@ export function LineForm(props: LineFormProps) {
       }}
     >
       <Input
-        {...atOnce}
+        // oxlint-disable-next-line jsx-a11y/no-autofocus -- the person has just asked to give a name
+        autoFocus
         autoComplete="off"
         aria-label={label}
         className="w-20 min-w-0 grow"

@@ -31,8 +31,6 @@ export function InlineEditor(props: InlineEditorProps) {
     value,
     placeholder,
     'aria-label': label,
-    // The person has just asked for it.
-    autoFocus: true,
     onKeyDown: (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || isSaving) return;
       event.preventDefault();
@@ -48,10 +46,19 @@ export function InlineEditor(props: InlineEditorProps) {
       }}
     >
       {multiline ? (
-        <Textarea {...field} rows={3} onFocus={caretToEnd} onChange={(event) => setValue(event.currentTarget.value)} />
+        <Textarea
+          {...field}
+          // oxlint-disable-next-line jsx-a11y/no-autofocus -- the person has just asked to edit it
+          autoFocus
+          rows={3}
+          onFocus={caretToEnd}
+          onChange={(event) => setValue(event.currentTarget.value)}
+        />
       ) : (
         <Input
           {...field}
+          // oxlint-disable-next-line jsx-a11y/no-autofocus -- the person has just asked to edit it
+          autoFocus
           autoComplete="off"
           className="text-center"
           onChange={(event) => setValue(event.currentTarget.value)}

@@ -9,7 +9,6 @@ import { startTestRelay, type TestRelay } from '../../../../test/network/relay.t
 import { newMember } from '../channel.fixture.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
 import { showScreen, signIn } from '../control/signed-in-screen.fixture.tsx';
-import { subscribeCommunityRemovals } from './community-removals.ts';
 import { joinMaterialFromCommunity } from './join-material.ts';
 import { addPendingJoin } from './pending-joins.ts';
 import { useCommunity, useCommunityEntries, useSavedCommunityEntries } from './use-communities.ts';
@@ -65,11 +64,7 @@ test('a join shows at once, is saved, and goes when the community is left', asyn
   await act(async () => actions.mutateAsync({ type: 'add', entry }));
   await vi.waitFor(() => expect(seen).toEqual({ all: 1, saved: 1, name: 'Tavern' }));
 
-  const left: string[] = [];
-  const release = subscribeCommunityRemovals((id) => left.push(id));
   await act(async () => actions.mutateAsync({ type: 'remove', communityId: community.idHex }));
   await vi.waitFor(() => expect(seen.saved).toBe(0));
-  expect(left).toEqual([community.idHex]);
-  release();
   await act(async () => close());
 });

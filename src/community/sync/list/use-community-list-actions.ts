@@ -1,7 +1,6 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { parseCommunityId } from '#src/core/contracts/ids.ts';
 import { COMMUNITY_LISTS_KEY } from '#src/core/names/query-keys.ts';
-import { announceCommunityRemoval } from './community-removals.ts';
 import { holdsCommunity } from './live-entries.ts';
 import { mutateCommunityList } from './mutate-community-list.ts';
 import { purgeCommunityKeyStores } from './remove-community-locally.ts';
@@ -24,9 +23,7 @@ export function useCommunityListActions() {
       // Not waited for: whoever made the change has its result.
       void queryClient.invalidateQueries({ queryKey: COMMUNITY_LISTS_KEY });
       const removedId = action.type === 'remove' && parseCommunityId(action.communityId);
-      if (!removedId || holdsCommunity(list, removedId)) return;
-      announceCommunityRemoval(removedId);
-      await purgeCommunityKeyStores(removedId);
+      if (removedId && !holdsCommunity(list, removedId)) await purgeCommunityKeyStores(removedId);
     },
   });
 }
