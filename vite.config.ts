@@ -7,6 +7,7 @@ import react from '@vitejs/plugin-react';
 import { build, defineConfig, type InlineConfig, minifySync, type Plugin } from 'vite';
 import { catalogFiles } from './scripts/catalog-files.ts';
 import { compileMessages } from './scripts/compile-messages.ts';
+import { licenses } from './scripts/licenses.ts';
 import { nameStageFiles, STAGE_CHUNKS } from './scripts/stage-chunks.ts';
 import { MINI_APP_DOMAIN } from './src/core/config/deployment.ts';
 import packageJson from './package.json' with { type: 'json' };
@@ -167,6 +168,7 @@ export default defineConfig({
     catalogFiles(),
     serviceWorker(),
     bootScripts(),
+    licenses(),
   ],
   define: { __BUILD_ID__: JSON.stringify(buildId), __VERSION__: JSON.stringify(packageJson.version) },
   worker: { format: 'es' },

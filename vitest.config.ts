@@ -3,7 +3,8 @@ import { playwright } from '@vitest/browser-playwright';
 import { defineConfig, mergeConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { CHROMIUM_ARGS, chromiumPath } from './test/chromium.ts';
-import { MissingPrograms } from './test/missing-programs.ts';
+import { orderForCommit } from './test/e2e-order.ts';
+import { RunNotes } from './test/run-notes.ts';
 import viteConfig from './vite.config.ts';
 
 /** Generous limits: a busy machine is no fault of the program. */
@@ -29,6 +30,7 @@ const WAITING = [
 
 class LongOnesEarly extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    if (process.env.TESTS_UNTIL_MS) return orderForCommit(files, ({ moduleId }) => moduleId);
     const isSlow = ({ moduleId }: TestSpecification) => SLOW.test(moduleId);
     const isWaiting = ({ moduleId }: TestSpecification) => WAITING.some((names) => names.test(moduleId));
     const sorted = (await super.sort(files)).toSorted((a, b) => Number(isSlow(b)) - Number(isSlow(a)));
@@ -57,7 +59,7 @@ export default mergeConfig(
   viteConfig,
   defineConfig({
     test: {
-      reporters: ['default', new MissingPrograms()],
+      reporters: ['default', new RunNotes()],
       sequence: { sequencer: LongOnesEarly },
       // What has not changed since the last run is not translated again.
       experimental: { fsModuleCache: true },
@@ -124,6 +126,7 @@ export default mergeConfig(
             environment: 'node',
             include: ['test/{e2e,storm}/**/*.e2e.ts'],
             globalSetup: ['test/e2e/support/network.ts'],
+            runner: 'test/timed-runner.ts',
             // Most files have two or three devices, each of which keeps more than one core busy.
             maxWorkers: Math.ceil(availableParallelism() * 0.6),
             ...PATIENT,

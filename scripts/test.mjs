@@ -1,7 +1,7 @@
 // `npm test`: everything that must hold, on a new machine too. Tests of one kind keep the whole machine busy, so the
 // kinds follow each other: side by side, each page would be slower than anybody's.
 import { spawn } from 'node:child_process';
-import { stripVTControlCharacters } from 'node:util';
+import { parseArgs, stripVTControlCharacters } from 'node:util';
 import { ensureChromium, ensurePackages } from './install.mjs';
 
 ensurePackages();
@@ -21,6 +21,10 @@ const CHECKS = [
 const MAX_AGAIN = 12;
 
 const startedMs = Date.now();
+/** `--minutes 80`: end-to-end tests that would not end in time are left out, and named. Without it all run. */
+const limitMs = Number(parseArgs({ options: { minutes: { type: 'string' } } }).values.minutes ?? Infinity) * 60_000;
+/** Kept back for the tests that run when the limit comes, and for another run of those that failed. */
+const RESERVE = 0.2;
 /**
  * What failed or could not run, in a line each: the last words of a run, since a log may be cut in the middle.
  * @type {string[]}
@@ -34,7 +38,8 @@ await Promise.all([
 ]);
 await step('browser tests', 'vitest run --project browser');
 // The program is built first, as people get it.
-await step('end-to-end tests', 'vitest run --project e2e');
+const untilMs = startedMs + limitMs * (1 - RESERVE);
+await step('end-to-end tests', 'vitest run --project e2e', limitMs < Infinity ? { TESTS_UNTIL_MS: `${untilMs}` } : {});
 
 const failed = outcomes.filter((outcome) => !outcome).length;
 console.log(`\n${[...new Set(notes)].join('\n')}\n${outcomes.length - failed} passed, ${failed} failed`);
@@ -43,10 +48,11 @@ process.exitCode = failed > 0 ? 1 : 0;
 /**
  * @param {string} name
  * @param {string} command
+ * @param {Record<string, string>} env For the first run only: what failed always runs once more.
  * @returns {Promise<void>}
  */
-async function step(name, command) {
-  let { isPassed, text } = await run(command);
+async function step(name, command, env = {}) {
+  let { isPassed, text } = await run(command, env);
   let failures = report(name, isPassed, text);
   const files = new Set(failures.flatMap((line) => /^ FAIL .*?(\S+\.(?:test|e2e)\.tsx?)/.exec(line)?.[1] ?? []));
   if (files.size > 0 && files.size <= MAX_AGAIN) {
@@ -61,14 +67,15 @@ async function step(name, command) {
 
 /**
  * @param {string} command
+ * @param {Record<string, string>} env
  * @returns {Promise<{ isPassed: boolean, text: string }>}
  */
-function run(command) {
+function run(command, env = {}) {
   return new Promise((resolve) => {
     const path = `node_modules/.bin:${process.env.PATH}`;
     const child = spawn(command, {
       shell: true,
-      env: { ...process.env, PATH: path },
+      env: { ...process.env, PATH: path, ...env },
       stdio: ['ignore', 'pipe', 'pipe'],
     });
     /** @type {Buffer[]} */
@@ -91,6 +98,6 @@ function report(name, isPassed, text) {
   const shown = isPassed ? text.split('\n').slice(-8).join('\n').trimEnd() : text;
   console.log(`${isPassed ? 'ok    ' : 'FAILED'}  ${name} (at ${seconds} s)\n${shown}`);
   const lines = stripVTControlCharacters(text).split('\n');
-  notes.push(...lines.filter((line) => line.startsWith('SKIPPED ')));
+  notes.push(...lines.filter((line) => /^(FLAKY|SKIPPED|NOT RUN) /.test(line)));
   return isPassed ? [] : lines.filter((line) => /^ FAIL {2}|^\w*Error: |^Serialized Error/.test(line));
 }

@@ -13,7 +13,13 @@ import type { TestOptions } from 'vitest';
 import { freePortBase } from './e2e/support/free-port-base.ts';
 import { findOnPath } from './on-path.ts';
 
-export type Program = 'blossom-rs' | 'livekit-server' | 'nostr-rs-relay' | 'remote-signer' | 'rnostr';
+export type Program =
+  | 'blossom-rs'
+  | 'check-transaction'
+  | 'livekit-server'
+  | 'nostr-rs-relay'
+  | 'remote-signer'
+  | 'rnostr';
 
 declare module 'vitest' {
   interface TaskMeta {

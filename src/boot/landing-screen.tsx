@@ -6,6 +6,7 @@ import { BrandMark } from '#src/shell/ui/brand/brand-mark.tsx';
 import { SarvikCrest } from '#src/shell/ui/brand/crest.tsx';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { CONFIGURED_APPLY_ADDRESS } from '#src/shell/routes/deployment-links.ts';
+import { Alert } from '#src/shell/ui/status/alert.tsx';
 import { LandingGlow } from './landing-glow.tsx';
 import { LanguageSwitch } from './language-switch.tsx';
 
@@ -29,9 +30,12 @@ export interface LandingScreenProps {
   readonly applyAddress?: string | undefined;
   /** Leads to the rules of that community. */
   readonly rules?: ReactNode;
+  /** Why the last press led nowhere. */
+  readonly problem?: string | undefined;
 }
 
-export function LandingScreen({ onJoin, onApply, rules, applyAddress = CONFIGURED_APPLY_ADDRESS }: LandingScreenProps) {
+export function LandingScreen(props: LandingScreenProps) {
+  const { applyAddress = CONFIGURED_APPLY_ADDRESS, onApply, onJoin, problem, rules } = props;
   const { formatMessage } = useAppIntl();
   const large = { size: 'large', className: 'w-full' } as const;
   return (
@@ -66,6 +70,11 @@ export function LandingScreen({ onJoin, onApply, rules, applyAddress = CONFIGURE
             </Button>
             <p className="mt-3 text-sm text-muted-foreground">{formatMessage(MESSAGES.nostrAccount)}</p>
           </>
+        )}
+        {problem && (
+          <Alert variant="destructive" className="mt-6 w-full">
+            {problem}
+          </Alert>
         )}
       </div>
     </>

@@ -3,7 +3,6 @@ import { CONFIGURED_APPLY_ADDRESS } from '#src/shell/routes/deployment-links.ts'
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { AwaitedWindow } from '#src/shell/ui/parts/awaited-window.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
-import { ToasterView } from '#src/shell/ui/toasts/toaster.tsx';
 import { getPendingSignupInvitation } from '#src/shell/routes/signup-invitation.ts';
 import { LandingScreen } from './landing-screen.tsx';
 import { PAGES } from '#src/layout/pages.ts';
@@ -38,8 +37,8 @@ export interface SignedOutScreenProps {
 export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) {
   const [isSigningUp, setIsSigningUp] = useState(() => getPendingSignupInvitation() !== undefined);
   const [isLoggingIn, setIsLoggingIn] = useState(false);
-  // It may be the one to say that nothing else can be loaded.
-  useEffect(() => ToasterView.preload(), []);
+  // Shown on this screen itself: without a network the toaster may be missing, too.
+  const [problem, setProblem] = useState<string>();
   useEffect(() => {
     const timer = setTimeout(() => {
       PAGES.LoginDialog.preload();
@@ -49,30 +48,46 @@ export function SignedOutScreen({ resumeSignup = false }: SignedOutScreenProps) 
   }, []);
 
   const logIn = () => {
+    setProblem(undefined);
     setIsLoggingIn(true);
     PAGES.TavrinePage.preload(); // The login leads there.
     loadFirstQuestions().catch(() => {}); // Whoever asks meets the failure again.
   };
   const signUp = () => {
+    setProblem(undefined);
     setIsLoggingIn(false);
     setIsSigningUp(true);
   };
   const closeLogin = () => setIsLoggingIn(false);
 
-  if (isSigningUp || resumeSignup) {
+  const leaveSignup = () => setIsSigningUp(false);
+
+  if (resumeSignup) {
     return (
       <Suspense fallback={<AwaitedWindow />}>
-        <PAGES.SignupWizard onExit={() => setIsSigningUp(false)} />
+        <PAGES.SignupWizard onExit={leaveSignup} />
       </Suspense>
+    );
+  }
+  if (isSigningUp) {
+    return (
+      <AskedPart place={<AwaitedWindow />} announce={setProblem} onFailure={leaveSignup}>
+        <PAGES.SignupWizard onExit={leaveSignup} />
+      </AskedPart>
     );
   }
   return (
     <>
       <main className="relative isolate flex h-dvh overflow-y-auto bg-background">
-        <LandingScreen onJoin={logIn} onApply={signUp} rules={CONFIGURED_APPLY_ADDRESS && <Rules />} />
+        <LandingScreen
+          onJoin={logIn}
+          onApply={signUp}
+          rules={CONFIGURED_APPLY_ADDRESS && <Rules />}
+          problem={problem}
+        />
       </main>
       {isLoggingIn && (
-        <AskedPart place={<AwaitedWindow />} onFailure={closeLogin}>
+        <AskedPart place={<AwaitedWindow />} announce={setProblem} onFailure={closeLogin}>
           <PAGES.LoginDialog isOpen onClose={closeLogin} onLogin={closeLogin} onSignupClick={signUp} />
         </AskedPart>
       )}

@@ -6,6 +6,7 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { describe, expect, test } from 'vitest';
 import { decodeSilentPaymentAddress } from '#src/accounts/lists/payments/silent-payment-address.ts';
 import { findOnPath } from '../../../test/on-path.ts';
+import { needs } from '../../../test/real-servers.ts';
 import { satsOf } from '../amounts.ts';
 import vectors from './bitcoin-vectors.json';
 import { buildPaymentPsbt, finalizeAndExtract, type UnsignedPayment } from './build-payment.ts';
@@ -93,7 +94,6 @@ const paymentTo = (address: string, change = 9_700): UnsignedPayment => ({
   change: satsOf(change),
 });
 
-const judge = findOnPath('check-transaction');
 const ownScript = bytesToHex(p2trScriptPubKey(taprootOutputKey(hexToBytes(SENDER))));
 
 describe.each([
@@ -105,10 +105,12 @@ describe.each([
   const asked = buildPaymentPsbt(payment);
   const signed = signNsecPsbt(asked, SECRET);
 
-  test.skipIf(!judge)('is valid for the network', () => {
+  test('is valid for the network', needs('check-transaction'), () => {
     const { transaction } = finalizeAndExtract(signed, asked, payment);
     const spent = coins.map(({ value }) => `${value}:${ownScript}`);
-    expect(execFileSync(judge!, [transaction, ...spent], { encoding: 'utf8' }).trim()).toBe('valid, fee 300');
+    expect(execFileSync(findOnPath('check-transaction')!, [transaction, ...spent], { encoding: 'utf8' }).trim()).toBe(
+      'valid, fee 300',
+    );
   });
 
   test('is refused when the signer signed another one', () => {

@@ -56,7 +56,9 @@ test('what is written at once and without a network waits in the conversation, a
 
 test('"Enter OSTREL" says that it needs a network, and works with the next one', async () => {
   const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
-  await page.route(/\/assets\/.*login-screen.*\.js$/, (route) => route.abort('internetdisconnected'));
+  await page.route(/\/assets\/.*(login-screen|toaster-view|-parts).*\.js$/, (route) =>
+    route.abort('internetdisconnected'),
+  );
   await page.goto(inject('network').app);
   const enter = page.getByRole('button', { name: 'Enter OSTREL' });
   await enter.waitFor();
@@ -95,14 +97,10 @@ test('five seconds after its opening everything on the page works without a netw
   await page.reload();
   await composer(page).waitFor();
   await page.waitForTimeout(5_000);
-  // On a busy machine it is still loading then.
-  let known = 0;
-  const isLoaded = async () => {
-    const before = known;
-    known = await page.evaluate(() => performance.getEntriesByType('resource').length);
-    return known === before;
-  };
-  await expect.poll(isLoaded, { interval: 1_000 }).toBe(true);
+  // A busy machine is still loading then. The services come last, and among them that of the groups.
+  await page.waitForFunction(() =>
+    performance.getEntriesByType('resource').some(({ name }) => name.includes('/followed-groups-')),
+  );
   await network.cut();
   const missing = new Set<string>();
   const faults: string[] = [];

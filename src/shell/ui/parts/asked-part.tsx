@@ -10,6 +10,8 @@ interface AskedPartProps {
   readonly place?: ReactNode;
   /** False while it is only made ready for somebody who may ask: nobody needs to hear then that it doesn't come. */
   readonly isAsked?: boolean;
+  /** Shows a failure to the person. By default a toast does. */
+  readonly announce?: (text: string) => void;
   /** Takes the part away, so that asking again begins anew. */
   readonly onFailure?: (() => void) | undefined;
   /** A `lazyPart`. */
@@ -17,9 +19,9 @@ interface AskedPartProps {
 }
 
 /** Around what somebody has asked for, such as a menu. Should it not come, they hear of it, and everything else goes on. */
-export function AskedPart({ place, isAsked = true, onFailure, children }: AskedPartProps) {
+export function AskedPart({ place, isAsked = true, announce = toastProblem, onFailure, children }: AskedPartProps) {
   const giveUp = () => {
-    if (isAsked) toast({ title: translate(COMMON_MESSAGES.notLoaded), variant: 'destructive' });
+    if (isAsked) announce(translate(COMMON_MESSAGES.notLoaded));
     onFailure?.();
   };
   return (
@@ -28,6 +30,8 @@ export function AskedPart({ place, isAsked = true, onFailure, children }: AskedP
     </OptionalPart>
   );
 }
+
+const toastProblem = (title: string) => void toast({ title, variant: 'destructive' });
 
 /** Without a network the part would come with the next one, when nobody waits for it any more. */
 function Awaited({ place, onOffline }: { readonly place: ReactNode; readonly onOffline: () => void }) {

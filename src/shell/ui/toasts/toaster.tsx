@@ -3,8 +3,8 @@ import { lazyPart } from '../parts/lazy-part.tsx';
 import { SeldomPart } from '../parts/seldom-part.tsx';
 import { watchWaitingToasts } from './toast.ts';
 
-/** Most visits see no toast. Preload it while there is a network: the first one may say that there is none. */
-export const ToasterView = lazyPart('page', async () => (await import('./toaster-view.tsx')).default);
+/** Most visits see no toast. */
+const ToasterView = lazyPart('page', async () => (await import('./toaster-view.tsx')).default);
 
 /** Stands once near the root. What draws toasts is loaded for the first of them. */
 export function Toaster() {
