@@ -42,6 +42,7 @@ const MESSAGES = messageDescriptorMap({
 /** Extensions reach a page after its first scripts. */
 const WAIT_MS = 5_000;
 const POLL_MS = 50;
+/** Of a prompt that a person has to answer. */
 const ANSWER_MS = 65_000;
 
 const pageExtension = (): PageExtension | undefined => (globalThis as { nostr?: PageExtension }).nostr;
@@ -63,7 +64,7 @@ export class ExtensionSigner implements Signer {
 
   async signEvent({ kind, created_at, tags, content }: EventTemplate): Promise<NostrEvent> {
     const template = { kind, created_at, tags, content };
-    const event = parseSignedCopy(await (await waitForExtension()).signEvent(template), template);
+    const event = parseSignedCopy(await inTime((await waitForExtension()).signEvent(template)), template);
     if (!event) throw new Error(translate(MESSAGES.otherEvent));
     return event;
   }
@@ -79,8 +80,8 @@ export class ExtensionSigner implements Signer {
   }
 }
 
-/** A prompt that nobody answers never ends. */
-async function inTime(answer: Promise<string>): Promise<string> {
+/** Extensions leave a request open for as long as nobody answers its prompt. */
+async function inTime<Answer>(answer: Promise<Answer>): Promise<Answer> {
   const over = new AbortController();
   const silence = sleep(ANSWER_MS, over.signal).then((): never => {
     throw new SignerSilentError(translate(MESSAGES.missing));
@@ -96,6 +97,7 @@ function extensionCipher(method: 'nip04' | 'nip44'): Cipher {
   };
   return {
     encrypt: async (peer, text) => inTime((await cipher()).encrypt(peer, text)),
+    // Prompts to decrypt queue up behind each other, so these wait for as long as it takes.
     decrypt: async (peer, text) => (await cipher()).decrypt(peer, text),
   };
 }

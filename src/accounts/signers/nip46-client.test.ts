@@ -49,6 +49,13 @@ test.each([
   await expect(client.signEvent(template)).rejects.toThrow(message);
 });
 
+test('a signer that is off is not taken for an unreachable relay, though its relays confirm nothing', async () => {
+  signer.script({ silent: true });
+  for (const relay of relays) relay.script({ takesSilently: ({ kind }) => kind === 24_133 });
+  const client = connect({ attemptTimeoutMs: 100, signTimeoutMs: 500 });
+  await expect(client.signEvent(template)).rejects.toThrow('Signer timed out');
+});
+
 test('a slow signer is asked again under the same id, and may answer the old way', async () => {
   signer.script({ delayMs: 250, nip04Answers: true });
   const event = await connect({ attemptTimeoutMs: 100, signTimeoutMs: 5_000 }).signEvent(template);
@@ -117,6 +124,7 @@ describe('a signature that nobody approves', () => {
   let startMs: number;
   let resume = () => {};
   const silentTransport = {
+    isConnected: true,
     req: async function* () {
       await new Promise(() => {});
       yield undefined as never;

@@ -192,7 +192,8 @@ export class Nip46Client implements Signer {
         }
         if (waitMs >= leftMs || elapsedMs() >= spanMs) {
           syncLog('nip46', `✗ ${method} unanswered after ${elapsedMs()}ms (${copies})`);
-          const reason = translate(publishError ? TEXTS.unreachable : TEXTS.silent);
+          // Some relays never confirm these events, so only the connection tells whether the signer was asked.
+          const reason = translate(this.#options.transport.isConnected ? TEXTS.silent : TEXTS.unreachable);
           throw new SignerSilentError(reason, { cause: publishError });
         }
         syncLog('nip46', `… ${method} unanswered after ${elapsedMs()}ms, re-publishing`);

@@ -354,6 +354,17 @@ test('an accepted join that fails is tried again until it stands', async () => {
   expect(toasts).toHaveLength(1);
 });
 
+test('a join whose list the signer refuses to save is never given up for that', async () => {
+  const { idHex } = town.community;
+  await addPendingJoin(newcomer.pubkey, entryFromInviteBundle(town.bundle));
+  const refusing = { ...access, changeList: () => Promise.reject(new Error('User rejected')) };
+  for (let visit = 0; visit < 30; visit++) {
+    await settleJoin(refusing, { invite: invite(), communityId: idHex, name: 'Harbour', isQuiet: true });
+  }
+  expect(isPendingJoin(newcomer.pubkey, idHex)).toBe(true);
+  expect(toasts).toEqual([]);
+});
+
 test('an accepted join that is refused goes, and says why', async () => {
   relays[1].add(await town.banList(newcomer.pubkey));
   const { idHex } = town.community;

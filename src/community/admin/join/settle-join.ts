@@ -50,12 +50,21 @@ export async function settleJoin(access: JoinAccess, join: SettlingJoin): Promis
   const viewer = access.user?.pubkey;
   if (!viewer) return;
   claimJoinAttempt(viewer, communityId);
+  // Then the invite is fine, and only the signer or the account's relays keep the join from being saved.
+  let isUnsaved = false;
+  const changeList: JoinAccess['changeList'] = (action) => {
+    isUnsaved = true;
+    return access.changeList(action);
+  };
   try {
-    await joinFromInvite(access, { entries, invite, pendingId: communityId, expectedCommunityId: communityId });
+    await joinFromInvite(
+      { ...access, changeList },
+      { entries, invite, pendingId: communityId, expectedCommunityId: communityId },
+    );
     await dropPendingJoin(viewer, communityId);
   } catch (error) {
     const isTerminal = isTerminalJoinError(error);
-    const isGivenUp = !isTerminal && (await countPendingJoinAttempt(viewer, communityId));
+    const isGivenUp = !isTerminal && !isUnsaved && (await countPendingJoinAttempt(viewer, communityId));
     const outcome = isTerminal ? 'refused' : isGivenUp ? 'failed, given up on' : 'failed, kept for retry';
     const message = reasonOf(error);
     syncLog('list2', `pending join ${communityId.slice(0, 8)} ${outcome}: ${message}`);

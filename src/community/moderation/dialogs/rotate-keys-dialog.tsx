@@ -52,6 +52,11 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage:
       'This is taking longer than expected. Your signer may be slow or offline. You can close this: what has begun is finished the next time you open the community.',
   },
+  stuckBefore: {
+    id: 'rotateKeysDialog.stuckBefore',
+    defaultMessage:
+      'This is taking longer than expected. Your signer may be slow or offline. Nothing has changed yet, and if you close the app now, the old keys stay.',
+  },
   confirm: { id: 'rotateKeysDialog.confirm', defaultMessage: 'Change keys' },
   rotating: { id: 'rotateKeysDialog.rotating', defaultMessage: 'Changing' },
   upgradeConfirm: { id: 'rotateKeysDialog.upgradeConfirm', defaultMessage: 'Upgrade' },
@@ -125,7 +130,16 @@ export function RotateKeysDialog({
       {endsLinks && <p className="text-sm text-destructive">{formatMessage(MESSAGES.linksEnd)}</p>}
       {closesDoor && <p className="text-sm text-destructive">{formatMessage(DOOR_CLOSES)}</p>}
       {isRunning && <RefoundProgress progress={progress} />}
-      {isStuck && <p className="text-sm text-warning">{formatMessage(MESSAGES.stuck)}</p>}
+      {isStuck && (
+        <p className="text-sm text-warning">
+          {formatMessage(hasBegun(progress) ? MESSAGES.stuck : MESSAGES.stuckBefore)}
+        </p>
+      )}
     </ActionDialog>
   );
 }
+
+/** Before these steps are done nothing is announced, and a restart resumes nothing. */
+const PREPARING: readonly Progress['step'][] = ['reading', 'encrypting', 'carrying'];
+const hasBegun = (progress: Progress | undefined): boolean =>
+  progress !== undefined && !PREPARING.includes(progress.step);
