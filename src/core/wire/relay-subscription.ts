@@ -2,8 +2,10 @@ import { steadyMs, every, nowSeconds, sleep } from '../clock.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
 import type { RelayPool } from '../contracts/relay.ts';
+import type { Release } from '../contracts/release.ts';
 import { perfMark } from '../debug/performance-timeline.ts';
 import { syncLog } from '../debug/sync-log.ts';
+import { Listeners } from '../listeners.ts';
 import { relayTimeSettled } from '../relay/relay-clock.ts';
 import { wasAskedFor, withoutBounds } from '../relay/filter-limit.ts';
 import { LEAST_PAGE } from '../relay/read-in-pages.ts';
@@ -32,6 +34,12 @@ const BACKLOG_OVERLAP_SECS = 10;
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 60_000;
 const JITTER_MS = 250;
+
+const answers = new Listeners<[request: readonly NostrFilter[]]>();
+
+/** Calls back when a relay has answered a new live request: from then on it sends what is new. */
+export const onLiveRequestAnswered = (listener: (request: readonly NostrFilter[]) => void): Release =>
+  answers.subscribe(listener);
 
 /** What is known of the relays since the subscription began. It outlasts changes of what is asked. */
 export class WireMemory {
@@ -295,6 +303,7 @@ class Round {
    */
   async #catchUp(plan: RoundPlan): Promise<void> {
     const { memory, relay, nostr } = this.#setup;
+    answers.notify(plan.request);
     const isLong = this.#storedCount >= LEAST_PAGE;
     if (isLong || this.#isResuming) this.#backlog.want(plan.stored, this.#startSecs);
     await this.#backlog.read({

@@ -3,6 +3,8 @@ import { every, nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { onAppStateChange } from '#src/core/sync/app-state.ts';
+import { onLiveRequestAnswered } from '#src/core/wire/relay-subscription.ts';
+import { isGiftWrapFilter } from '#src/core/wire/round-filters.ts';
 import { registerWireHandler } from '#src/core/wire/router.ts';
 import type { WireSource } from '#src/core/wire/types.ts';
 import { GIFT_WRAP_KIND } from '#src/core/nostr/kinds.ts';
@@ -41,7 +43,6 @@ export function watchDmInbox(context: Dm17Context): Release {
     registerWireHandler('letters', {
       accepts: (event) => isLetterFor(event, context.self),
       async take(wraps, source) {
-        if (!source.live) catchUp.request();
         const fresh = wraps.filter(({ id }) => seen.addNew(id));
         acceptLiveDmWraps(context, fresh, source);
         return {};
@@ -49,6 +50,9 @@ export function watchDmInbox(context: Dm17Context): Release {
     }),
     every(SCAN_EVERY_MS, () => globalThis.document?.visibilityState !== 'hidden' && scan()),
     onReturn(AWAY_MS, scanAll),
+    onLiveRequestAnswered((request) => {
+      if (request.some((filter) => isGiftWrapFilter(filter) && filter['#p']?.includes(context.self))) catchUp.request();
+    }),
     // A scan that is due is left to the next watch.
     () => catchUp.stop() && oweDmScan(context.self),
     // The phone's own service has seen messages coming meanwhile, and hands them over now.
