@@ -30,7 +30,8 @@ export class LetterDevice {
 
   /** On the page of private messages. */
   open(): void {
-    const context = this.#owner.context();
+    // With the key itself, each wrap would cost a new conversation key.
+    const context = this.#owner.context(undefined, { openSecretKey: undefined });
     markBootSettled();
     setWireInputs('test', dmWireInputs(context.self, context.relays, []));
     void scanDm17Inbox(context, { interactive: true });

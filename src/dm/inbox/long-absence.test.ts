@@ -1,6 +1,5 @@
 import 'fake-indexeddb/auto';
 import { afterEach, expect, test, vi } from 'vitest';
-import { sleep } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { GIFT_WRAP_JITTER_SECS, GIFT_WRAP_KIND, SEAL_KIND } from '#src/core/nostr/kinds.ts';
 import { startTestRelay } from '../../../test/network/relay.ts';
@@ -10,9 +9,12 @@ import type { LetterDevice } from './letter-device.fixture.ts';
 const DAYS = 10;
 const MESSAGES_A_DAY = 100;
 const DAY_MS = 86_400_000;
+const PAUSE_MS = 20_000;
 const PAGE = 80;
 /** More than a new device reads in one go. */
 const JUNK = 600;
+/** Longer than an open device goes without a full scan. */
+const PATIENCE_MS = 960_000;
 
 afterEach(() => void vi.useRealTimers());
 
@@ -23,40 +25,67 @@ test('devices that are closed for days, cut off and sent junk end with all messa
   const [ana, bo] = [new Person(urls), new Person(urls)];
   const [anas, bos, anasNew] = [await newDevice(ana, 0), await newDevice(bo, 1), await newDevice(ana, 2)];
 
+  vi.useFakeTimers({ toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
   const startMs = Date.now() - DAYS * DAY_MS;
-  vi.useFakeTimers({ toFake: ['Date'] });
   for (let day = 0; day < DAYS; day++) {
+    // Open devices sleep through the night.
+    vi.setSystemTime(startMs + day * DAY_MS);
     for (let at = 0; at < MESSAGES_A_DAY; at++) {
-      vi.setSystemTime(startMs + (day + at / MESSAGES_A_DAY) * DAY_MS);
       const [author, other] = random() < 0.5 ? [ana, bo] : [bo, ana];
       const [age, text] = [random(), `${day}, ${at}`];
       const copies = await Promise.all([ana, bo].map((reader) => letter(author, other, reader, text, age)));
       const reached = random() < 0.3 ? relays : [relays[Math.floor(random() * 2)]!];
       for (const relay of reached) relay.add(...copies);
-      if (random() < 0.02) for (const relay of relays) relay.cut();
+      for (const relay of relays) {
+        relay.script({ silent: random() < 0.03 });
+        if (random() < 0.02) relay.cut();
+      }
       for (const device of [anas, bos]) {
-        if (random() > 0.006) continue;
+        if (random() > 0.01) continue;
         if (device.isOpen) await device.close();
         else device.open();
-        await sleep(random() * 500);
       }
+      // Sometimes the next thing happens while a device is still reading.
+      if (random() < 0.1) await takeTurns(random() * 100);
+      else await pass(random() * PAUSE_MS);
     }
   }
-  const wrap = await letter(bo, ana, ana, 'junk', 0);
+  const wrap = await letter(bo, ana, ana, '', 0);
+  const content = await wrapAuthor.signer.nip44!.encrypt(ana.pubkey, 'junk');
   const junk = Array.from({ length: JUNK }, (_, at) =>
-    withOwnId({ ...wrap, content: 'junk', created_at: wrap.created_at - at }),
+    withOwnId({ ...wrap, content, created_at: wrap.created_at - at }),
   );
-  for (const relay of relays) relay.add(...junk);
+  for (const relay of relays) {
+    relay.script();
+    relay.add(...junk);
+  }
 
-  for (const device of [anas, bos]) if (device.isOpen) await device.close();
-  for (const device of [anas, bos, anasNew]) device.open();
+  for (const device of [anas, bos, anasNew]) if (!device.isOpen) device.open();
   const counts = () => Promise.all([anas.count(bo.pubkey), anasNew.count(bo.pubkey), bos.count(ana.pubkey)]);
-  await expect
-    .poll(counts, { interval: 1_000, timeout: 120_000 })
-    .toEqual(Array.from({ length: 3 }, () => DAYS * MESSAGES_A_DAY));
+  const lack = async () => (await counts()).some((count) => count < DAYS * MESSAGES_A_DAY);
+  for (let waitedMs = 0; waitedMs < PATIENCE_MS && (await lack()); waitedMs += PAUSE_MS) await pass(PAUSE_MS);
+  expect(await counts()).toEqual(Array.from({ length: 3 }, () => DAYS * MESSAGES_A_DAY));
   for (const device of [anas, bos, anasNew]) await device.close();
+  vi.useRealTimers();
   await Promise.all(relays.map((relay) => relay.close()));
 });
+
+const STEP_MS = 1_000;
+/** Enough for an answer from a relay to be stored. */
+const TURNS = 20;
+
+/** Only this lets time pass for devices, so their time-outs don't depend on how busy the machine is. */
+async function pass(ms: number): Promise<void> {
+  for (let passedMs = 0; passedMs < ms; passedMs += STEP_MS) {
+    await vi.advanceTimersByTimeAsync(STEP_MS);
+    await takeTurns(TURNS);
+  }
+}
+
+/** Sockets and databases go on. */
+async function takeTurns(count: number): Promise<void> {
+  for (let turn = 0; turn < count; turn++) await new Promise((resolve) => setImmediate(resolve));
+}
 
 /** With modules and databases of its own. */
 async function newDevice({ inbox, secretKey }: Person, id: number): Promise<LetterDevice> {
