@@ -3,6 +3,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { DM_HISTORY_PREFIX, dmHistoryTopic } from '#src/core/names/wire-scopes.ts';
+import { onRelayCooldownChange } from '#src/core/relay/relay-cooldown.ts';
 import { forceSyncTopic, registerSyncTopic, wantSyncTopic } from '#src/core/sync/sync-scheduler.ts';
 import type { SyncRun } from '#src/core/sync/types.ts';
 import { needsDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
@@ -24,9 +25,13 @@ export function walkDmHistory(context: Dm17Context): Release {
   contexts.set(context.self, context);
   const topic = dmHistoryTopic(context.self);
   const release = wantSyncTopic(topic, 'prefetch');
-  // A walk that an earlier visit has left unfinished goes on, however fresh the topic is.
-  void hasOlderWraps(context).then((hasMore) => hasMore && forceSyncTopic(topic));
+  const goOn = () => void hasOlderWraps(context).then((hasMore) => hasMore && forceSyncTopic(topic));
+  // A walk that an earlier visit has left unfinished goes on, however fresh the topic is. So does one that ended while a
+  // relay could not be reached.
+  goOn();
+  const stopFollowing = onRelayCooldownChange(goOn);
   return () => {
+    stopFollowing();
     release();
     if (contexts.get(context.self) === context) contexts.delete(context.self);
   };

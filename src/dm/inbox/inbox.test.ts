@@ -4,7 +4,7 @@ import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
-import { startSync } from '#src/core/sync/sync-scheduler.ts';
+import { getSyncTopicState, startSync } from '#src/core/sync/sync-scheduler.ts';
 import { type NotifyCandidate, onNotifyCandidates } from '#src/core/wire/notify-candidates.ts';
 import { dmWireInputs } from '#src/core/wire/room-inputs.ts';
 import { routeWireEvents } from '#src/core/wire/router.ts';
@@ -12,7 +12,9 @@ import { startWire } from '#src/core/wire/start-wire.ts';
 import { setWireInputs } from '#src/core/wire/wire-inputs.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { dmArrivalPrefix } from '#src/core/names/kv-prefixes.ts';
+import { dmHistoryTopic } from '#src/core/names/wire-scopes.ts';
 import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
+import { noteRelayClosed, noteRelayOpened } from '#src/core/relay/relay-cooldown.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import {
   registerDecryptConsentPrompt,
@@ -27,6 +29,7 @@ import { loadDmRows } from '../store/conversation-list.ts';
 import { queryDm17Conversation } from '../store/conversation-rows.ts';
 import { subscribeOptimisticDmRows } from '../store/store-rows.ts';
 import type { Dm17Context, Dm17ConversationRow, Dm17RumorRow } from '../types.ts';
+import { readDmCursor } from './dm-cursor.ts';
 import { walkDmHistory } from './history-topic.ts';
 import { scanDm17Inbox } from './scan-inbox.ts';
 import { noteArrivalOf, takeLetters } from './take-letters.ts';
@@ -95,15 +98,34 @@ test('a new device behind an extension gets the whole history', async () => {
   expect(await received()).toHaveLength(1_000);
 });
 
-test('what came while the connection was broken is there soon after it is back', async () => {
-  const [relay] = relays as [TestRelay];
-  const context = me.context([relay.url]);
-  setWireInputs('test', dmWireInputs(me.pubkey, [relay.url], []));
+function goLive(context: Dm17Context): void {
+  setWireInputs('test', dmWireInputs(me.pubkey, context.relays, []));
   const releases = [watchDmInbox(context), startWire({ nostr: context.nostr, eventStore: getEventStore() })];
   onTestFinished(() => {
     for (const release of releases) release();
     setWireInputs('test', []);
   });
+}
+
+test('a message is found of which the answer to the live request says nothing', async () => {
+  const [relay] = relays as [TestRelay];
+  const context = me.context([relay.url]);
+  // The next one is not due for a while.
+  await scanDm17Inbox(context);
+  const now = nowSeconds();
+  const [letter] = await lettersAt(now - 100_000);
+  const invites = Array.from({ length: 100 }, (_, at) =>
+    withOwnId({ ...letter!, tags: [...letter!.tags, ['k', '3313']], created_at: now - at }),
+  );
+  relay.add(letter!, ...invites);
+  goLive(context);
+  await expect.poll(received).toEqual(['0']);
+});
+
+test('what came while the connection was broken is there soon after it is back', async () => {
+  const [relay] = relays as [TestRelay];
+  const context = me.context([relay.url]);
+  goLive(context);
   const now = nowSeconds();
   const [first, ...missed] = await lettersAt(now, ...Array.from({ length: 12 }, () => now), now - 100_000);
   relay.add(first!);
@@ -135,6 +157,23 @@ test('a look at the last minutes hides nothing that came while the device slept'
   expect(await received()).toEqual(names(3));
 });
 
+test('a clock that was a month ahead hides nothing that came until then', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const [relay] = relays as [TestRelay];
+  const context = me.context([relay.url]);
+  const now = nowSeconds();
+  const day = 86_400;
+  const [first, missed] = await lettersAt(now, now + 10 * day);
+  relay.add(first!);
+  vi.setSystemTime((now + 30 * day) * 1000);
+  await scanDm17Inbox(context);
+  vi.setSystemTime((now + 35 * day) * 1000);
+  relay.add(missed!);
+  await scanDm17Inbox(context, { full: true });
+  expect(await received()).toEqual(names(2));
+});
+
 test('a new device finds messages that lie buried under junk', async () => {
   const [relay] = relays as [TestRelay];
   relay.script({ maxEvents: 10 });
@@ -146,6 +185,33 @@ test('a new device finds messages that lie buried under junk', async () => {
   const releases = [startSync(), walkDmHistory(me.context([relay.url]))];
   onTestFinished(() => releases.forEach((release) => release()));
   await expect.poll(received).toEqual(['0']);
+});
+
+test('the history of a relay that could not be reached is read once it can', async () => {
+  const [relay] = relays as [TestRelay];
+  relay.add(...(await lettersAt(nowSeconds() - 900_000)));
+  for (let failures = 0; failures < 3; failures++) noteRelayClosed(relay.url);
+  markBootSettled();
+  const releases = [startSync(), walkDmHistory(me.context([relay.url]))];
+  onTestFinished(() => releases.forEach((release) => release()));
+  await expect.poll(() => getSyncTopicState(dmHistoryTopic(me.pubkey)).status).toBe('settled');
+  noteRelayOpened(relay.url);
+  await expect.poll(received).toEqual(['0']);
+});
+
+test('junk of one second, more than a relay gives, does not have the same read for ever', async () => {
+  const relay = await startTestRelay({ maxEvents: 4 });
+  onTestFinished(() => relay.close());
+  const now = nowSeconds();
+  const [old, late] = await lettersAt(now - 100_000, now - 50_000);
+  const junk = Array.from({ length: 12 }, (_, at) => withOwnId({ ...old!, content: `${at}`, created_at: now }));
+  const context = me.context([relay.url]);
+  relay.add(old!);
+  await scanDm17Inbox(context);
+  relay.add(late!, ...junk);
+  await scanDm17Inbox(context, { full: true });
+  expect(await received()).toEqual(names(2));
+  expect((await readDmCursor(me.pubkey)).relayNewest).toEqual({ [relay.url]: now });
 });
 
 test('a wrap that is dated in the future keeps nothing else from coming', async () => {
@@ -177,6 +243,21 @@ test('messages wait for a signer that is away, and a hostile one costs only itse
   expect(await scanDm17Inbox(context)).toBe(true);
   expect(await received()).toEqual(names(3));
   expect(await takeLetters(context, [junk])).toMatchObject({ isDone: true, unopened: 0 });
+});
+
+test('a message waits for a signer that falls silent time and again', async () => {
+  setDecryptConsent('allowed');
+  relays[0]?.add(...(await lettersAt(nowSeconds() - 10)));
+  const { nip44 } = me.signer;
+  // It answers only the second request, by which it is asked whether it is there.
+  let requests = 0;
+  const decrypt = (peer: string, text: string) =>
+    ++requests === 2 || requests > 4 ? nip44!.decrypt(peer, text) : Promise.reject(new Error('timed out'));
+  const signer = { ...me.signer, nip44: { ...nip44, decrypt } } as Dm17Context['signer'];
+  const context = me.context(undefined, { signer, method: 'bunker', openSecretKey: undefined });
+  expect(await scanDm17Inbox(context)).toBe(false);
+  expect(await scanDm17Inbox(context)).toBe(true);
+  expect(await received()).toEqual(names(1));
 });
 
 test('messages wait while another account is chosen in the signer', async () => {

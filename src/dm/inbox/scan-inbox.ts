@@ -1,7 +1,7 @@
 // Asks the account's relays for new private messages. The live subscription brings most of them; what came while the
 // device was away, or while nobody could open it, is found here. Wraps are dated up to two days back, so now and then
 // all of that time is asked for again.
-import { deviceMs, nowSeconds, steadyMs } from '#src/core/clock.ts';
+import { deviceMs, isClockMeasured, nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import { elapsedText, syncLog } from '#src/core/debug/sync-log.ts';
@@ -152,7 +152,8 @@ async function planRelays({ relays, self }: Dm17Context, state: ScanState): Prom
 }
 
 function cursorAfter(scans: readonly RelayScan[], startSecs: number, startMs: number): DmSyncCursor {
-  const earliest = startSecs - GIFT_WRAP_JITTER_SECS;
+  // The device's own clock may be days ahead, and what comes until then would never be asked for.
+  const earliest = isClockMeasured() ? startSecs - GIFT_WRAP_JITTER_SECS : 1;
   return {
     // A wrap that is dated in the future says nothing about when it came.
     relayNewest: Object.fromEntries(
@@ -187,7 +188,7 @@ async function scanRelay(
     take(firstPage);
     return { ...plan, isComplete: true, newest, ...(dates.length > 0 && { oldest: Math.min(...dates) }) };
   }
-  const { isTruncated } = await walkPlanePages({
+  const { stoppedAt } = await walkPlanePages({
     relay: context.nostr.relay(url),
     url,
     filter: { ...lettersFor(context.self), ...bounds },
@@ -198,7 +199,8 @@ async function scanRelay(
       return true;
     },
   });
-  return { ...plan, isComplete: !isTruncated, newest };
+  // What a relay leaves out of a crowded second it never gives, so asking again would only go on for ever.
+  return { ...plan, isComplete: stoppedAt === undefined, newest };
 }
 
 function logScan(asked: number, answered: number): void {

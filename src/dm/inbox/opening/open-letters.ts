@@ -75,18 +75,18 @@ async function askSigner(
   const open = (wrap: Wrap) => openGiftWrap(wrap, signer, self, { cache });
   while (results.length < wraps.length && !signal?.aborted) {
     const slice = wraps.slice(results.length, results.length + ASKED_AT_ONCE);
-    const opened = await Promise.all(slice.map(open));
-    if (opened.some(isUnavailable) && !(await doesSignerAnswer(signer, self))) {
-      const [failure] = opened.filter(isUnavailable);
-      return [...results, ...opened, ...wraps.slice(results.length + slice.length).map(() => failure)];
+    let opened = await Promise.all(slice.map(open));
+    // A signer that fails at the same wrap twice, and is there each time, says that the wrap is no good.
+    for (const retry of [open, () => REFUSED]) {
+      const failure = opened.find(isUnavailable);
+      if (!failure) break;
+      if (!(await doesSignerAnswer(signer, self))) {
+        return [...results, ...opened, ...wraps.slice(results.length + slice.length).map(() => failure)];
+      }
+      const retried = opened.map(async (result, at) => (isUnavailable(result) ? retry(slice[at]!) : result));
+      opened = await Promise.all(retried);
     }
-    // A signer that is there, and fails at the same wrap twice, says that the wrap is no good.
-    const again = opened.map(async (result, at) => {
-      if (!isUnavailable(result)) return result;
-      const second = await open(slice[at]!);
-      return isUnavailable(second) ? REFUSED : second;
-    });
-    results.push(...(await Promise.all(again)));
+    results.push(...opened);
   }
   return wraps.map((_, at) => results[at]);
 }
