@@ -8,6 +8,7 @@ import { loadShellDatabase } from '#src/core/store/local-db.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { loadFirstTexts } from '#src/i18n/catalogs.ts';
 import { getEffectiveLocale } from '#src/i18n/locale-choice.ts';
+import { removeLeftAccounts } from '#src/onboarding/logout/remove-left-accounts.ts';
 import { finishOwedWipe } from '#src/onboarding/logout/owed-wipe.ts';
 import { preloadSwipePane } from '#src/shell/gestures/swipe-rail-pane.tsx';
 import { ErrorBoundary } from '#src/shell/ui/parts/error-boundary.tsx';
@@ -35,7 +36,7 @@ export async function startProgram(): Promise<void> {
   await loadShellDatabase();
   await finishOwedWipe();
   startProgramServices();
-  const databasesMoved = renameLegacyDatabases();
+  const databasesMoved = renameLegacyDatabases().then(removeLeftAccounts);
   const isReady = hasStoredLogin() ? prepareSignedIn(databasesMoved) : SignedOutScreen.whenLoaded();
   const haveTexts = Promise.race([loadFirstTexts(getEffectiveLocale()), sleep(MAX_TEXTS_MS)]);
   await Promise.allSettled([databasesMoved, haveTexts]);

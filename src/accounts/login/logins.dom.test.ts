@@ -167,10 +167,8 @@ test('adding, choosing and removing an account start the page again as the first
   expect(localStorage.getItem('ostrel:active-pubkey')).toBe(pubkeyOf(bob));
   await program.switchToLogin(first?.id ?? '');
   expect(await stored()).toEqual([first?.id, second.id]);
-  localStorage.setItem(`ostrel:nwc-connections:${pubkeyOf(bob)}`, 'wallet');
   await program.removeLoginAndSwitch(second.id);
   expect(await stored()).toEqual([first?.id]);
-  expect(localStorage.getItem(`ostrel:nwc-connections:${pubkeyOf(bob)}`)).toBeNull();
   expect(assign).toHaveBeenCalledTimes(4);
   await program.removeLoginAndSwitch(first?.id ?? '');
   expect(await stored()).toEqual([first?.id]);

@@ -1,17 +1,9 @@
 // Adding, choosing and removing accounts. The page starts again with each change of the active one.
 import { getActivePubkey, setActivePubkey } from '#src/core/config/active-account.ts';
-import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
-import { writeLocal } from '#src/core/local-storage.ts';
-import {
-  accountScopedKey,
-  ESPLORA_APIS_KEY,
-  NWC_ACTIVE_KEY,
-  NWC_CONNECTIONS_KEY,
-  PAYMENTS_KEY,
-} from '#src/core/names/storage-keys.ts';
 import { addExitLogLine, finishExitLog, startExitLog } from '#src/shell/ui/brand/exit-log.ts';
 import { announceAccountExit, runAccountExitHooks } from './account-exit.ts';
+import { noteLeftAccount } from './left-accounts.ts';
 import type { LoginRecord } from './login-record.ts';
 import { loadLogins, readStoredLogins, storeLogins } from './logins.ts';
 import { once } from './once.ts';
@@ -42,13 +34,13 @@ export async function switchToLogin(loginId: string): Promise<void> {
   if (chosen) await switchAccount([chosen, ...logins.filter((login) => login !== chosen)]);
 }
 
-/** Does nothing for the only account: that one leaves with the full logout. */
+/** The next page removes what the account leaves. Does nothing for the only one, which leaves with the full logout. */
 export async function removeLoginAndSwitch(loginId: string): Promise<void> {
   const logins = await readStoredLogins();
   const removed = logins.find(({ id }) => id === loginId);
   const others = logins.filter((login) => login !== removed);
   if (!removed || others.length === 0) return;
-  if (!others.some(({ pubkey }) => pubkey === removed.pubkey)) forgetPayments(removed.pubkey);
+  if (!others.some(({ pubkey }) => pubkey === removed.pubkey)) noteLeftAccount(removed.pubkey);
   await switchAccount(others);
 }
 
@@ -75,9 +67,4 @@ export async function switchAccount(logins: readonly LoginRecord[], path = '/'):
   finishExitLog('re-jacking in');
   clearTimeout(fallback);
   reload();
-}
-
-function forgetPayments(pubkey: Pubkey): void {
-  for (const key of [PAYMENTS_KEY, NWC_CONNECTIONS_KEY, NWC_ACTIVE_KEY, ESPLORA_APIS_KEY])
-    writeLocal(accountScopedKey(key, pubkey), null);
 }

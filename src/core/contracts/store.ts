@@ -71,6 +71,8 @@ export interface DbUsage {
 export interface SarvikDB {
   tenant(id: string, options?: TermOptions): RumorStore;
   tenantIds(): Promise<string[]>;
+  /** Deletes a tenant with all that it holds. */
+  dropTenant(id: string): Promise<void>;
   /** Removes events from every tenant for good: a later write of the same id stores nothing. */
   forget(ids: readonly string[]): Promise<void>;
   usage(): Promise<DbUsage>;

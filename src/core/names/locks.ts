@@ -33,6 +33,8 @@ export const favoriteGifsLock = (pubkey: string) => `ostrel:favorite-gifs:${pubk
 export const accountListLock = (pubkey: string, kind: number) => `ostrel:account-list:${pubkey}:${kind}`;
 /** Held by the tab that logs out until it starts again: no other may sign anybody in while the device is wiped. */
 export const WIPE_LOCK = 'ostrel:wipe';
+/** Held while the data of accounts that have logged out is removed. */
+export const LEFT_ACCOUNTS_LOCK = 'ostrel:left-accounts';
 /** Held by every page that runs this build, for as long as it is open. */
 export const runningBuildLock = (buildId: string) => `ostrel:running-build:${buildId}`;
 /** One tab at a time reads or makes the keys for push. */

@@ -12,7 +12,7 @@ export const SECURE_STORAGE_PROBE_KEY = 'ostrel:storage-probe';
 export const ACCOUNT_EXIT_KEY = 'ostrel:account-exit-epoch:v1';
 /** Whether a remote signer may be asked to decrypt many messages at once. */
 export const DECRYPT_CONSENT_KEY = 'ostrel:decrypt-consent';
-/** These four are scoped by account, and go with its last login. */
+/** These four are scoped by account. */
 export const PAYMENTS_KEY = 'ostrel:payments';
 export const NWC_CONNECTIONS_KEY = 'ostrel:nwc-connections';
 export const NWC_ACTIVE_KEY = 'ostrel:nwc-active';
@@ -113,6 +113,8 @@ export const MEDIA_CACHE_INDEX_KEY = 'ostrel:media-cache-index';
 
 /** A logout has begun to wipe this device. It stays until a page on which nothing else runs has finished that. */
 export const OWED_WIPE_KEY = 'ostrel:owed-wipe';
+/** Accounts that have logged out while others stay, and whose data is still to be removed. */
+export const LEFT_ACCOUNTS_KEY = 'ostrel:left-accounts';
 /** Names of databases that are still to be deleted after a logout. */
 export const OWED_DELETIONS_KEY = 'ostrel:owed-deletions';
 

@@ -121,6 +121,11 @@ export class IndexedDBKvStore implements SharedKvStore {
     }
   }
 
+  async forgetTenant(id: string): Promise<void> {
+    this.#tenants.delete(id);
+    for (const name of [TENANTS, TERMED]) await this.#note(name, (store) => store.delete(id));
+  }
+
   async knownTenants(): Promise<string[]> {
     try {
       const db = await this.#connection.get();

@@ -2,6 +2,7 @@
 import type { DbUsage, SarvikDB, TermOptions } from '../contracts/store.ts';
 import { perfMark, perfTimed } from '../debug/performance-timeline.ts';
 import { KV_DATABASE, tenantDatabaseName } from '../names/databases.ts';
+import { deleteDatabases } from './delete-databases.ts';
 import { ForgottenIds } from './forgotten-ids.ts';
 import { IndexedDBKvStore } from './indexed-db-kv-store.ts';
 import { IndexedDBRumorStore } from './indexed-db-rumor-store.ts';
@@ -38,6 +39,13 @@ export class IndexedDBSarvikDB implements SarvikDB {
 
   async tenantIds(): Promise<string[]> {
     return [...new Set([...(await this.kv.knownTenants()), ...this.#tenants.keys()])];
+  }
+
+  async dropTenant(id: string): Promise<void> {
+    this.#tenants.get(id)?.close();
+    this.#tenants.delete(id);
+    await deleteDatabases([tenantDatabaseName(id)]);
+    await this.kv.forgetTenant(id);
   }
 
   async forget(ids: readonly string[]): Promise<void> {

@@ -31,6 +31,10 @@ export class NativeSarvikDB implements SarvikDB {
     return JSON.parse(tenants) as string[];
   }
 
+  async dropTenant(id: string): Promise<void> {
+    await this.tenant(id).remove([{}]);
+  }
+
   async forget(ids: readonly string[]): Promise<void> {
     if (ids.length === 0) return;
     await perfTimed('db.forget', () => this.#bridge.forget({ ids: JSON.stringify(ids) }));

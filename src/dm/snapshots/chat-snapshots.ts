@@ -43,12 +43,16 @@ export function usePersistChatSnapshot(key: string | undefined, rows: readonly u
 
 /** Forgets every chat in which somebody who was blocked has written. */
 export function purgeAuthorFromChatSnapshots(author: string): void {
-  const order = readOrder();
-  const isClean = (key: string) =>
-    !readChatSnapshot<{ pubkey?: string; author?: string } | null>(key)?.some(
+  forgetChatSnapshots((key) =>
+    readChatSnapshot<{ pubkey?: string; author?: string } | null>(key)?.some(
       (row) => row?.pubkey === author || row?.author === author,
-    );
-  const kept = order.filter(isClean);
+    ),
+  );
+}
+
+export function forgetChatSnapshots(isForgotten: (key: string) => boolean | undefined): void {
+  const order = readOrder();
+  const kept = order.filter((key) => !isForgotten(key));
   if (kept.length === order.length) return;
   for (const key of order) if (!kept.includes(key)) writeLocal(chatSnapshotStorageKey(key), null);
   writeLocal(CHAT_SNAPSHOT_INDEX_KEY, JSON.stringify(kept));

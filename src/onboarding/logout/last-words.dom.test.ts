@@ -1,8 +1,9 @@
 import 'fake-indexeddb/auto';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
+import { LOGIN_KEY } from '#src/core/names/storage-keys.ts';
 import { enqueueOutbox, listOutbox, markOutboxAttemptFailed } from '#src/core/publish/outbox.ts';
 import { writeFolded } from '#src/core/store/fold-cache.ts';
 import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
@@ -43,6 +44,26 @@ test.each([
   expect(network.relays.map(({ events }) => events.length)).toEqual(down.map((isDown) => (isDown ? 0 : 1)));
   expect(await listOutbox()).toHaveLength(1);
 });
+
+test.each([
+  ['another account', 'b'.repeat(64), true],
+  ['another login of the account, which keeps them', pubkey, false],
+])(
+  'settings that no relay has are asked about beside %s',
+  async (_, other, hasChanges) => {
+    const { nostr } = await network.openDevice();
+    const logins = [pubkey, other].map((owner, id) => ({
+      id: String(id),
+      type: 'extension',
+      pubkey: owner,
+      data: null,
+    }));
+    localStorage.setItem(LOGIN_KEY, JSON.stringify(logins));
+    onTestFinished(() => localStorage.removeItem(LOGIN_KEY));
+    expect(await sendLastWords(nostr, pubkey, settingsOf({ mutedWords: ['spoiler'] }))).toMatchObject({ hasChanges });
+  },
+  20_000,
+);
 
 test('whoever has banned somebody hears that the new keys are still owed, and waits while a tab is at it', async () => {
   const { nostr } = await network.openDevice();

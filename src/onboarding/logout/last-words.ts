@@ -52,11 +52,13 @@ export async function sendLastWords(
     waitForKeys(pubkey),
     sendOutboxNow(nostr, TIMEOUT_MS),
   ]);
-  const isLost = !areSettingsSaved || (await hasUntakenEvents());
-  // Beside another account all of it stays on the device, and goes out from there.
+  const logins = await readStoredLogins().catch(getLogins);
+  const areSettingsLost = !areSettingsSaved && logins.filter((login) => login.pubkey === pubkey).length < 2;
+  // Beside another account signed events stay on the device, and go out from there.
+  const areEventsLost = logins.length < 2 && (await hasUntakenEvents());
   return {
     messages: await countUnsentMessages(pubkey),
-    hasChanges: isLost && (await isOnlyLogin()),
+    hasChanges: areSettingsLost || areEventsLost,
     owesKeys,
     isPaying: await isPaymentOpen(pubkey),
   };
@@ -119,5 +121,3 @@ export async function discardUnsentMessages(pubkey: Pubkey): Promise<void> {
 }
 
 const unsentEntries = (pubkey: Pubkey) => outboxEntriesOf(pubkey).filter(({ state }) => state !== 'verifying');
-
-const isOnlyLogin = async (): Promise<boolean> => (await readStoredLogins().catch(getLogins)).length < 2;

@@ -4,6 +4,7 @@ import { bytesToHex } from '@noble/hashes/utils.js';
 import { generateSecretKey } from 'nostr-tools/pure';
 import type { BrowserContext, Page } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
+import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { startRemoteSigner, type RemoteSigner, type SignerScript } from '../../network/remote-signer.ts';
 import { LAST_WORDS } from '../../network/seed-conversation.ts';
 import { fixedBytes, memberNamed, type MemberName, settingsRootOf } from '../../network/seed-members.ts';
@@ -166,8 +167,17 @@ test('accounts come and go in two tabs, and both act for the same one', async ()
   await bothAre('Alice');
   await write(first, 'From the tab that did not choose');
   await message(second, 'From the tab that did not choose').getByText('Alice').waitFor();
+
+  const { pubkey } = memberNamed('sven');
+  await first.goto(`${new URL(mainChat()).origin}/dm/${safeNpubEncode(pubkey)}`);
+  await first.getByRole('textbox', { name: /^Message / }).fill('Only for Sven');
+  await first.keyboard.press('Enter');
+  await message(first, 'Only for Sven').waitFor();
+  await expect.poll(() => everythingStored(first)).toContain('Only for Sven');
+  await first.goto(mainChat());
   await chooseFromAccountMenu(first, 'Alice', 'Log out');
   await bothAre('Bob Lindqvist');
+  expect(await everythingStored(first)).not.toContain('Only for Sven');
   await write(second, 'From the tab that did not log out');
   await message(first, 'From the tab that did not log out').getByText('Bob Lindqvist').waitFor();
   expect([first.url(), second.url()]).toEqual([mainChat(), mainChat()]);

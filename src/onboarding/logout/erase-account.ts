@@ -1,0 +1,177 @@
+// Removes what an account has left on a device that others go on using. Signed events stay until relays have them.
+import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { KvEntry } from '#src/core/contracts/store.ts';
+import { localKeys, readLocal, writeLocal } from '#src/core/local-storage.ts';
+import { COMMUNITY_TENANT_PREFIX, communityStoreTenant } from '#src/core/names/databases.ts';
+import {
+  CHANNEL_OUTBOX_PREFIX,
+  DECRYPTED_PREFIX,
+  DISSOLVED_PREFIX,
+  DM_OUTBOX_PREFIX,
+  DRAFT_PREFIX,
+  foldedKey,
+  foldStateKey,
+  JUNK_WRAPS_PREFIX,
+  LEGACY_DM_OUTBOX_PREFIX,
+  pendingJoinsKey,
+  PLANE_FLOORS,
+  sealKey,
+  SEEN_WRAPS_PREFIX,
+  STREAM_KEYS_KEY,
+} from '#src/core/names/kv-prefixes.ts';
+import {
+  ACCOUNT_EXIT_KEY,
+  APP_CONFIG_CLAIMED_BY_KEY,
+  APP_CONFIG_STORAGE_KEY,
+  LAST_SCREEN_KEY,
+} from '#src/core/names/storage-keys.ts';
+import { preparedTextsKey } from '#src/core/names/text-page-keys.ts';
+import { isRecord } from '#src/core/shapes.ts';
+import { readFolded } from '#src/core/store/fold-cache.ts';
+import { getLocalDb } from '#src/core/store/local-db.ts';
+import { isFoldedControlState } from '#src/community/sync/control/fold-control.ts';
+import { readDeviceCopy } from '#src/community/sync/list/device-copy.ts';
+import { parseCommunityList } from '#src/community/sync/list/parse-list.ts';
+import { readSealed } from '#src/community/sync/list/sealed-values.ts';
+import type { CommunityListEntry } from '#src/community/sync/list/types.ts';
+import type { ChannelOutboxEntry } from '#src/community/sync/outbox/types.ts';
+import { forgetChatSnapshots } from '#src/dm/snapshots/chat-snapshots.ts';
+
+/** Their values say whose they are. Keys can name another account, such as the one that was written to. */
+const OWNED_BY_VALUE = [
+  CHANNEL_OUTBOX_PREFIX,
+  DM_OUTBOX_PREFIX,
+  LEGACY_DM_OUTBOX_PREFIX,
+  DRAFT_PREFIX,
+  DISSOLVED_PREFIX,
+];
+/** Caches of all accounts whose entries don't say to whom they belong. */
+const SHARED_CACHES = [DECRYPTED_PREFIX, STREAM_KEYS_KEY];
+/** What was read from relays. Without it they are asked again for what has been removed here. */
+const READ_MARKS = [SEEN_WRAPS_PREFIX, JUNK_WRAPS_PREFIX, foldedKey(PLANE_FLOORS)];
+const PAGE_SIZE = 500;
+
+/** Fails when something could not be removed. `remaining`: who else is logged in. */
+export async function eraseAccount(pubkey: Pubkey, remaining: readonly Pubkey[]): Promise<void> {
+  const accounts: readonly string[] = [pubkey, ...remaining];
+  /** A name can hold several accounts, such as both sides of a conversation. The first one is whose it is. */
+  const ownerOf = (name: string) => idsIn(name).find((id) => accounts.includes(id));
+  const isOwn = (name: string) => ownerOf(name) === pubkey;
+  const own = await communitiesOf([pubkey]).catch(() => []);
+  eraseLocalStorage(pubkey, isOwn);
+  const db = getLocalDb();
+  const tenants = await db.tenantIds();
+  await Promise.all(tenants.filter(isOwn).map((id) => db.dropTenant(id)));
+  await eraseUnsentRows(pubkey);
+  await eraseEntries(({ key, value }) => {
+    if (beginsWithAny(key, SHARED_CACHES)) return true;
+    if (!beginsWithAny(key, OWNED_BY_VALUE) || !isRecord(value)) return isOwn(key);
+    return (value.viewer ?? value.author ?? value.owner) === pubkey;
+  });
+
+  const unreadable = await findUnreadable(tenants, own, await communitiesOf(remaining));
+  if (unreadable.length === 0) return;
+  const ids = new Set(
+    unreadable.flatMap(({ channels, communityId, isShared }) => [
+      ...channels,
+      ...(isShared ? [] : [communityId]),
+    ]) as string[],
+  );
+  const isUnreadable = (key: string) => ownerOf(key) === undefined && idsIn(key).some((id) => ids.has(id));
+  for (const key of localKeys('').filter(isUnreadable)) writeLocal(key, null);
+  // Before the messages: they must not count as read once they are gone.
+  await eraseEntries(
+    ({ key }) => beginsWithAny(key, READ_MARKS) || (isUnreadable(key) && !beginsWithAny(key, OWNED_BY_VALUE)),
+  );
+  for (const { channels, communityId, isShared } of unreadable) {
+    if (isShared) await eraseChannels(communityId, channels);
+    else await db.dropTenant(communityStoreTenant(communityId));
+  }
+}
+
+const beginsWithAny = (key: string, prefixes: readonly string[]): boolean =>
+  prefixes.some((prefix) => key.startsWith(prefix));
+
+const idsIn = (name: string): readonly string[] => name.match(/[0-9a-f]{64}/g) ?? [];
+
+function eraseLocalStorage(pubkey: Pubkey, isOwn: (key: string) => boolean): void {
+  const owned = localKeys('').filter(isOwn);
+  if (readLocal(APP_CONFIG_CLAIMED_BY_KEY) === pubkey) owned.push(APP_CONFIG_CLAIMED_BY_KEY, APP_CONFIG_STORAGE_KEY);
+  for (const key of [...owned, ACCOUNT_EXIT_KEY, LAST_SCREEN_KEY]) writeLocal(key, null);
+  forgetChatSnapshots(isOwn);
+}
+
+async function eraseEntries(isDoomed: (entry: KvEntry) => boolean): Promise<void> {
+  const { kv } = getLocalDb();
+  for (let start = ''; ;) {
+    const page = await kv.list({ start }, { limit: PAGE_SIZE });
+    await Promise.all(page.filter(isDoomed).map(({ key }) => kv.delete(key)));
+    if (page.length < PAGE_SIZE) return;
+    start = `${page.at(-1)!.key}\0`;
+  }
+}
+
+/** They are shown in their channels, where the other accounts would take them for sent. */
+async function eraseUnsentRows(pubkey: Pubkey): Promise<void> {
+  const db = getLocalDb();
+  for (const { value } of await db.kv.list({ prefix: CHANNEL_OUTBOX_PREFIX })) {
+    const { communityIdHex, rumorId, state, viewer } = value as ChannelOutboxEntry;
+    if (viewer !== pubkey || state === 'verifying') continue;
+    await db.tenant(communityStoreTenant(communityIdHex)).remove([{ ids: [rumorId] }]);
+  }
+}
+
+/** Also those that an account has just joined. */
+async function communitiesOf(accounts: readonly Pubkey[]): Promise<CommunityListEntry[]> {
+  const read = async (pubkey: Pubkey) => {
+    const [copy, joins] = await Promise.all([readDeviceCopy(pubkey), readSealed(pendingJoinsKey(pubkey))]);
+    return [...(copy?.list.entries ?? []), ...(parseCommunityList({ entries: joins })?.entries ?? [])];
+  };
+  return (await Promise.all(accounts.map(read))).flat();
+}
+
+interface UnreadableChannels {
+  readonly communityId: CommunityId;
+  /** Somebody who remains is a member. Otherwise all of the community is unreadable. */
+  readonly isShared: boolean;
+  readonly channels: readonly ChannelId[];
+}
+
+/** What the device has of communities and private channels that none of those who remain can read. */
+async function findUnreadable(
+  tenants: readonly string[],
+  own: readonly CommunityListEntry[],
+  readable: readonly CommunityListEntry[],
+): Promise<UnreadableChannels[]> {
+  const found = tenants
+    .filter((id) => id.startsWith(COMMUNITY_TENANT_PREFIX))
+    .map(async (tenant): Promise<UnreadableChannels> => {
+      const communityId = tenant.slice(COMMUNITY_TENANT_PREFIX.length) as CommunityId;
+      const isShared = readable.some(({ community_id: id }) => id === communityId);
+      const state = await readFolded<unknown>(foldStateKey(communityId));
+      const folded = isFoldedControlState(state) ? state.channels : undefined;
+      const held = keyedChannels(readable, communityId);
+      const known = new Set([...(folded?.keys() ?? []), ...keyedChannels(own, communityId)] as ChannelId[]);
+      const isReadable = (id: ChannelId) => isShared && (held.includes(id) || folded?.get(id)?.isPrivate === false);
+      return { communityId, isShared, channels: [...known].filter((id) => !isReadable(id)) };
+    });
+  return (await Promise.all(found)).filter(({ channels, isShared }) => !isShared || channels.length > 0);
+}
+
+const keyedChannels = (entries: readonly CommunityListEntry[], communityId: CommunityId): ChannelId[] =>
+  entries
+    .filter(({ community_id: id }) => id === communityId)
+    .flatMap(({ current }) => current.channels.flatMap(({ id, key }) => (key ? (id as ChannelId) : [])));
+
+async function eraseChannels(communityId: CommunityId, channels: readonly ChannelId[]): Promise<void> {
+  const db = getLocalDb();
+  const store = db.tenant(communityStoreTenant(communityId));
+  const filter = { '#channel': channels };
+  const rows = await store.query([filter]);
+  if (rows.length === 0) return;
+  await store.remove([filter]);
+  // Searches read the texts of all channels from these, and write them again.
+  const texts = await db.kv.list({ prefix: preparedTextsKey(communityId) });
+  const keys = [...texts.map(({ key }) => key), ...rows.map(({ id }) => sealKey(communityId, id))];
+  await Promise.all(keys.map((key) => db.kv.delete(key)));
+}
