@@ -95,6 +95,20 @@ test('the settings are the server’s, and the kept ones where it has no word', 
   expect(await answer('/env.js')).toBe('');
 });
 
+test('an address that ends like a file leads to the file, and to the page where the server has none', async () => {
+  await keepBuild(BUILD);
+  site['/licenses.txt'] = () => text('licences', 'text/plain');
+  // Browsers let nobody make such a request.
+  const navigate = async (path: string) => {
+    const request = new Proxy(new Request(path), {
+      get: (target, name) => (name === 'mode' ? 'navigate' : Reflect.get(target, name, target)),
+    });
+    return (await answerRequest(request, BUILD, () => {}))?.text();
+  };
+  expect(await navigate('/licenses.txt')).toBe('licences');
+  expect(await navigate('/s/relay.example')).toContain(BUILD.id);
+});
+
 test.each<[string, string, RequestInit?]>([
   ['another site', 'https://media.example/assets/page-1.js'],
   ['a range of a file', '/logo.svg', { headers: { Range: 'bytes=0-1' } }],

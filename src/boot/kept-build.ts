@@ -65,9 +65,14 @@ async function answerPage(request: Request, build: Build, later: Later): Promise
     later(keepBuild(build).catch(() => {}));
     return fetch(request);
   }
-  // This may be a file that only the server knows.
+  // This may be a file that only the server knows, or a page whose address ends with a host.
   const mayBeFile = new URL(request.url).pathname.includes('.');
-  if (mayBeFile) return fetch(request).catch(() => page);
+  if (mayBeFile) {
+    return fetch(request).then(
+      (response) => (response.status === 404 ? page : response),
+      () => page,
+    );
+  }
   // Whoever loads the page again wants what is new. There is no other way to it for a device that can't keep the next
   // build: it is full, or something blocks a part.
   const isReload = request.cache === 'no-cache' || request.cache === 'reload';

@@ -136,8 +136,9 @@ export async function serveFolder(root: string, port: number, settings: string):
     if (path === '/env.js') return sendSettings(request, response, settings, port);
     const file = join(root, path);
     const isFile = file.startsWith(root + sep) && (await isRegularFile(file));
-    // Every other address is a page of the program, but a missing part of it is an error and no page.
-    if (!isFile && extname(path)) return void response.writeHead(404).end();
+    // Every other address is a page of the program, also one that ends like a file. But a missing part is an error.
+    const mayBePage = !path.startsWith('/assets/') && (!extname(path) || isNavigation(request));
+    if (!isFile && !mayBePage) return void response.writeHead(404).end();
     const name = isFile ? file : join(root, 'index.html');
     response.setHeader('Content-Type', TYPES[extname(name)] ?? 'application/octet-stream');
     response.setHeader('Cache-Control', path.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache');
@@ -168,6 +169,8 @@ function sendSettings({ headers }: IncomingMessage, response: ServerResponse, se
   response.setHeader('Cache-Control', 'no-cache');
   response.end(isNamed ? settings.replace(site, inBrowsers) : settings);
 }
+
+const isNavigation = ({ headers }: IncomingMessage): boolean => headers.accept?.includes('text/html') === true;
 
 const isRegularFile = (path: string): Promise<boolean> =>
   stat(path).then(

@@ -26,8 +26,7 @@ export function useFirstChoice(): void {
   const job = useDelayedJob(start, { delayMs: DELAY_MS, failure: 'Synced settings could not begin; retrying:' });
   const hasChosen = useEffectEvent(
     () =>
-      pubkey !== undefined &&
-      CONFIG_DOC_NAMES.some((name) => Object.keys(new ConfigDoc(name, pubkey, updateConfig).chosen()).length > 0),
+      pubkey !== undefined && CONFIG_DOC_NAMES.some((name) => new ConfigDoc(name, pubkey, updateConfig).isOnlyHere()),
   );
   const snapshot = useFromSettings((config) =>
     canStart ? JSON.stringify(CONFIG_DOC_NAMES.map((name) => pickDocFields(config, name))) : '',

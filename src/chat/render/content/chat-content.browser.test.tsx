@@ -77,6 +77,11 @@ test.each([
   expect(screen.container.querySelectorAll('*').length).toBeLessThan(5_000);
 });
 
+test('of many small formulas the first ones are rendered', async () => {
+  const { screen } = await show(`${'$x^2$ '.repeat(100)}`, []);
+  await vi.waitFor(() => expect(screen.container.querySelectorAll('.katex')).toHaveLength(32), 5_000);
+});
+
 test.each([
   ['names another host', '[bank.example](https://evil.example/)', '[bank.example](https://evil.example/)'],
   ['borrows letters that look alike', 'https://b\u0430nk.example/ now', 'https://xn--bnk-6cd.example/ now'],

@@ -3,12 +3,14 @@
 import { MATH_SOURCE } from '#src/chat/timeline/dom-attributes.ts';
 import { createLazyAnswers, useLazyAnswer } from '#src/media/workers/lazy-answers.ts';
 import { createTimedWorker } from '#src/media/workers/timed-worker.ts';
+import { MAX_FORMULAS } from '../../text/markdown/math.ts';
 import { letKeysScroll } from '../let-keys-scroll.ts';
 import type { Formula } from './formula.ts';
 
-/** All formulas of a message share so many letters of markup, about 1,500 elements. */
+/** All rendered formulas of a message share so many letters of markup, about 1,500 elements. */
 const MESSAGE_SPACE = 100_000;
-export const formulaSpaceFor = (count: number): number => Math.floor(MESSAGE_SPACE / Math.max(1, count));
+export const formulaSpaceFor = (count: number): number =>
+  Math.floor(MESSAGE_SPACE / Math.min(MAX_FORMULAS, Math.max(1, count)));
 
 /** A formula that takes longer was made to. */
 const LIMIT_MS = 1_000;

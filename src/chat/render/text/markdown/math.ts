@@ -13,7 +13,8 @@ export interface MathBudget {
 }
 
 export const MAX_FORMULA_LENGTH = 2048;
-export const newMathBudget = (): MathBudget => ({ count: 32, chars: 8192 });
+export const MAX_FORMULAS = 32;
+export const newMathBudget = (): MathBudget => ({ count: MAX_FORMULAS, chars: 8192 });
 
 const ANY_ADDRESS = addressSlashes('[a-z][a-z0-9+.-]{0,24}');
 
