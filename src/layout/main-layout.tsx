@@ -25,9 +25,9 @@ import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { DrawImageContext } from '#src/shell/ui/people/avatar.tsx';
 import { EmojiTextContext } from '#src/shell/ui/people/people-context.ts';
-import { ProfileCardContext, type ProfileCardBodyProps } from '#src/shell/ui/people/profile-preview-card.tsx';
 import { StatusDialogContext, type StatusDialogProps } from '#src/shell/ui/people/status-dialog-context.ts';
 import { SignInScreenContext } from '#src/shell/ui/inputs/sign-in-button.tsx';
+import { ProfileCards } from './profile-cards.tsx';
 import { ServerRail } from './server-rail.tsx';
 import { SettingsOverlayFrame } from './settings-overlay-frame.tsx';
 import { drawSignInScreen } from './sign-in-screen.tsx';
@@ -40,9 +40,6 @@ export const LoginArea = lazyPart(
   async () => (await import('#src/settings/account-menu/login-area.tsx')).LoginArea,
 );
 const drawLoginArea = (props: AccountAreaProps) => <LoginArea {...props} />;
-
-const ProfileCard = lazyPart('page', async () => (await import('#src/settings/profile/profile-card.tsx')).ProfileCard);
-const drawProfileCard = (props: ProfileCardBodyProps) => <ProfileCard {...props} />;
 
 const drawStatusDialog = (props: StatusDialogProps) => <StatusDialog {...props} />;
 
@@ -110,11 +107,11 @@ function Frame({ children }: { readonly children: ReactNode }) {
         <div className="contents" inert={settings.open || profile.pubkey !== undefined} onFocus={notePageFocus}>
           <AccountAreaContext value={drawLoginArea}>
             <SignInScreenContext value={drawSignInScreen}>
-              <ProfileCardContext value={drawProfileCard}>
+              <ProfileCards>
                 <StatusDialogContext value={drawStatusDialog}>
                   <Suspense fallback={<PageLoadingFallback />}>{children}</Suspense>
                 </StatusDialogContext>
-              </ProfileCardContext>
+              </ProfileCards>
             </SignInScreenContext>
           </AccountAreaContext>
         </div>

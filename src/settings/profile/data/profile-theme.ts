@@ -1,5 +1,5 @@
 // The look that somebody has given their profile, for all who open it.
-import { useQuery, useQueryClient } from '@tanstack/react-query';
+import { type QueryClient, queryOptions, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
@@ -14,7 +14,7 @@ import {
 } from '#src/personal/themes/theme-event.ts';
 import { evenIfQueued, withFontFiles } from '#src/personal/themes/use-theme-library.ts';
 import { useEventSource } from './follow-numbers.ts';
-import { readRelaysFirst } from './read-newest.ts';
+import { type EventSource, readRelaysFirst } from './read-newest.ts';
 
 const profileThemeKey = (pubkey = '') => ['profile-theme', pubkey] as const;
 
@@ -31,24 +31,29 @@ export interface ProfileTheme {
 const filterOf = (pubkey: string) => ({ kinds: [ACTIVE_THEME_KIND], authors: [pubkey] });
 const profileThemeOf = (event: Rumor | undefined): ProfileTheme => ({ event, theme: event && parseThemeEvent(event) });
 
+const profileThemeOptions = (source: EventSource, pubkey: string) =>
+  queryOptions({
+    queryKey: profileThemeKey(pubkey),
+    queryFn: async ({ signal }): Promise<ProfileTheme> =>
+      profileThemeOf(await readRelaysFirst(source, filterOf(pubkey), signal)),
+    staleTime: ({ state }) => (state.data?.event ? STALE_MS : NONE_STALE_MS),
+    gcTime: KEPT_MS,
+  });
+
+/** Only its colours: pictures and fonts are loaded by whoever shows them. */
+export const prefetchProfileTheme = (queryClient: QueryClient, source: EventSource, pubkey: string): Promise<void> =>
+  queryClient.prefetchQuery(profileThemeOptions(source, pubkey));
+
 /** At once as the device knows it, then as it is now. */
 export function useProfileTheme(pubkey: string) {
   const source = useEventSource();
-  const queryKey = profileThemeKey(pubkey);
   useLocalStoreSeed({
-    queryKey,
+    queryKey: profileThemeKey(pubkey),
     filter: filterOf(pubkey),
     toData: profileThemeOf,
     getEvent: ({ event }: ProfileTheme) => event,
   });
-  return useQuery({
-    queryKey,
-    queryFn: async ({ signal }) => profileThemeOf(await readRelaysFirst(source, filterOf(pubkey), signal)),
-    staleTime: ({ state }) => (state.data?.event ? STALE_MS : NONE_STALE_MS),
-    gcTime: KEPT_MS,
-    refetchOnWindowFocus: false,
-    retry: 1,
-  });
+  return useQuery({ ...profileThemeOptions(source, pubkey), refetchOnWindowFocus: false, retry: 1 });
 }
 
 /** Changes the own one, or takes it away. It shows at once, and goes back when it could not be published. */

@@ -35,6 +35,9 @@ export interface ProfileCardBodyProps {
 /** Draws what is in the card. The layout fills it in. */
 export const ProfileCardContext = createContext<(props: ProfileCardBodyProps) => ReactNode>(() => null);
 
+/** Fetches what the card of a person needs at once. The layout fills it in. */
+export const ProfileCardAheadContext = createContext<(pubkey: string) => void>(() => {});
+
 interface Cards {
   readonly open: (trigger: HTMLElement, pubkey: Pubkey) => void;
   /** Somebody is about to open a card. */
@@ -47,6 +50,7 @@ const CardsContext = createContext<Cards | undefined>(undefined);
 export function ProfileCardProvider({ children }: { readonly children: ReactNode }) {
   const { formatMessage } = useAppIntl();
   const drawBody = useContext(ProfileCardContext);
+  const fetchAhead = useContext(ProfileCardAheadContext);
   const anchor = useRef<HTMLElement>(null);
   const [isOpen, setOpen] = useState(false);
   const [pubkey, setPubkey] = useState<Pubkey>();
@@ -57,6 +61,7 @@ export function ProfileCardProvider({ children }: { readonly children: ReactNode
   if (isOpen && pubkey && isBlocked(pubkey)) setOpen(false);
   const approach = (person: string) => {
     if (nostr) void checkUserBlocklist(nostr, person);
+    fetchAhead(person);
   };
   const cards: Cards = {
     approach,
