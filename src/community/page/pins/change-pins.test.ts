@@ -55,7 +55,7 @@ test("a pin follows its author's last words when it is refreshed", async () => {
   await pinMessage(device.access(), { channel, row });
   const edit = await write('one', CHANNEL_EDIT_KIND, [['e', row.rumorId]], nowMs() + 1_000);
   const refresh = async () => {
-    const changes = findPinChanges((await seen()).pins, [edit]);
+    const changes = findPinChanges((await seen()).pins, [edit], nowSeconds());
     return refreshPins(device.access(), { channel, changes });
   };
   expect([await refresh(), await refresh()]).toEqual([1, 0]);

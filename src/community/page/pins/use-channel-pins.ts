@@ -1,7 +1,10 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
+import { useWakeAt } from '#src/core/use-wake-at.ts';
+import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { parseAuthorityTag } from '#src/community/protocol/authority.ts';
 import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';
@@ -38,7 +41,11 @@ export function useChannelPins(openedById: ReadonlyMap<string, ChannelRow>) {
 
   const { canDelete } = useCommunityMessageRules(community, false);
   const stored = useStoredPins(read.pins);
-  const changes = findPinChanges(read.pins, [...stored, ...openedById.values()], ({ author, ms, tags }, pinned) =>
+  const [foldedSecs, setFoldedSecs] = useState(nowSeconds);
+  const expiries = read.pins.map(({ tags }) => expirationOf(tags) ?? Infinity).filter((secs) => secs > foldedSecs);
+  useWakeAt(expiries.length > 0 ? Math.min(...expiries) * 1000 : undefined, () => setFoldedSecs(nowSeconds()));
+  const rows = [...stored, ...openedById.values()];
+  const changes = findPinChanges(read.pins, rows, foldedSecs, ({ author, ms, tags }, pinned) =>
     canDelete(author, pinned, { ms, citation: parseAuthorityTag(tags) }, channel?.idHex),
   );
   const canPin = control !== undefined && me !== undefined && !read.isBlocked && mayPin(control, me);

@@ -83,6 +83,14 @@ describe('whatever the order of the rows', () => {
   });
 });
 
+test('an edit takes out the pictures whose addresses it leaves out, and no others', () => {
+  const pictures = ['taken', 'kept', 'beside'].map((name) => ['imeta', `url https://media.example/${name}.png`]);
+  const textOf = (...names: string[]) => names.map((name) => `https://media.example/${name}.png`).join(' ');
+  const row = { ...rowOf('two', 'ann', { tags: pictures }), content: textOf('taken', 'kept') };
+  const { messages } = assembleChatRows([row, edit('two', 'ann', textOf('kept'))], NOW_SECS);
+  expect(messages[0]?.tags.filter(([name]) => name === 'imeta')).toEqual(pictures.slice(1));
+});
+
 test('an edit replaces the text, its definitions and its emoji, and the row stays the same one until the next edit', () => {
   const definition = ['ostrel-definition', '{}'];
   const emojiOf = (name: string) => ['emoji', name, `https://emoji.example/${name}`];

@@ -20,6 +20,7 @@ import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { DEFINITION_TAG } from '#src/chat/timeline/fold/definitions/definition-tags.ts';
 import { disappearTimerOf, isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { parseRsvpStatus } from '#src/chat/timeline/fold/events/rsvp-status.ts';
+import { withoutRemovedFiles } from '#src/chat/timeline/fold/kept-attachments.ts';
 import { lastPairMemo } from '#src/chat/timeline/fold/last-pair-memo.ts';
 import { screenChat } from './spam/detect-chat-flood.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
@@ -138,7 +139,9 @@ const editedRow = lastPairMemo((message: ChatRow, { content, ms, tags }: ChatRow
     content,
     editedMs: ms,
     tags: [
-      ...message.tags.filter((tag) => tag[0] !== 'edited' && !isReplaced(tag)),
+      ...withoutRemovedFiles(message.tags, message.content, content).filter(
+        (tag) => tag[0] !== 'edited' && !isReplaced(tag),
+      ),
       ...tags.filter(isReplaced),
       ['edited', String(Math.floor(ms / 1000))],
     ],

@@ -61,6 +61,12 @@ test.each([
     'reply thread pin | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) [hide]',
   ],
   [
+    'disappearing, for somebody who may only pin',
+    { ...channel, canModerate: false, event: { ...event, tags: [['expiration', '9']] } },
+    {},
+    'reply thread | copy-text (copy-id) copy-link (json) | view-profile (copy-npub) [hide]',
+  ],
+  [
     'a poll, for a moderator',
     { ...channel, poll: { tally: {}, vote: act } as unknown as ChatMessageProps['poll'] },
     {},

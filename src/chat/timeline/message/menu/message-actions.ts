@@ -26,6 +26,7 @@ import { translate } from '#src/i18n/translate.ts';
 import { buildShareUrl } from '#src/shell/routes/route-functions.ts';
 import { copyOrTell } from '#src/shell/ui/toasts/copy-or-tell.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
+import { expirationOf } from '../../fold/disappearing/expiration.ts';
 import { attachSelectedQuote } from '../../list/quotes/selected-quote.ts';
 import { EDITABLE_KINDS } from '../edit/use-chat-editing.ts';
 import type { ChatMessageProps, MessageAction } from '../types.ts';
@@ -102,8 +103,9 @@ export function listMessageActions(props: ChatMessageProps, around: ActionSurrou
   if (isOwn && EDITABLE_KINDS.includes(event.kind) && isSettled && onEdit && !isEditing) {
     offer('edit', translate(LABELS.edit), Pencil, () => onEdit(event));
   }
-  // A pin shows the words of a message; votes and answers can't be shown that way.
-  if (onTogglePin && isSettled && !isEditing && !props.poll && !props.calendar) {
+  // A pin shows the words of a message; votes and answers can't be shown that way. It would outlive one that disappears.
+  const isPinnable = !props.poll && !props.calendar && (isPinned || expirationOf(event.tags) === undefined);
+  if (onTogglePin && isSettled && !isEditing && isPinnable) {
     const [label, icon] = isPinned ? [LABELS.unpin, PinOff] : [LABELS.pin, Pin];
     offer('pin', translate(label), icon, () => void onTogglePin(event));
   }

@@ -2,6 +2,8 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { withoutRemovedFiles } from '#src/chat/timeline/fold/kept-attachments.ts';
 import { firstETagId } from '#src/chat/timeline/fold/message-references.ts';
 import { tagValues } from '#src/chat/timeline/fold/tags.ts';
 import { pinsEntityId } from '#src/community/protocol/keys/entity-ids.ts';
@@ -47,10 +49,11 @@ export function readChannelPins(
 export const mayPin = ({ ownerHex, roster }: Pick<ControlState, 'ownerHex' | 'roster'>, member: Pubkey): boolean =>
   hasCommunityPermission(roster, member, ownerHex, PERMISSIONS.PIN_MESSAGES);
 
-/** What the authors have done to their pinned messages since they were pinned. */
+/** What has become of pinned messages since they were pinned. */
 export interface PinChanges {
   /** The newest edit of each message that its pin doesn't prove yet. */
   readonly edits: ReadonlyMap<EventId, SealedRow>;
+  /** Also those that have disappeared by themselves. */
   readonly deleted: ReadonlySet<EventId>;
 }
 
@@ -58,11 +61,12 @@ export interface PinChanges {
 export function findPinChanges(
   pins: readonly VerifiedPin[],
   rows: Iterable<SealedRow>,
+  nowSecs: number,
   canDelete: (row: SealedRow, author: Pubkey) => boolean = () => false,
 ): PinChanges {
   const byId = new Map<string, VerifiedPin>(pins.map((pin) => [pin.rumorId, pin]));
   const edits = new Map<EventId, SealedRow>();
-  const deleted = new Set<EventId>();
+  const deleted = new Set(pins.flatMap(({ rumorId, tags }) => (isExpired(tags, nowSecs) ? rumorId : [])));
   for (const row of byId.size > 0 ? rows : []) {
     for (const id of row.kind === DELETION_KIND ? tagValues(row.tags, 'e') : []) {
       const pin = byId.get(id);
@@ -88,5 +92,6 @@ export const showPins = (pins: readonly VerifiedPin[], { deleted, edits }: PinCh
       const edit = edits.get(pin.rumorId);
       if (!edit) return { ...pin, hasStaleEdit: false };
       const { content, ms } = edit;
-      return { ...pin, content, edited: { content, ms }, hasStaleEdit: true };
+      const tags = withoutRemovedFiles(pin.tags, pin.content, content);
+      return { ...pin, content, tags, edited: { content, ms }, hasStaleEdit: true };
     });

@@ -7,6 +7,7 @@ import { CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { eventIdMatches } from '#src/core/relay/signature-engine.ts';
 import { verifyEvent } from '#src/core/relay/verify-events.ts';
 import { isRecord } from '#src/core/shapes.ts';
+import { withoutRemovedFiles } from '#src/chat/timeline/fold/kept-attachments.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { parseEventJson, readEvent } from '#src/community/protocol/codec/event-json.ts';
 import { decryptWithPayloadKeys, payloadKeys } from '#src/core/nostr/nip44.ts';
@@ -68,7 +69,11 @@ export function verifyPinEntry(entry: unknown, channelId: ChannelId): VerifiedPi
   const edited = edit ? verifyPinEdit(edit, proven, channelId) : undefined;
   return {
     ...proven,
-    ...(edited && { content: edited.content, edited }),
+    ...(edited && {
+      content: edited.content,
+      tags: withoutRemovedFiles(proven.tags, proven.content, edited.content),
+      edited,
+    }),
     entry: entry as unknown as PinEntry,
   };
 }

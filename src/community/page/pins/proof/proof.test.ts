@@ -88,17 +88,24 @@ describe('a pin', () => {
     expect(attachPinEdit(entry, foreign, convKey)).toBe(entry);
 
     const pins = [verify(edited)!];
-    expect(findPinChanges(pins, [own]).edits.size).toBe(0);
-    const changes = findPinChanges(pins, [later, foreign, own]);
+    expect(findPinChanges(pins, [own], 0).edits.size).toBe(0);
+    const changes = findPinChanges(pins, [later, foreign, own], 0);
     expect(showPins(pins, changes)).toMatchObject([{ content: 'two', hasStaleEdit: true }]);
     const deletion = { kind: DELETION_KIND, tags: edit.tags };
     const deletedBy = async (from = room.member) =>
-      showPins(pins, findPinChanges(pins, [await room.row('', { ...deletion, from })])).length;
+      showPins(pins, findPinChanges(pins, [await room.row('', { ...deletion, from })], 0)).length;
     expect([await deletedBy(stranger), await deletedBy()]).toEqual([1, 0]);
     const byStaff = await room.row('', { ...deletion, from: stranger });
     const mayDelete = ({ author }: { author: string }) => author === stranger.pubkey;
-    expect(showPins(pins, findPinChanges(pins, [byStaff], mayDelete))).toEqual([]);
+    expect(showPins(pins, findPinChanges(pins, [byStaff], 0, mayDelete))).toEqual([]);
   });
+});
+
+test('a pinned message that disappears takes its pin along', async () => {
+  const row = await room.row('burn after reading', { at: 10, tags: [['expiration', '40']] });
+  const pins = [verify(pinned(row))!];
+  const shownAt = (secs: number) => showPins(pins, findPinChanges(pins, [], secs)).length;
+  expect([shownAt(39), shownAt(40)]).toEqual([1, 0]);
 });
 
 describe('a list of pins', () => {
