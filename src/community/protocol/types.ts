@@ -351,4 +351,6 @@ export interface ChannelSendInput {
   /** Absent: the channel's own timer. `null`: never. */
   readonly expiration?: number | null;
   readonly bypassRateLimit?: boolean;
+  /** Called when the outbox has the message, before anybody is asked to sign it. */
+  readonly onKept?: () => void;
 }

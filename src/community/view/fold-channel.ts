@@ -15,6 +15,8 @@ import { type GuestbookRules, rulesOfChannel } from './use-channel-rules.ts';
 
 export type ChannelFoldInput = Readonly<{
   rows: readonly ChatRow[];
+  /** Events and what belongs to them, also from before these rows. */
+  calendar?: readonly ChatRow[] | undefined;
   community: Community | undefined;
   state: ControlState | undefined;
   channelIdHex: ChannelId;
@@ -45,11 +47,11 @@ export const EMPTY_FOLD: FoldedChannel = assembleChatRows([], 0);
 export function foldChannel(input: ChannelFoldInput, last?: FoldedChannel): FoldedChannel {
   const { channelIdHex, community, foldedMs, guestbook, hidden, publicUntil, rows, rules, state, viewer } = input;
   if (!rules.ready) return EMPTY_FOLD;
-  const { nearby = [], pauseSince, policy } = input;
+  const { calendar = [], nearby = [], pauseSince, policy } = input;
   const joinTimes = guestbook.history && joinTimesOf(guestbook.history);
   const channelRules = rulesOfChannel(community, state, channelIdHex, guestbook, publicUntil);
   const judged = { self: viewer, ...channelRules };
-  const folded = assembleChatRows(rows, nowSeconds(), rules, {
+  const folded = assembleChatRows([...rows, ...calendar], nowSeconds(), rules, {
     ...judged,
     joinTimes,
     nearby: assembleChatRows(nearby, nowSeconds(), rules, { ...judged, showsSpam: true }).messages,

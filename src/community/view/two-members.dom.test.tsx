@@ -179,6 +179,52 @@ test('an event that was changed does not come back as it was when it is deleted'
   }
 });
 
+test('an event far above the loaded messages keeps its answers, and goes with all its editions', async () => {
+  const patient = { interval: 20, timeout: 5_000 };
+  const party = { identifier: 'party', kind: 31923, start: '1700000000' } as const;
+  const first = await startDevice('desk of the host', { member: owner });
+  const calendarOf = ({ screen }: MemberDevice) => channelCalendarOf(screen.channel.calendarSource);
+  const titlesFor = (device: MemberDevice) => calendarOf(device).events.map(({ title }) => title);
+  const comingFor = (device: MemberDevice) => calendarOf(device).events.map((one) => calendarOf(device).rsvpsFor(one));
+  await calendarOf(first).save({ ...party, title: 'Party' });
+  await vi.waitFor(() => expect(titlesFor(first)).toEqual(['Party']), patient);
+  calendarOf(first).setRsvp(calendarOf(first).events[0]!, 'accepted');
+  await vi.waitFor(() => expect(comingFor(first)).toMatchObject([{ accepted: [owner.pubkey] }]), patient);
+  // Where it was written it also shows for as long as it is looked for on relays.
+  const phone = await startDevice('phone of the host', { member: owner });
+  await vi.waitFor(() => expect(comingFor(phone)).toMatchObject([{ accepted: [owner.pubkey] }]), patient);
+  await new Promise((resolve) => setTimeout(resolve, 1_100)); // Dates are in seconds.
+  const { communityStore } = await import('#src/community/sync/store/community-store.ts');
+  const tags = [
+    ['channel', general.idHex],
+    ['epoch', '0'],
+  ];
+  const messages = Array.from({ length: 125 }, (_, index) => ({
+    id: index.toString(16).padStart(64, '0'),
+    pubkey: guest.pubkey,
+    created_at: nowSeconds(),
+    kind: 9,
+    tags,
+    content: `Message ${index}`,
+  }));
+  await Promise.all(messages.map((message) => communityStore(community.idHex).event(message)));
+  first.close();
+  phone.close();
+
+  // Either would bring the event among the newest messages.
+  const { clearChannelSnapshots } = await import('#src/community/sync/store/local/timeline-snapshots.ts');
+  await clearChannelSnapshots(general.idHex);
+  relay.script({ down: true });
+  const again = await startDevice('phone of the host', { member: owner });
+  await vi.waitFor(() => expect(comingFor(again)).toMatchObject([{ accepted: [owner.pubkey] }]), patient);
+  relay.script();
+  await calendarOf(again).save({ ...party, title: 'Big party' }, calendarOf(again).events[0]!);
+  await vi.waitFor(() => expect(titlesFor(again)).toEqual(['Big party']), patient);
+  expect(comingFor(again)).toMatchObject([{ accepted: [owner.pubkey] }]);
+  await calendarOf(again).remove(calendarOf(again).events[0]!);
+  await vi.waitFor(() => expect(titlesFor(again)).toEqual([]), patient);
+});
+
 test('what is unread is still so after a reload without a network, until it is read', async () => {
   const marks: Record<string, number> = {};
   const alice = await startDevice('skipper', { member: owner });

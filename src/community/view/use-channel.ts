@@ -23,6 +23,7 @@ import { recordQuarantine } from './quarantine.ts';
 import { type ChannelPaging, isTopLevel } from './reading/channel-pager.ts';
 import type { Rows } from './reading/loaded-rows.ts';
 import { RecentValues } from './recent-values.ts';
+import { useCalendarRows } from './use-calendar-rows.ts';
 import { type GuestbookRules, useGuestbookRules } from './use-channel-rules.ts';
 import { useCommunityMessageRules } from './use-community-message-rules.ts';
 import { useFirstSeen } from './use-first-seen.ts';
@@ -115,6 +116,7 @@ function useFoldedChannel(
     queryKey: deletedMessagesKey(channelIdHex ?? null),
     queryFn: skipToken,
   });
+  const calendar = useCalendarRows(community?.idHex, channelIdHex);
   const nearby = useNearbyRows(community?.idHex, channelIdHex, span);
   const firstSeen = useFirstSeen(community?.idHex, channelIdHex);
   const [foldedMs, setFoldedMs] = useState(nowMs);
@@ -122,6 +124,7 @@ function useFoldedChannel(
   const folded = channelIdHex
     ? folds.get(channelIdHex, {
         rows,
+        calendar,
         community,
         state,
         channelIdHex,

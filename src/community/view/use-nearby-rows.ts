@@ -27,7 +27,6 @@ export function useNearbyRows(
   channelIdHex: ChannelId | undefined,
   { from, to }: Partial<ChannelSpan> = {},
 ): Rows | undefined {
-  const queryClient = useQueryClient();
   const { data } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: nearbyRowsKey(channelIdHex ?? null, from ?? null, to ?? null),
@@ -49,17 +48,26 @@ export function useNearbyRows(
     staleTime: Number.POSITIVE_INFINITY,
     structuralSharing: shareRowsByRumorId,
   });
+  useRereading(channelIdHex, nearbyRowsKey);
+  return data;
+}
+
+/** Reads a query again when something has been stored in its channel. */
+export function useRereading(
+  channelIdHex: ChannelId | undefined,
+  keyOf: (channelId: ChannelId) => readonly unknown[],
+): void {
+  const queryClient = useQueryClient();
   const refreshes = useMemo(
     () =>
       throttled(REFRESH_MS, () => {
-        if (channelIdHex) void queryClient.invalidateQueries({ queryKey: nearbyRowsKey(channelIdHex) });
+        if (channelIdHex) void queryClient.invalidateQueries({ queryKey: keyOf(channelIdHex) });
       }),
-    [queryClient, channelIdHex],
+    [queryClient, channelIdHex, keyOf],
   );
   useWireScopes((scopes) => {
     if (channelIdHex && [channelScope, channelHistoryScope].some((scopeOf) => scopes.has(scopeOf(channelIdHex)))) {
       refreshes.ring();
     }
   });
-  return data;
 }

@@ -133,7 +133,7 @@ function useFoundDialogs(known: Dialogs, wanted: string) {
   const { channels, community, control } = useCommunityPage();
   const { nameOf } = useTopics();
   const isHashtag = wanted.startsWith('#');
-  const { messages } = useCommunityFeed(community, isHashtag ? channels : NO_CHANNELS);
+  const { readMessages: messages } = useCommunityFeed(community, isHashtag ? channels : NO_CHANNELS);
   const text = wanted.replace(/^#/, '').toLocaleLowerCase(locale);
   const { dialogs } = known;
   if (!text) return { found: dialogs };

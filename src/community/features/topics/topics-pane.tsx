@@ -70,7 +70,7 @@ export function TopicsPane() {
   const { formatMessage, locale } = useAppIntl();
   const { can, channels, community, control, isDissolved } = useCommunityPage();
   const { topics } = useTopics();
-  const { isLoading, messages } = useCommunityFeed(community, channels);
+  const { isLoading, readMessages } = useCommunityFeed(community, channels);
   const { moves } = useTopicMoves(community, channels);
   const openDialog = useOpenPageDialog();
   const scroller = useRef<HTMLElement>(null);
@@ -79,7 +79,7 @@ export function TopicsPane() {
   const [sort, setSort] = useState<'name' | 'recent'>('name');
 
   const selected = topics.find(({ id }) => id === inside);
-  const activityOf = topicActivity(messages, (message) => messageTopics(message, moves));
+  const activityOf = topicActivity(readMessages, (message) => messageTopics(message, moves));
   const shown = listTopics(topics, { search, sort, inside: selected?.id }, locale, (id) => activityOf(id).latest);
   const canManage = can.manageChannels && !isDissolved;
   const enter = (id: ChannelId | undefined) => {

@@ -1,3 +1,4 @@
+import { useLayoutEffect } from 'react';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { CalendarEventsBar } from '#src/chat/timeline/panels/events/calendar-events-bar.tsx';
 import type { CalendarEntry } from '#src/chat/timeline/fold/types.ts';
@@ -12,8 +13,12 @@ export function EventsBar() {
   const state = useChannelTools();
   const { channel, me } = useCommunityPage();
   const openDialog = useOpenPageDialog();
-  if (!state || isForum(channel)) return null;
-  const [{ areEventsOpen = false }, setTools, source] = state;
+  const setTools = state?.[1];
+  const channelId = channel?.idHex;
+  // Before the next channel is shown, so that it never has the bar of this one.
+  useLayoutEffect(() => () => setTools?.((tools) => ({ ...tools, areEventsOpen: false })), [channelId, setTools]);
+  if (!state || !setTools || isForum(channel)) return null;
+  const [{ areEventsOpen = false }, , source] = state;
   const calendar = channelCalendarOf(source);
   const remove = async (event: CalendarEntry) => {
     try {

@@ -30,7 +30,7 @@ import { NewPostPane } from '#src/community/features/forum/new-post-pane.tsx';
 import { postCardId } from '#src/community/features/forum/post-card.tsx';
 import { messageChannelId } from '#src/community/features/topics/topic-moves.ts';
 import { channelHasOnlyUnopenedWraps } from '#src/community/sync/history/channel-sources.ts';
-import { useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
+import { sendFromComposer, useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
 import { ChannelToolsContext, type ChannelTools } from '#src/community/view/channel/channel-tools.ts';
 import { outgoingTags } from '#src/community/view/channel/outgoing-tags.ts';
 import { useChannelWriting } from '#src/community/view/channel/use-channel-writing.ts';
@@ -174,7 +174,10 @@ function Forum({ header, route }: ChannelViewProps) {
                   writing={writing}
                   transport={transport}
                   onSubmit={async (title, content, tags) => {
-                    await send({ content, extraTags: [...forumTitleTags(title), ...outgoingTags(tags, false)] });
+                    await sendFromComposer(send, {
+                      content,
+                      extraTags: [...forumTitleTags(title), ...outgoingTags(tags, false)],
+                    });
                   }}
                   onClose={() => setWriting(false)}
                 />

@@ -37,9 +37,12 @@ const RETRACTION_WAIT_MS = 1_000;
  */
 export async function deleteChannelMessage(sender: ChannelSender, rumorId: EventId, fromStore = false): Promise<void> {
   const { channel, community, localSecret, queryClient, state, user } = sender;
-  const stored = fromStore ? await loadChannelMessagesById(community.idHex, channel.idHex, [rumorId]) : [];
   const shown = queryClient.getQueryData<readonly PlainRumor[]>(channelQueryKey(channel.idHex)) ?? [];
-  const message = (fromStore ? stored : shown).find((row) => row.rumorId === rumorId);
+  const isTarget = (row: PlainRumor) => row.rumorId === rumorId;
+  // The channel's events are shown with messages that are not loaded.
+  const isStored = fromStore || !shown.some(isTarget);
+  const stored = isStored ? await loadChannelMessagesById(community.idHex, channel.idHex, [rumorId]) : [];
+  const message = (isStored ? stored : shown).find(isTarget);
   const isOwn = message?.author === user.pubkey;
   const entry = getOutboxEntry(rumorId);
   const isUnsent = isOwn && entry !== undefined && outboxDisplayState(entry) !== undefined;

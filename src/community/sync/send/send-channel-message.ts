@@ -74,6 +74,8 @@ export async function sendChannelMessage(
     putOutboxEntry({ ...entry, ...(timeSettled && { isUndated: true }) });
     replaceChannelRow(queryClient, channel.idHex, rowOf(entry, group), replaced);
     if (replaced && replaced !== rumor.id) removeOutboxEntry(replaced);
+    // An undated one may still be refused.
+    if (!timeSettled) input.onKept?.();
   };
   if (timeSettled) {
     if (isKept) show();

@@ -19,7 +19,7 @@ import { SenderFixture } from './channel-sender.fixture.ts';
 import { useActivePause } from './use-active-pause.ts';
 import { usePause } from './use-pause.ts';
 import { useChannelSendRetry } from './use-channel-send-retry.ts';
-import { useSendChannelMessage } from './use-send-channel-message.ts';
+import { sendFromComposer, useSendChannelMessage } from './use-send-channel-message.ts';
 
 let relay: TestRelay;
 
@@ -118,7 +118,7 @@ test('what waits for its signature is taken back without another one', async () 
   const close = showScreen(<Channel />, queryClient);
   await vi.waitFor(() => expect(screen).toBeDefined());
   const [send, { deleteMessage }] = screen!;
-  void send({ content: 'hello' });
+  await sendFromComposer(send, { content: 'hello' }); // Its draft is not needed any more.
   await vi.waitFor(() => expect(signEvent).toHaveBeenCalledOnce());
   deleteMessage(rows()[0]!.rumorId);
   await vi.waitFor(() => expect(rows()).toEqual([]));

@@ -11,11 +11,22 @@ const TEXTS = messageDescriptorMap({
   noChannel: { id: 'useChannel.noChannel', defaultMessage: 'No channel selected.' },
 });
 
+type SendMessage = (input: ChannelSendInput) => Promise<SentMessage>;
+
+/**
+ * For texts of a composer, which keeps its draft until this resolves: as soon as the outbox has the message, however long
+ * its signature takes.
+ */
+export const sendFromComposer = (send: SendMessage, input: ChannelSendInput): Promise<void> =>
+  new Promise((resolve, reject) => {
+    send({ ...input, onKept: resolve }).then(() => resolve(), reject);
+  });
+
 /** Writes in a channel, also when another one is open by then. It fails only with a reason for the person, whose text the caller keeps. */
 export function useSendChannelMessage(
   community: Community | undefined,
   channel: CommunityChannel | undefined,
-): (input: ChannelSendInput) => Promise<SentMessage> {
+): SendMessage {
   const sender = useChannelSender(community, channel);
   const isSignedIn = useCurrentUser().user !== undefined;
   return useSteady(async (input) => {

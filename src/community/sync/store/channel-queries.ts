@@ -5,7 +5,13 @@ import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts'
 import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { MAX_WAIT_MS } from '../rows/scheduled-ahead.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
-import { COMMENT_KIND, DELETION_KIND } from '#src/core/nostr/kinds.ts';
+import {
+  CALENDAR_DATE_KIND,
+  CALENDAR_RSVP_KIND,
+  CALENDAR_TIME_KIND,
+  COMMENT_KIND,
+  DELETION_KIND,
+} from '#src/core/nostr/kinds.ts';
 import { APP_STATE_KIND, CHANNEL_EDIT_KIND } from '#src/community/protocol/kinds.ts';
 import { CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS } from './channel-kinds.ts';
 import { type ChannelRumor, channelOf, communityStore, toChannelRumor, toPlainRumor } from './community-store.ts';
@@ -16,6 +22,7 @@ const SIDE_EVENTS_PER_MESSAGE = 4;
 /** They decide what a message says, or whether it shows at all. */
 const CORRECTION_KINDS = [DELETION_KIND, CHANNEL_EDIT_KIND];
 const MAX_APP_RUMORS = 2000;
+const MAX_CALENDAR_RUMORS = 500;
 const MAX_APP_STATES = 1000;
 
 /** What somebody dates hours ahead is never the newest: a hundred such messages would be all that a channel shows. */
@@ -185,6 +192,21 @@ export async function hasWriterPostSince(
   const filter = { kinds: CHANNEL_MESSAGE_KINDS, authors: [author], since: Math.floor(sinceMs / 1000) };
   const events = await queryChannelEvents(communityIdHex, channelIdHex, [filter], options);
   return events.some((event) => tagValue(event.tags, 'wepoch') !== undefined && toPlainRumor(event).ms >= sinceMs);
+}
+
+/** What takes place in the channel and who comes, however long ago it was announced. */
+export async function queryChannelCalendar(
+  communityIdHex: CommunityId,
+  channelIdHex: ChannelId,
+  options?: QueryOptions,
+): Promise<ChannelRumor[]> {
+  const filter = { kinds: [CALENDAR_DATE_KIND, CALENDAR_TIME_KIND], limit: MAX_CALENDAR_RUMORS };
+  const events = await queryChannelEvents(communityIdHex, channelIdHex, [filter], options);
+  const kinds = [CALENDAR_RSVP_KIND, DELETION_KIND];
+  return toChannelRows(
+    [...events, ...(await queryAbout(communityIdHex, channelIdHex, events, kinds, options))],
+    channelIdHex,
+  );
 }
 
 /** What mini-apps have said in the channel. */

@@ -4,7 +4,7 @@ import type { ConversationWriting } from '#src/chat/conversation/types.ts';
 import { everyoneCanSend } from '#src/community/protocol/roster/channel-permissions.ts';
 import { messageExpirationSeconds } from '#src/community/protocol/rules/message-lifetime.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
-import { useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
+import { sendFromComposer, useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
 import { type CommunityPage, useCommunityPage } from '../community-page.ts';
 import { outgoingTags } from './outgoing-tags.ts';
 import { useChannelNames } from './use-channel-names.ts';
@@ -48,9 +48,8 @@ export function useChannelWriting(
     canSend: () => (page.pause ? formatMessage(MESSAGES.pausedRefusal) : undefined),
     onTyping,
     shareAs: { label: [page.name, `#${name}`].filter(Boolean).join(' ') },
-    send: async (content, tags, replyTo) => {
-      await send({ content, extraTags: outgoingTags(tags, replyTo !== undefined) });
-    },
+    send: (content, tags, replyTo) =>
+      sendFromComposer(send, { content, extraTags: outgoingTags(tags, replyTo !== undefined) }),
   };
 }
 

@@ -38,6 +38,7 @@ test('in the feed an answer and a reply in a thread show what they belong to, an
 const renderFeed = (messages: readonly TimelineMessage[], config = {}) => {
   vi.mocked(useCommunityFeed).mockReturnValue({
     messages,
+    readMessages: messages,
     isLoading: false,
     hasMore: false,
     isLoadingOlder: false,

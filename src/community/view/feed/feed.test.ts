@@ -10,7 +10,8 @@ test('many channels are one list, down to where one of them may have a gap', () 
   const quiet = [said('a', 10), said('b', 50)];
   const busy = [said('c', 30), said('d', 50)];
   const ids = (since?: number) => {
-    const { hasMore, messages } = mergeFeed([{ shown: quiet }, { shown: busy, readSinceMs: since }]);
+    const { hasMore, messages, read } = mergeFeed([{ shown: quiet }, { shown: busy, readSinceMs: since }]);
+    expect(read).toHaveLength(4); // Counts leave out nothing.
     return [messages.map(({ rumorId }) => rumorId), hasMore];
   };
   const sameMoment = [idOf('b'), idOf('d')].toSorted().toReversed();

@@ -23,16 +23,29 @@ test('threads are mine when I began or answered them, the liveliest first', () =
           rowOf('unanswered', 'me'),
         ],
       ],
-      [there, [reply('5', 'me', 'not loaded', 5)]],
+      [
+        there,
+        [
+          reply('5', 'me', 'not loaded', 5),
+          rowOf('6', 'ann', {
+            ...reply('6', 'ann', 'my old one', 4),
+            tags: [
+              ['E', idOf('my old one')],
+              ['P', personOf('me')],
+            ],
+          }),
+        ],
+      ],
     ]),
     personOf('me'),
   );
   expect(threads.map(({ root, channelIdHex, replyCount }) => [root.id, channelIdHex, replyCount])).toEqual([
     [idOf('not loaded'), there, 1],
+    [idOf('my old one'), there, 1],
     [idOf('begun'), here, 3],
   ]);
-  expect(threads.map(({ root }) => isTombstoneRow(root))).toEqual([true, false]);
-  expect(threads[1]).toMatchObject({
+  expect(threads.map(({ root }) => isTombstoneRow(root))).toEqual([true, true, false]);
+  expect(threads[2]).toMatchObject({
     lastReplyAt: NOW_MS / 1000 + 3,
     participants: [personOf('ann'), personOf('bob')],
   });

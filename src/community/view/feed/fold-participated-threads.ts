@@ -2,6 +2,7 @@ import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import type { ChatRow } from '#src/community/sync/rows/types.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { openedRumorToEvent } from '../transport/display-events.ts';
 import { tombstoneRoot } from '#src/chat/timeline/list/threads/tombstone.ts';
@@ -28,7 +29,9 @@ export function foldParticipatedThreads(
     for (const [rootId, replies] of repliesByRoot(messages)) {
       const root = messages.find(({ rumorId }) => rumorId === rootId);
       const [newest] = replies;
-      if (!newest || !(root?.author === self || replies.some(({ author }) => author === self))) continue;
+      // Answers name who wrote the first message, which may not be loaded.
+      const isMine = root ? root.author === self : replies.some(({ tags }) => tagValue(tags, 'P') === self);
+      if (!newest || !(isMine || replies.some(({ author }) => author === self))) continue;
       threads.push({
         root: root ? openedRumorToEvent(root) : tombstoneRoot(rootId),
         channelIdHex,

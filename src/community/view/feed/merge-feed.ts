@@ -10,6 +10,8 @@ export interface FeedChannel {
 export interface Feed {
   /** Newest first. */
   readonly messages: readonly ChatRow[];
+  /** With what is older in single channels, for counts and searches. */
+  readonly read: readonly ChatRow[];
   readonly hasMore: boolean;
 }
 
@@ -19,7 +21,7 @@ export interface Feed {
  */
 export function mergeFeed(channels: readonly FeedChannel[]): Feed {
   const endMs = Math.max(0, ...channels.map(({ readSinceMs = 0 }) => readSinceMs));
-  const messages = channels.flatMap(({ shown }) => shown.filter(({ ms }) => ms >= endMs));
-  messages.sort((a, b) => b.ms - a.ms || (a.rumorId < b.rumorId ? 1 : -1));
-  return { messages, hasMore: endMs > 0 };
+  const read = channels.flatMap(({ shown }) => shown);
+  read.sort((a, b) => b.ms - a.ms || (a.rumorId < b.rumorId ? 1 : -1));
+  return { messages: read.filter(({ ms }) => ms >= endMs), read, hasMore: endMs > 0 };
 }

@@ -40,6 +40,8 @@ const NO_CHANNELS: readonly ChannelId[] = [];
 export interface CommunityFeed {
   /** Newest first. */
   readonly messages: readonly TimelineMessage[];
+  /** Everything that was read, also below the point where one channel may have a gap. */
+  readonly readMessages: readonly TimelineMessage[];
   readonly isLoading: boolean;
   readonly hasMore: boolean;
   readonly isLoadingOlder: boolean;
@@ -111,9 +113,11 @@ export function useCommunityFeed(
       mutedPubkeys,
       quarantine: foldSimilarMessages ? quarantineOf(id) : undefined,
     });
-  const { hasMore, messages } = mergeFeed(rules.ready ? Array.from(data, feedChannelOf) : []);
+  const { hasMore, messages, read } = mergeFeed(rules.ready ? Array.from(data, feedChannelOf) : []);
+  const readMessages = displayEvents.of(read);
   return {
-    messages: displayEvents.of(messages),
+    messages: readMessages.slice(0, messages.length),
+    readMessages,
     isLoading: isEnabled && (isPending || isPlaceholderData || !rules.ready),
     hasMore: hasMore && perChannel < MAX_PER_CHANNEL,
     isLoadingOlder: isFetching && !isPending,

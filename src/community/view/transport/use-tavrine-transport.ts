@@ -15,7 +15,7 @@ import { usePendingSendStates } from '#src/community/sync/outbox/use-pending-sen
 import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';
 import { sendRateLimitNotice } from '#src/community/sync/send/send-rate-limit.ts';
 import { useChannelSendRetry } from '#src/community/sync/send/use-channel-send-retry.ts';
-import { useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
+import { sendFromComposer, useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
 import { timerEntryOf } from '../disappearing/timer-entry.tsx';
 import type { ChannelSpan } from '../reading/channel-pager.ts';
 import { type ChannelView, useChannel } from '../use-channel.ts';
@@ -132,7 +132,8 @@ export function useTavrineTransport(
     sendPoll: async (poll) => send((writes) => writes.pollOf(poll)),
     threadLoading: (rootId) => rootId === focus?.threadRoot && view.isThreadLoading && !replies.has(rootId),
     threadRepliesFor: (rootId) => replyLists.get(rootId, replies.get(rootId) ?? NO_REPLIES),
-    sendThreadReply: async (parent, content, tags) => send((writes) => writes.threadReplyTo(parent, content, tags)),
+    sendThreadReply: async (parent, content, tags) =>
+      sendFromComposer(sendMessage, (await loadChannelWrites()).threadReplyTo(parent, content, tags)),
     canSend: () => (community && sendRateLimitNotice(community.idHex)) ?? undefined,
   };
   return {
