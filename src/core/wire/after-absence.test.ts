@@ -2,7 +2,9 @@ import 'fake-indexeddb/auto';
 import { finalizeEvent, generateSecretKey, getEventHash } from 'nostr-tools/pure';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import { setActivePubkey } from '../config/active-account.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
+import type { Pubkey } from '../contracts/ids.ts';
 import type { RelayMessage } from '../contracts/relay.ts';
 import type { Release } from '../contracts/release.ts';
 import { runExitResets } from '../exit-resets.ts';
@@ -184,13 +186,28 @@ test('what one feature has read hides nothing from another that comes later', as
   await expect.poll(() => arrived.size).toBe(6);
 });
 
-test('a channel that turns up when its relay was read already is read from the last visit on', async () => {
-  const [old, late] = [wrap(CHANNELS[0]!, NOW - 30), wrap('f'.repeat(64), NOW - 6_000)];
-  relay.add(old, late);
+test('what one account has read hides nothing from the next one', async () => {
+  onTestFinished(() => setActivePubkey(null));
+  relay.add(...messages(5, () => NOW - 6_000));
+  setActivePubkey('1'.repeat(64) as Pubkey);
+  advanceWireCursor(relay.url, [CHANNEL_FILTER], NOW);
+  setActivePubkey(null);
   start();
-  await expect.poll(cursor).toBe(old.created_at);
-  follow({ ...CHANNEL_FILTER, authors: [...CHANNELS, late.pubkey] });
-  await expect.poll(() => arrived.has(late.id)).toBe(true);
+  await expect.poll(() => arrived.size).toBe(5);
+});
+
+test.each([
+  ['channel', CHANNEL_FILTER, 'authors', [wrap(CHANNELS[0]!, NOW - 30), wrap('f'.repeat(64), NOW - 6_000)]],
+  ['group', GROUP_FILTER, '#h', [30, 6_000].map((age) => wrap('e'.repeat(64), NOW - age, [['h', `${age}`]]))],
+] as const)('a %s that turns up when its relay was read already is read from the last visit on', async (...row) => {
+  const [, filter, list, [known, late]] = row;
+  const valueOf = ({ pubkey, tags }: NostrEvent) => (list === 'authors' ? pubkey : tags[0]![1]!);
+  relay.add(known!, late!);
+  follow({ ...filter, [list]: [valueOf(known!)] });
+  start();
+  await expect.poll(() => cursor(filter)).toBe(known!.created_at);
+  follow({ ...filter, [list]: [valueOf(known!), valueOf(late!)] });
+  await expect.poll(() => arrived.has(late!.id)).toBe(true);
 });
 
 describe('what is left out is reported', () => {
@@ -225,8 +242,10 @@ describe('what is left out is reported', () => {
 
   test('of a flood without end', async () => {
     const relayOfFloods = {
-      async *req([{ until = NOW } = {}]: readonly NostrFilter[]): AsyncGenerator<RelayMessage> {
-        for (const event of messages(50, (index) => until - index)) yield ['EVENT', '', event];
+      async *req([{ until }]: readonly [NostrFilter]): AsyncGenerator<RelayMessage> {
+        // The first answer has no end either.
+        const count = until === undefined ? Infinity : 50;
+        for (let age = 0; age < count; age++) yield ['EVENT', '', wrap(CHANNELS[0]!, (until ?? NOW) - age)];
         yield ['EOSE', ''];
       },
     };
@@ -236,6 +255,6 @@ describe('what is left out is reported', () => {
     const leaveOut = async (...hole: [NostrFilter, number]) => void leftOut.push(hole);
     const keep = () => Promise.resolve();
     await backlog.read({ relay: relayOfFloods, signal: new AbortController().signal, keep, leaveOut });
-    expect(leftOut).toEqual([[expect.objectContaining(CHANNEL_FILTER), NOW - 200 * 49]]);
+    expect(leftOut).toEqual([[expect.objectContaining(CHANNEL_FILTER), NOW - 499 - 199 * 49]]);
   });
 });

@@ -4,15 +4,15 @@ import { RelaySubscriptionClosedError } from '../contracts/errors.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RelayClient } from '../contracts/relay.ts';
 import { groupBy } from '../group-by.ts';
-import { withoutBounds } from '../relay/filter-limit.ts';
 import { MAX_PAGES, PageReader } from '../relay/read-in-pages.ts';
+import { followedIn, shapeOf, withFollowed } from './followed-in-filter.ts';
 
 const PAGE_EVENTS = 500;
 const SILENT_MS = 20_000;
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 60_000;
-/** Relays take messages of some 60,000 characters, and each author has 67. */
-const MAX_AUTHORS = 500;
+/** Relays take messages of some 60,000 characters, and each address has 67. */
+const MAX_VALUES = 500;
 
 interface Reading {
   readonly shape: string;
@@ -33,7 +33,8 @@ interface BacklogReader {
  * pages. What has been read stays read when the connection or the plan changes.
  */
 export class Backlog {
-  readonly #askedAuthors = new Map<string, Set<string>>();
+  /** What has been wanted of each shape. */
+  readonly #asked = new Map<string, Set<string>>();
   #readings: Reading[] = [];
   #startSecs = 0;
   #newestSecs = 0;
@@ -59,22 +60,22 @@ export class Backlog {
     return this.#newestSecs;
   }
 
-  /** Replaces what is wanted. Filters that differ only in their authors are read as one. */
+  /** Replaces what is wanted. Filters of one shape are read as one. */
   want(filters: readonly NostrFilter[], nowSecs: number): void {
     this.#startSecs ||= nowSecs;
     const byShape = groupBy(filters, shapeOf);
     this.#readings = this.#readings.filter(({ shape }) => byShape.has(shape));
-    for (const shape of this.#askedAuthors.keys()) if (!byShape.has(shape)) this.#askedAuthors.delete(shape);
+    for (const shape of this.#asked.keys()) if (!byShape.has(shape)) this.#asked.delete(shape);
     for (const [shape, alike] of byShape) {
-      const asked = this.#askedAuthors.get(shape) ?? new Set();
-      this.#askedAuthors.set(shape, asked);
+      const asked = this.#asked.get(shape) ?? new Set();
+      this.#asked.set(shape, asked);
       for (const [since, same] of groupBy(alike, (filter) => filter.since)) {
-        const authors = new Set(same.flatMap((filter) => filter.authors ?? ANYBODY));
-        for (const author of asked) authors.delete(author);
-        for (const some of chunksOf([...authors], MAX_AUTHORS)) {
-          const filter = { ...same[0], since, limit: PAGE_EVENTS, ...(same[0]?.authors && { authors: some }) };
+        const values = new Set(same.flatMap((filter) => followedIn(filter) ?? ANYTHING));
+        for (const value of asked) values.delete(value);
+        for (const some of chunksOf([...values], MAX_VALUES)) {
+          const filter = { ...withFollowed(same[0]!, some), since, limit: PAGE_EVENTS };
           this.#readings.push({ shape, pages: new PageReader(filter), pageCount: 0 });
-          for (const author of some) asked.add(author);
+          for (const value of some) asked.add(value);
         }
       }
     }
@@ -107,6 +108,8 @@ export class Backlog {
           if (message[0] === 'EVENT') answer.push(message[2]);
           else if (message[0] === 'EOSE') return answer;
           else break;
+          // A relay that never comes to an end has sent a page too.
+          if (answer.length === filter.limit) return answer;
         }
         throw new RelaySubscriptionClosedError();
       };
@@ -126,8 +129,4 @@ export class Backlog {
   }
 }
 
-const ANYBODY = [''];
-
-/** What a filter asks for, whoever its authors are. */
-export const shapeOf = (filter: NostrFilter): string =>
-  JSON.stringify({ ...withoutBounds(filter), authors: filter.authors && [] });
+const ANYTHING = [''];

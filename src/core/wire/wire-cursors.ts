@@ -1,6 +1,7 @@
-// How far each relay has been read. It belongs to the device, whoever is signed in, and outlives the page. Each tab goes by
-// what it has read itself, since another one may follow other communities.
+// How far each account has read each relay. It outlives the page. Each tab goes by what it has read itself, since another
+// one may follow other communities.
 import { nowSeconds } from '../clock.ts';
+import { getActivePubkey } from '../config/active-account.ts';
 import type { NostrFilter } from '../contracts/events.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
 import { WIRE_BOOT_PREFIX, WIRE_CURSOR_PREFIX } from '../names/kv-prefixes.ts';
@@ -14,8 +15,8 @@ const CLOCK_TOLERANCE_SECS = 5;
 const LONG_AGO_SECS = 1;
 
 /**
- * Unix seconds by the sort of filter: features join the live subscription one after another, and what one has read says
- * nothing of the others. Older builds stored a single number.
+ * Unix seconds by account and sort of filter: features join the live subscription one after another, and what one has read
+ * says nothing of the others. Older builds stored a single number.
  */
 type StoredCursor = Readonly<Record<string, unknown>> | number;
 
@@ -50,8 +51,8 @@ function storedCursor(relay: RelayUrl): Readonly<Record<string, unknown>> {
   return typeof stored === 'object' ? stored : { [ANY_SORT]: stored };
 }
 
-/** Its kinds and what else it names, but not whom or which. */
+/** Who asks, for which kinds, and what else the filter names, but not whom or which. */
 function sortOf(filter: NostrFilter): string {
   const { kinds = [], ...named } = withoutBounds(filter);
-  return [...kinds, ...Object.keys(named).toSorted()].join();
+  return [getActivePubkey(), ...kinds, ...Object.keys(named).toSorted()].join();
 }
