@@ -9,14 +9,17 @@ import { clearStreamAuthState, registerStreamAuthKeys, streamAuthKeysFor } from 
 import { AWAITED_HISTORY_TOPIC, channelHistoryTopic, OLDER_HISTORY_TOPIC } from '#src/core/names/wire-scopes.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { startSync, wantSyncTopic } from '#src/core/sync/sync-scheduler.ts';
-import { reportWireHole } from '#src/core/wire/wire-holes.ts';
+import { startWire } from '#src/core/wire/start-wire.ts';
+import { advanceWireCursor, wireCursorsReady } from '#src/core/wire/wire-cursors.ts';
+import { getEventStore } from '#src/core/store/event-store.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { startTestRelay, type RelayScript, type TestRelay } from '../../../../test/network/relay.ts';
 import { ChannelFixture } from '../channel.fixture.ts';
 import { communityStore } from '../store/community-store.ts';
 import { resetCommunityStores } from '../store/start-community-stores.ts';
-import { followStreams } from '../wire/start-community-wire.ts';
+import { followStreams, startCommunityWire } from '../wire/start-community-wire.ts';
 import type { WireChannelInput } from '../wire/types.ts';
 import { setChannelHistoryContext } from './channel-contexts.ts';
 import { clearChannelSyncContexts, startChannelSync } from './channel-sync-topics.ts';
@@ -214,20 +217,28 @@ describe('the background sync', () => {
     await expect.poll(storedCount, PATIENT).toBe(420);
   });
 
-  test('closes the gaps that the live subscription has left, although nobody waits', async () => {
-    const hours = (index: number) => NOW - index * 3_600;
-    relays[0].add(...sent(0, 40, (index) => hours(index + 30)));
-    await syncToTheEnd();
-    // The newest ones have come, and nothing tells of the others.
-    relays[0].add(...sent(40, 65, hours));
+  test('fetches all of an absence that the live subscription finds too long, although nobody waits', async () => {
     const { community, channel } = contextOf([0n]);
-    const followed = { relays: community.relays, channel: { ...channel, current: channel.streams[0] } };
+    const [stream] = channel.streams;
+    const sixHours = (index: number) => NOW - index * 21_600;
+    relays[0].add(...sent(0, 40, (index) => sixHours(index + 65)));
+    await syncToTheEnd();
+    await wireCursorsReady();
+    const filter = { kinds: [STREAM_WRAP_KIND], authors: [stream!.group.pk] };
+    for (const url of community.relays) advanceWireCursor(url, [filter], sixHours(65));
+    relays[0].add(...sent(40, 105, sixHours));
+    const followed = {
+      relays: community.relays,
+      communityIdHex: community.idHex,
+      banned: new Set(),
+      mentionEveryoneAuthors: new Set(),
+      channel: { ...channel, current: stream },
+    };
+    releases.push(startCommunityWire(general.member.pubkey));
     followStreams({ channels: [followed as unknown as WireChannelInput], planes: [] });
     startWith(AWAITED_HISTORY_TOPIC);
-    const filter = { kinds: [1059], authors: [general.stream().group.pk] };
-    await reportWireHole({ relay: relays[0].url, filter, sinceSecs: hours(30), untilSecs: hours(5) });
-    expect(await loadScopeCursor(general.idHex)).toMatchObject({ bridge: { until: hours(5) + 1 } });
-    await expect.poll(storedCount).toBe(65);
+    releases.push(startWire({ nostr: pool, eventStore: getEventStore() }));
+    await expect.poll(storedCount).toBe(105);
     await expect.poll(() => loadScopeCursor(general.idHex)).not.toHaveProperty('bridge');
   });
 

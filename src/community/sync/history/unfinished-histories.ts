@@ -23,10 +23,11 @@ export function forgetHistories(): void {
 /** The next channel, which then goes to the end of the row. */
 export const takeTurn = (): ChannelId | undefined => moveBack([...unfinished][0]);
 
-/** The same among those that can't wait. A gap on the screen comes first. */
+/** The same among those that can't wait. A gap on the screen has every other turn: its relays may be out of reach. */
 export function takeAwaitedTurn(): ChannelId | undefined {
   const urgent = [...unfinished].filter(isAwaited);
-  return moveBack(urgent.find((id) => broken.has(id) && liveContexts.has(id)) ?? urgent[0]);
+  const onScreen = urgent.slice(0, -1).find((id) => broken.has(id) && liveContexts.has(id));
+  return moveBack(onScreen ?? urgent[0]);
 }
 
 function moveBack(channelId: ChannelId | undefined): ChannelId | undefined {

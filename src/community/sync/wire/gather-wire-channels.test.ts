@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import { WebSocket } from 'ws';
 import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
@@ -17,11 +17,12 @@ import { startTestRelay } from '../../../../test/network/relay.ts';
 import { newMember } from '../channel.fixture.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { writeDissolvedAt } from '../control/dissolution.ts';
+import { loadScopeCursor, updateScopeCursor } from '../history/scope-cursor-store.ts';
 import { communityStore } from '../store/community-store.ts';
 import { startCommunityStores } from '../store/start-community-stores.ts';
 import { gatherWireChannels } from './gather-wire-channels.ts';
 import type { RoomMarks } from './types.ts';
-import { warmupCommunityHistory } from './warmup-community-history.ts';
+import { pullCommunityBackOnWire, warmupCommunityHistory } from './warmup-community-history.ts';
 import { writeInChannel } from './write-in-channel.fixture.ts';
 
 const NOW = Math.floor(Date.now() / 1000);
@@ -126,11 +127,21 @@ describe('which communities are followed live', () => {
   });
 });
 
-test('signing in brings the newest messages of all channels, from a relay that wants logins', async () => {
+async function openRelay() {
   const relay = await startTestRelay({ login: 'streams' });
   const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
   const pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
   const stop = pool.watch();
+  onTestFinished(async () => {
+    stop();
+    await pool.close();
+    await relay.close();
+  });
+  return { pool, relay };
+}
+
+test('signing in brings the newest messages of all channels, from a relay that wants logins', async () => {
+  const { pool, relay } = await openRelay();
   const communities = [newCommunity(12, relay.url), newCommunity(1, 'ws://localhost:1' as RelayUrl)];
   const channels = buildCommunityChannelList(communities[0]!);
   relay.add(
@@ -148,7 +159,18 @@ test('signing in brings the newest messages of all channels, from a relay that w
     [13, 13],
   ]);
   expect(await communityStore(communities[0]!.idHex).count([{ kinds: [9] }])).toMatchObject({ count: 24 });
-  stop();
-  await pool.close();
-  await relay.close();
+});
+
+test('a community that comes back to the live subscription knows what it has missed', async () => {
+  const { pool, relay } = await openRelay();
+  const community = newCommunity(1, relay.url);
+  const [channel] = buildCommunityChannelList(community);
+  await updateScopeCursor(channel!.idHex, { streams: 'known', newest: NOW - 9_000, oldest: NOW - 9_999 });
+  const missed = Array.from({ length: 20 }, (_, age) =>
+    writeInChannel(channel!, `${age}`, other, { at: NOW - age * 60 }),
+  );
+  relay.script({ maxEvents: 10 });
+  relay.add(...(await Promise.all(missed)));
+  await pullCommunityBackOnWire(pool, community);
+  expect(await loadScopeCursor(channel!.idHex)).toMatchObject({ bridge: { until: NOW - 9 * 60 } });
 });

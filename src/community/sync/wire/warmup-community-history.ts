@@ -17,6 +17,7 @@ import type { Community, CommunityChannel } from '#src/community/protocol/types.
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { livingStreams, prepareStreamKeys, secretStreamKeys } from '../channels/living-streams.ts';
 import { readControlPlane, readGuestbookPlane } from '../control/planes/read-planes.ts';
+import { noteStoredWraps } from '../history/note-gap.ts';
 import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
 import { pruneControlSnapshotMarks } from '../store/control-snapshot-marks.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
@@ -133,6 +134,7 @@ async function readSlice(
     channels.map(async (channel) => {
       const addresses = new Set<string>(livingStreams(channel).map(({ group }) => group.pk));
       const own = wraps.filter(({ pubkey }) => addresses.has(pubkey));
+      await noteStoredWraps(own, [channel.idHex]);
       const rows = await openChatBatch(own, channel, { signal });
       if (await ingestChannelMessages(community.idHex, rows)) markPlaneWrapsSeen(rows.map(({ wrapId }) => wrapId));
       return rows.length;
