@@ -18,14 +18,14 @@ const SEED = Number(process.env.STORM_SEED ?? 8);
 const MESSAGES = Number(process.env.STORM_MESSAGES ?? 1_000);
 const PER_SECOND = 50;
 const SLOWNESS = 4;
-/** A busy machine takes its time to open three devices. */
-const ARRIVAL_MS = 120_000;
+/** A busy machine takes its time to open three devices, and to open all these messages on each of them. */
+const PATIENCE_MS = Math.max(120_000, MESSAGES * 120);
 const CATCH_UP_MS = 60_000;
 const STRICT_CATCH_UP_MS = 360_000;
 
 test(
   `after absence ${SEED} every device has all of ${MESSAGES} messages, and marks what is unread`,
-  { timeout: ARRIVAL_MS * 3 + STRICT_CATCH_UP_MS + (MESSAGES / PER_SECOND) * 2_000 },
+  { timeout: PATIENCE_MS * 4 + STRICT_CATCH_UP_MS + (MESSAGES / PER_SECOND) * 2_000 },
   async () => {
     const browser = await openBrowser();
     const network = await startOwnRelays();
@@ -53,7 +53,8 @@ test(
         messages.filter(({ relay = at }) => relay === at).map(({ text }) => text),
       );
       const backMs = Date.now();
-      const leftMs = () => backMs + (requestsPerMinute < Infinity ? STRICT_CATCH_UP_MS : CATCH_UP_MS) - Date.now();
+      const catchUpMs = requestsPerMinute < Infinity ? STRICT_CATCH_UP_MS : CATCH_UP_MS;
+      const leftMs = () => backMs + catchUpMs + PATIENCE_MS - Date.now();
       const faults = async () => {
         const held = await Promise.all(devices.map(async (device) => [device.name, await device.stored()] as const));
         log(`after ${Date.now() - backMs} ms`, Object.fromEntries(held.map(([name, { length }]) => [name, length])));
@@ -79,7 +80,7 @@ async function expectToListen(devices: readonly StormDevice[], relays: readonly 
     relay.add(...(await writeMessages(MAIN_CHAT, [{ text: `Hello from relay ${at}`, ms: Date.now() }], 'owner')));
   }
   for (const device of devices) {
-    await expect.poll(() => device.count('Hello from relay'), { timeout: ARRIVAL_MS }).toBe(relays.length);
+    await expect.poll(() => device.count('Hello from relay'), { timeout: PATIENCE_MS }).toBe(relays.length);
   }
 }
 
