@@ -188,11 +188,20 @@ describe.each(WRITERS)('the list of %s', (_, { kind, write, part, written }) => 
     expect(list?.tags.some(([name]) => name === 'changes')).toBe(kind === 10_000);
   });
 
-  test('is found on a relay that only the account’s relay list names', async () => {
+  test.each([
+    ['has just signed in', false],
+    ['was away while the account moved there', true],
+  ])('is found on a relay that only the account’s relay list names, by a device that %s', async (_case, wasAway) => {
     const [known, home] = network.relays;
     known.add(relayListOf(home));
     home.add(edition({ kind, tags: [['theirs', '1']], content: await seal([['hidden', '2']]) }));
-    await write(await network.openDevice(known));
+    const device = await network.openDevice(known);
+    if (wasAway) {
+      known.add(edition({ kind, created_at: 500 }));
+      const former = edition({ kind: 10_002, created_at: 500, tags: [['r', known.url]] });
+      await (await device.eventStore).event(former);
+    }
+    await write(device);
     for (const relay of network.relays) {
       const list = newestOn([relay], kind);
       expect(ownTags(list)).toContainEqual(['theirs', '1']);

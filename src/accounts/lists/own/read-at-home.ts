@@ -5,6 +5,7 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { parseRelayListTags, queryRelayListOn, RELAY_LIST_KIND } from '#src/core/relay/relay-list.ts';
 import { editionsOf, pickNewestReplaceable, queryStoreByAuthor } from './editions.ts';
 import type { MadeChange } from './made-change.ts';
+import { queryAccountRelays } from './query-account-relays.ts';
 import { readList, type ListAccess, type ListReading } from './read-list.ts';
 
 const READ_TIMEOUT_MS = 8_000;
@@ -13,7 +14,7 @@ const LOOKUP_GRACE_MS = 2_000;
 
 /**
  * For whoever writes the list: also asks the relays that only the account's own relay list names. A device on which
- * somebody has just signed in doesn't know them yet.
+ * somebody has just signed in, or that was away, doesn't know them yet.
  */
 export async function readListAtHome(
   access: ListAccess,
@@ -50,9 +51,14 @@ interface Home {
 async function findHome({ eventStore, nostr, relays, user }: ListAccess): Promise<Home> {
   const { events } = await queryStoreByAuthor(eventStore, user.pubkey, [RELAY_LIST_KIND]);
   const stored = pickNewestReplaceable(events, user.pubkey, RELAY_LIST_KIND);
-  if (stored) return homeIn(stored);
-  const places = normalizeRelayList([...relays, ...PROFILE_LOOKUP_RELAYS]);
   const signal = AbortSignal.timeout(READ_TIMEOUT_MS);
+  if (stored) {
+    // The account may have moved while this device was away.
+    const filter = { kinds: [RELAY_LIST_KIND], authors: [user.pubkey], limit: 1 };
+    const { events: found } = await queryAccountRelays(nostr, relays, [filter], signal);
+    return homeIn(pickNewestReplaceable<Rumor>([stored, ...found], user.pubkey, RELAY_LIST_KIND) ?? stored);
+  }
+  const places = normalizeRelayList([...relays, ...PROFILE_LOOKUP_RELAYS]);
   const options = { graceMs: LOOKUP_GRACE_MS };
   const { answered, discovery } = await queryRelayListOn(nostr, user.pubkey, places, signal, options);
   if (discovery) return homeIn(discovery.event);
