@@ -1,6 +1,9 @@
 import { useContext, type ReactNode } from 'react';
+import { useKnownPeers } from '#src/accounts/lists/follows/use-known-peers.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { CommunityMediaPolicyProvider } from '#src/community/view/state/community-media-policy.tsx';
+import { StrangersMedia } from '#src/dm/ui/people/strangers-media.tsx';
 import { MediaHoldContext, useIsMediaRevealed } from '#src/media/hold/media-hold.ts';
 import { backgroundFor } from '#src/shell/routes/overlays.ts';
 import { parseRoutePath } from '#src/shell/routes/route-path.ts';
@@ -12,16 +15,20 @@ interface HeldProfileMediaProps {
   readonly children: ReactNode;
 }
 
-/** Holds back what messages in the community beneath the profile hold back, until the reader asks for it. */
+/** Holds back what messages on the page beneath the profile hold back, until the reader asks for it. */
 export function HeldProfileMedia({ pubkey, children }: HeldProfileMediaProps) {
   const route = parseRoutePath(backgroundFor(useLocation()).pathname);
   const community = useCommunity(route?.kind === 'tavrine' ? route.communityId : undefined);
+  const media = <RevealedMedia pubkey={pubkey}>{children}</RevealedMedia>;
+  if (route?.kind === 'dm') return <MediaInMessages pubkey={pubkey}>{media}</MediaInMessages>;
   if (!community) return children;
-  return (
-    <CommunityMediaPolicyProvider community={community}>
-      <RevealedMedia pubkey={pubkey}>{children}</RevealedMedia>
-    </CommunityMediaPolicyProvider>
-  );
+  return <CommunityMediaPolicyProvider community={community}>{media}</CommunityMediaPolicyProvider>;
+}
+
+function MediaInMessages({ pubkey, children }: HeldProfileMediaProps) {
+  const { user } = useCurrentUser();
+  const { isChosen } = useKnownPeers();
+  return <StrangersMedia isStranger={pubkey !== user?.pubkey && !isChosen(pubkey, false)}>{children}</StrangersMedia>;
 }
 
 const showAll = () => true;
