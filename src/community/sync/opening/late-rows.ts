@@ -9,6 +9,7 @@ import type {
   OpenedRumorRow,
   PlainRumor,
 } from '#src/community/protocol/types.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { loadFoldedControlState } from '../control/fold-control.ts';
 import { guestbookPlaneStatus } from '../control/planes/plane-status.ts';
@@ -24,13 +25,19 @@ export async function lateRowsOfMembers(
 ): Promise<OpenedRumorRow[]> {
   const late = wraps.flatMap(({ id }) => recallLateRow(id, idHex) ?? []);
   if (late.length === 0) return [];
+  const { given, standingOf } = await storedOldKeyRules(community);
+  // Screens judge again, when the lists of members are there.
+  if (!given) return late;
+  const standing = standingOf(idHex);
+  return late.filter((row) => row.kind === DELETION_KIND || standing?.(row) !== 'late');
+}
+
+/** By the lists of members that this device has. Without `given` they are not whole, and only dates decide. */
+export async function storedOldKeyRules(community: Community) {
   const stored = await loadPlaneRumors(community.idHex, 'guestbook');
   const state = await loadFoldedControlState(community.idHex);
   const given = givenSoFar(community, await fillGuestbookAddresses(community, stored), state);
-  // Screens judge again, when the lists of members are there.
-  if (!given) return late;
-  const standingOf = oldKeyRule(community, idHex, given, state);
-  return late.filter((row) => row.kind === DELETION_KIND || standingOf?.(row) !== 'late');
+  return { given, standingOf: (channelId: ChannelId) => oldKeyRule(community, channelId, given, state) };
 }
 
 const known = new WeakMap<

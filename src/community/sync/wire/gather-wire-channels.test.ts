@@ -18,6 +18,7 @@ import { newMember } from '../channel.fixture.ts';
 import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { writeDissolvedAt } from '../control/dissolution.ts';
 import { loadScopeCursor, updateScopeCursor } from '../history/scope-cursor-store.ts';
+import { withNewChannelKey } from '../rekey/with-new-root.ts';
 import { communityStore } from '../store/community-store.ts';
 import { startCommunityStores } from '../store/start-community-stores.ts';
 import { gatherWireChannels } from './gather-wire-channels.ts';
@@ -99,6 +100,13 @@ describe('which communities are followed live', () => {
   ])('%s', async (_, marks, channels, isDeferred) =>
     expect(await gather(await withUnread(), marks)).toEqual({ channels, isDeferred, back: 0 }),
   );
+
+  test('one with nothing new but what came late under an old key is', async () => {
+    const community = await withUnread();
+    const [channel] = community.privateChannels;
+    const renewed = withNewChannelKey(channel!, { epoch: 2n, key: randomKey32() }, NOW - 60);
+    expect(await gather({ ...community, privateChannels: [renewed] }, quiet)).toMatchObject({ channels: 1 });
+  });
 
   test('a paused one is not, nor one that has been dissolved', async () => {
     const [paused, dissolved] = [newCommunity(), newCommunity()];

@@ -95,7 +95,7 @@ async function staysOnWire(
     marks !== undefined &&
     !isWireFocused(key) &&
     !channels.some((channel) => marks.notifies(idHex, channel.idHex)) &&
-    (await hasUnreadInCommunity(idHex, channels, self, marks));
+    (await hasUnreadInCommunity(community, channels, self, marks));
   if (isPaused || canWait) {
     if (!wasDeferred) deferFromWire(key);
     return false;
