@@ -74,8 +74,8 @@ export const FORMER_JUNK_WRAPS = 'plane-junk-wraps';
 /** Folded: up to when each relay has sent the control entries of each community. */
 export const PLANE_FLOORS = 'plane-complete-floors';
 /** What is read of a community's control entries or guestbook on one relay, under one root. */
-export const planeScopeName = (plane: string, communityId: string, rootEpoch: bigint, relay: string) =>
-  `${plane}:${communityId}@${rootEpoch}|${relay}`;
+export const planeScopeName = (plane: string, communityId: string, rootName: string, relay: string) =>
+  `${plane}:${communityId}@${rootName}|${relay}`;
 /** Folded: how far such a guestbook has been read. */
 export const planeReadName = (scope: string) => `plane-read:${scope}`;
 /** Folded: the last `ControlState` of a community. */
@@ -130,12 +130,12 @@ export const resentRootName = (pubkey: string, communityId: string, epoch: bigin
 export const mintedKeyReadersName = (communityId: string, scope: string, epoch: bigint, prevCommit: string) =>
   `rekey-sent:${communityId}:${scope}:${epoch}:${prevCommit}`;
 /** Scopes of `scopeCursorName`: how far it has been read which keys were announced, or handed to single members. */
-export const rootRekeyScope = (communityId: string, epoch: bigint, relay: string) =>
-  `rekey:${communityId}:${epoch}|${relay}`;
+export const rootRekeyScope = (communityId: string, formerRootName: string, relay: string) =>
+  `rekey:${communityId}:${formerRootName}|${relay}`;
 export const channelRekeyScope = (communityId: string, channels: string, relay: string) =>
   `chrekey:${communityId}:${channels}|${relay}`;
-export const channelAccessScope = (communityId: string, channelId: string, rootEpoch: bigint, relay: string) =>
-  `chaccess:${communityId}:${channelId}@${rootEpoch}|${relay}`;
+export const channelAccessScope = (communityId: string, channelId: string, rootName: string, relay: string) =>
+  `chaccess:${communityId}:${channelId}@${rootName}|${relay}`;
 
 /** Folded: from where such a reading goes on that was cut short, by the name of its scope. */
 export const rekeyPassName = (scope: string) => `rekey-pass:${scope}`;

@@ -6,6 +6,7 @@ import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { lazyModule } from '#src/core/waves.ts';
+import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
 import { mergeByRumorId } from '#src/community/sync/control/planes/merge-by-rumor-id.ts';
 import { watchStoredPlanes } from '#src/community/sync/control/watch-stored-planes.ts';
@@ -20,7 +21,7 @@ const loadReading = lazyModule('following', () => import('#src/community/sync/co
 
 /** What the device has of a guestbook, with what its relays have added, under one root. */
 export const guestbookKeyOf = (community: Community | undefined) =>
-  [...guestbookQueryKey(community?.idHex ?? null), String(community?.rootEpoch ?? '')] as const;
+  [...guestbookQueryKey(community?.idHex ?? null), community ? rootNameOf(community) : ''] as const;
 
 /** What the device has, at once. What the relays add follows in the cache. */
 export async function readGuestbookRumors(

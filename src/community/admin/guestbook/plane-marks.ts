@@ -3,6 +3,7 @@
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { Listeners } from '#src/core/listeners.ts';
+import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 
 /** `walked`: every relay that answered was read to the end. */
@@ -11,10 +12,7 @@ type PlaneMark = 'walked' | 'restored' | 'swept' | 'carried';
 const marks = new Set<string>();
 const changes = new Listeners();
 
-const guestbookPlaneKey = ({ idHex, rootEpoch }: Pick<Community, 'idHex' | 'rootEpoch'>): string =>
-  `${idHex}@${rootEpoch}`;
-
-const nameOf = (community: Community, mark: PlaneMark): string => `${mark} ${guestbookPlaneKey(community)}`;
+const nameOf = (community: Community, mark: PlaneMark): string => `${mark} ${community.idHex}@${rootNameOf(community)}`;
 
 export const hasPlaneMark = (community: Community, mark: PlaneMark): boolean => marks.has(nameOf(community, mark));
 

@@ -10,6 +10,7 @@ import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { type AppDataId, appDataLabel, isLabelled } from '#src/community/protocol/app-data/app-data-streams.ts';
 import { silencedBy } from '#src/community/protocol/rules/channel-rules.ts';
+import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import { isByMember } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community, PlainRumor } from '#src/community/protocol/types.ts';
 import { readAppDataPlane } from '#src/community/sync/control/planes/read-planes.ts';
@@ -64,7 +65,7 @@ export function useAppData(community: Community | undefined, appId: AppDataId, i
     select: useCallback((rumors: readonly PlainRumor[]) => entriesWith(rumors, label), [label]),
   });
   const relaysKey = (isSoon: boolean) =>
-    ['app-data-relays', isSoon, idHex ?? '', String(community?.rootEpoch), community?.relays.join(' ')] as const;
+    ['app-data-relays', isSoon, idHex ?? '', community && rootNameOf(community), community?.relays.join(' ')] as const;
   const relays = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: relaysKey(isAwaited),

@@ -5,9 +5,11 @@ import { registerExitReset } from '#src/core/exit-resets.ts';
 import { CONTROL_HINTS_PREFIX } from '#src/core/names/kv-prefixes.ts';
 import { KvPrefixMap } from '#src/core/store/kv-prefix-map.ts';
 import { RANKED_EDITION_KINDS } from '#src/community/protocol/kinds.ts';
+import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import type { Community, EditionFloor, Epoch, Hex64 } from '#src/community/protocol/types.ts';
 
 interface CommunityFloors {
+  readonly rootName: string;
   readonly rootEpoch: Epoch;
   readonly floors: Map<Hex64, EditionFloor>;
 }
@@ -26,15 +28,14 @@ export function controlHintsReady(): Promise<void> {
   return hintTexts.ready();
 }
 
-export function controlFloorsFor({
-  idHex,
-  rootEpoch,
-}: Pick<Community, 'idHex' | 'rootEpoch'>): Map<Hex64, EditionFloor> {
+export function controlFloorsFor(community: Pick<Community, 'idHex' | 'root' | 'rootEpoch'>): Map<Hex64, EditionFloor> {
+  const { idHex, rootEpoch } = community;
+  const rootName = rootNameOf(community);
   const known = floorsOf.get(idHex);
-  if (known?.rootEpoch === rootEpoch) return known.floors;
+  if (known?.rootName === rootName) return known.floors;
   const floors = new Map<Hex64, EditionFloor>();
   // A screen may still show the community as it was before.
-  if (!known || known.rootEpoch < rootEpoch) floorsOf.set(idHex, { rootEpoch, floors });
+  if (!known || known.rootEpoch <= rootEpoch) floorsOf.set(idHex, { rootName, rootEpoch, floors });
   return floors;
 }
 

@@ -4,6 +4,7 @@ import { syncLog } from '#src/core/debug/sync-log.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { lastFocusedWireKey } from '#src/core/wire/wire-focus.ts';
+import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { communityFromEntry } from '../list/join-material.ts';
 import { useSavedCommunityEntries } from '../list/use-communities.ts';
@@ -44,5 +45,5 @@ export function ControlPlaneSweep(): null {
 }
 
 /** With a new root there is more to read. */
-const rootsSignature = ({ heldRoots, idHex }: Community): string =>
-  `2:${idHex}:${heldRoots.map(({ epoch }) => epoch).join('-')}`;
+const rootsSignature = (community: Community): string =>
+  `2:${community.idHex}:${rootNameOf(community)}:${community.heldRoots.map(({ epoch }) => epoch).join('-')}`;

@@ -5,6 +5,7 @@ import { rootRekeyScope } from '#src/core/names/kv-prefixes.ts';
 import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
 import type { RekeyChunk } from '#src/community/protocol/blobs/rekey-rumor.ts';
 import { trustedRootRotations } from '#src/community/protocol/blobs/trusted-rotations.ts';
+import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import { deriveBaseRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community, ControlState, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
 import { joinMaterialFromCommunity, LOST_ROOT_SECS } from '../list/join-material.ts';
@@ -116,9 +117,10 @@ function scopesToRead(
   stored: readonly RekeyChunk[],
 ): RekeyScope[] | undefined {
   const { id, idHex, root, rootEpoch } = community;
+  /** Where the root after this one is announced. */
   const scopeOf = (key: Uint8Array, epoch: Epoch) => ({
-    cursorAt: (relay: string) => rootRekeyScope(idHex, epoch, relay),
-    keys: [deriveBaseRekeyPseudonymKey(key, id, epoch)],
+    cursorAt: (relay: string) => rootRekeyScope(idHex, rootNameOf({ root: key, rootEpoch: epoch }), relay),
+    keys: [deriveBaseRekeyPseudonymKey(key, id, epoch + 1n)],
   });
   const scopes: RekeyScope[] = [];
   const announced = stored.filter(({ newEpoch }) => newEpoch > rootEpoch);
@@ -127,12 +129,12 @@ function scopesToRead(
     const how = planLook(idHex, rotations);
     // Founders whom the owner has locked out could keep announcing parts, so that nobody finds the way back.
     if (how === 'later' && !isLedByOther(community)) return undefined;
-    const { keys, ...further } = scopeOf(root, rootEpoch + 1n);
+    const { keys, ...further } = scopeOf(root, rootEpoch);
     if (how !== 'later') scopes.push({ keys, ...(how === 'further' && further) });
   }
   if (prior) {
     // Of two long announcements the one that lost the race ends later.
-    scopes.push({ ...scopeOf(prior.key, rootEpoch), stopsAtKnown: stored.length - announced.length > FEW_PARTS });
+    scopes.push({ ...scopeOf(prior.key, prior.epoch), stopsAtKnown: stored.length - announced.length > FEW_PARTS });
   }
   return scopes;
 }

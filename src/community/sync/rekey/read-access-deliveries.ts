@@ -7,6 +7,7 @@ import { parseAccessDelivery } from '#src/community/protocol/blobs/access-delive
 import { certifierScopeId, historyScopeId, writerScopeId } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveChannelAccessKey } from '#src/community/protocol/keys/stream-keys.ts';
+import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import type { AccessDelivery, Community, Hex64, PlainRumor, StreamKey } from '#src/community/protocol/types.ts';
 import { mergeByRumorId } from '../control/planes/merge-by-rumor-id.ts';
 import { loadDeliveryRumors } from '../store/rekey-rumors.ts';
@@ -32,9 +33,10 @@ export async function readChannelAccessDeliveries(
   signal?: AbortSignal,
 ): Promise<OpenedDelivery[]> {
   if (channelIds.length === 0) return [];
-  const { idHex, rootEpoch } = community;
+  const { idHex } = community;
+  const rootName = rootNameOf(community);
   const scopes = channelIds.map((channelId) => ({
-    cursorAt: (relay: string) => channelAccessScope(idHex, channelId, rootEpoch, relay),
+    cursorAt: (relay: string) => channelAccessScope(idHex, channelId, rootName, relay),
     keys: [accessStreamOf(community, channelId)],
   }));
   const rows: PlainRumor[] = [];

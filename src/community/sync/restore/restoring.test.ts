@@ -347,6 +347,9 @@ test.each<[string, Trick]>([
     // The old keys open both places.
     deleteAll(deriveBaseRekeyPseudonymKey(before.root, before.id, 1n));
     deleteNewer(stood, control);
+    // The copy has keys of the same epoch, so how far it was read tells nothing of these.
+    await owner.device.refound({});
+    pass(10 * MINUTE_MS);
     await trick(mod, alice, openStreamWrap(ban, control).seal);
 
     for (let minute = 0; minute < 40; minute++) {

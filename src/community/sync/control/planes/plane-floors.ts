@@ -5,7 +5,7 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { PLANE_FLOORS } from '#src/core/names/kv-prefixes.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import type { Community } from '#src/community/protocol/types.ts';
-import { controlScopeNames } from './plane-scope.ts';
+import { controlScopeNames, type ReadCommunity } from './plane-scope.ts';
 
 interface PlaneFloor {
   /** When everything was last read, by the device's clock in milliseconds. */
@@ -56,7 +56,7 @@ export function noteControlRead(scope: string, { isTruncated, isWhole, newest, s
 }
 
 /** The next read of each relay is a whole one. */
-export async function forgetControlFloors(community: Pick<Community, 'idHex' | 'relays' | 'rootEpoch'>): Promise<void> {
+export async function forgetControlFloors(community: ReadCommunity): Promise<void> {
   await planeFloorsReady();
   for (const scope of controlScopeNames(community)) floors.delete(scope);
   saveSoon();

@@ -3,6 +3,7 @@ import { planeScopeName } from '#src/core/names/kv-prefixes.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
 import { heldAppDataStreamKeys } from '#src/community/protocol/app-data/app-data-streams.ts';
 import { heldGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import type { Community, OpenedRumorRow, StreamKey } from '#src/community/protocol/types.ts';
 
 /** One read: the control entries, the guestbook or the shared data of a community, on one relay. */
@@ -40,23 +41,27 @@ export const guestbookPlaneScope = (community: Community, relay: RelayUrl, onFre
 export const appDataPlaneScope = (community: Community, relay: RelayUrl): PlaneScope =>
   planeScope('appData', community, relay, heldAppDataStreamKeys(community), undefined);
 
-export const controlScopeNames = ({ idHex, relays, rootEpoch }: Pick<Community, 'idHex' | 'relays' | 'rootEpoch'>) =>
-  relays.map((relay) => planeScopeName('control', idHex, rootEpoch, relay));
+export type ReadCommunity = Pick<Community, 'idHex' | 'relays' | 'root' | 'rootEpoch'>;
 
-export const guestbookScopeNames = ({ idHex, relays, rootEpoch }: Pick<Community, 'idHex' | 'relays' | 'rootEpoch'>) =>
-  relays.map((relay) => planeScopeName('guestbook', idHex, rootEpoch, relay));
+export const controlScopeNames = (community: ReadCommunity) => scopeNames('control', community);
+export const guestbookScopeNames = (community: ReadCommunity) => scopeNames('guestbook', community);
+
+function scopeNames(plane: PlaneScope['plane'], community: ReadCommunity): string[] {
+  const rootName = rootNameOf(community);
+  return community.relays.map((relay) => planeScopeName(plane, community.idHex, rootName, relay));
+}
 
 const planeScope = (
   plane: PlaneScope['plane'],
-  { idHex, rootEpoch }: Community,
+  community: Community,
   relay: RelayUrl,
   groups: readonly StreamKey[],
   onFresh: OnFresh,
 ): PlaneScope => ({
-  scope: planeScopeName(plane, idHex, rootEpoch, relay),
-  communityIdHex: idHex,
+  scope: planeScopeName(plane, community.idHex, rootNameOf(community), relay),
+  communityIdHex: community.idHex,
   plane,
-  refounded: rootEpoch > 0n,
+  refounded: community.rootEpoch > 0n,
   groups,
   ...(onFresh && { onFresh }),
 });

@@ -2,10 +2,7 @@
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
-import type { Community } from '#src/community/protocol/types.ts';
-import { controlScopeNames, guestbookScopeNames } from './plane-scope.ts';
-
-type ReadCommunity = Pick<Community, 'idHex' | 'relays' | 'rootEpoch'>;
+import { controlScopeNames, guestbookScopeNames, type ReadCommunity } from './plane-scope.ts';
 
 export interface ControlStatus {
   readonly isReached: boolean;

@@ -8,6 +8,7 @@ import type { RelayClient } from '#src/core/contracts/relay.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { sealStreamRumor } from '#src/community/protocol/codec/seal-stream-rumor.ts';
 import { encryptForStream } from '#src/community/protocol/codec/stream-cipher.ts';
 import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
@@ -15,11 +16,14 @@ import { buildJoinRumor } from '#src/community/protocol/guestbook/guestbook-rumo
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { PLAIN_SEAL_KIND, STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import type { Epoch } from '#src/community/protocol/types.ts';
 import { signWithSecretKey } from '#src/accounts/signers/sign-with-secret-key.ts';
 import { type RelayScript, startTestRelay, type TestRelay } from '../../../../../test/network/relay.ts';
 import { newMember } from '../../channel.fixture.ts';
 import { openOwnerDevice, type OwnerDevice } from '../owner-device.fixture.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
+import { ingestPlaneRumors } from '../../store/store-rumors.ts';
+import { withNewRoot } from '../../rekey/with-new-root.ts';
 import { controlWriteKey } from '../wrap-control-edition.ts';
 import { wrapGuestbookRumor } from '../wrap-guestbook-rumor.ts';
 import { hasControlPlaneQuorum, isControlPlaneTruncated } from './plane-status.ts';
@@ -122,6 +126,26 @@ test('callers of one moment share a request, and later ones ask only for what is
   expect(await read()).toHaveLength(1);
   const later = requestsTo(relays[0]).slice(before);
   expect(later[0]?.[2]).toMatchObject({ since: expect.any(Number) });
+});
+
+test('how far a root was read tells nothing of another one of the same epoch', async () => {
+  const first = community;
+  const underRoot = (fill: number) =>
+    withNewRoot(first, { epoch: 1n as Epoch, key: new Uint8Array(32).fill(fill), refounder: owner.pubkey }, NOW);
+  const [lost, real] = [underRoot(1), underRoot(2)];
+  community = real;
+  const wraps = [...(await writeEditions(2, (index) => NOW - index * 10_000)), await join(NOW - 10_000)];
+  community = lost;
+  relays[0].add(...wraps, ...(await writeEditions(1)), await join(NOW));
+  await Promise.all([readControlPlane(pool, lost), readGuestbookPlane(pool, lost)]);
+  // What comes live is there first.
+  await ingestPlaneRumors(first.idHex, [openStreamRumor(wraps[0]!, controlWriteKey(real))], 'control', {
+    refounded: true,
+  });
+  const recent = { maxAgeMs: 30_000 };
+  await readControlPlane(pool, real, recent);
+  expect(await storedCount()).toBe(3);
+  expect(await readGuestbookPlane(pool, real, recent)).toHaveLength(1);
 });
 
 test('a dead relay and one with damaged copies keep nothing from the others', async () => {
