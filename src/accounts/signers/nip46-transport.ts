@@ -27,6 +27,8 @@ interface Subscription {
 interface Publication {
   readonly event: NostrEvent;
   readonly targets: readonly Nip46RelaySocket[];
+  /** How many copies each relay got and has not answered. One that was lost with its socket may have arrived. */
+  readonly openCopies: Map<Nip46RelaySocket, number>;
   readonly refusals: Set<Nip46RelaySocket>;
   readonly settle: (error?: Error) => void;
 }
@@ -80,7 +82,7 @@ export class Nip46Transport {
     return readUntilEnd(frames, end);
   }
 
-  /** Resolves when one relay has taken the event. It fails when all have refused it, or with the signal. */
+  /** Resolves when one relay has taken the event. It fails when all have refused every copy, or with the signal. */
   event(event: NostrEvent, { signal, relay }: { signal?: AbortSignal; relay?: string } = {}): Promise<void> {
     const targets = relay === undefined ? this.#sockets : this.#sockets.filter(({ url }) => url === relay);
     if (relay !== undefined && targets.length === 0) return Promise.reject(new Error(`unknown relay ${relay}`));
@@ -89,6 +91,7 @@ export class Nip46Transport {
       const publication: Publication = {
         event,
         targets,
+        openCopies: new Map(),
         refusals: new Set(),
         settle: (error) => {
           signal?.removeEventListener('abort', abort);
@@ -104,7 +107,7 @@ export class Nip46Transport {
       signal?.addEventListener('abort', abort, { once: true });
       this.#publications.add(publication);
       this.#connect();
-      targets.forEach((socket) => socket.send(['EVENT', event]));
+      targets.forEach((socket) => sendCopy(publication, socket));
     });
   }
 
@@ -137,8 +140,9 @@ export class Nip46Transport {
   /** What was asked for while the socket was closed has not been sent. */
   #resumeOn(socket: Nip46RelaySocket): void {
     for (const { requests } of this.#subscriptions.values()) requests.get(socket)?.begin();
-    for (const { event, targets, refusals } of this.#publications) {
-      if (targets.includes(socket) && !refusals.has(socket)) socket.send(['EVENT', event]);
+    for (const publication of this.#publications) {
+      const { targets, refusals } = publication;
+      if (targets.includes(socket) && !refusals.has(socket)) sendCopy(publication, socket);
     }
     this.#opened.notify(socket.url);
   }
@@ -153,11 +157,14 @@ export class Nip46Transport {
       if (subscription?.requests.get(socket)?.confirm()) this.#resumed.notify();
     } else if (frame[0] === 'CLOSED') {
       this.#subscriptions.get(frame[1])?.requests.get(socket)?.closed();
-    } else if (frame[0] === 'OK' && !asksForLogin(frame)) {
+    } else if (frame[0] === 'OK') {
       const [, id, accepted, reason] = frame;
       for (const publication of [...this.#publications].filter(({ event }) => event.id === id)) {
-        const { refusals, targets, settle } = publication;
+        const { openCopies, refusals, targets, settle } = publication;
+        const openCount = (openCopies.get(socket) ?? 1) - 1;
+        openCopies.set(socket, openCount);
         if (accepted) settle();
+        else if (openCount > 0 || asksForLogin(frame)) continue;
         else if (refusals.add(socket).size >= targets.length) settle(new Error(reason || 'rejected by every relay'));
       }
     }
@@ -186,6 +193,11 @@ export class Nip46Transport {
     document.addEventListener('visibilitychange', onVisibility);
     return () => document.removeEventListener('visibilitychange', onVisibility);
   }
+}
+
+function sendCopy({ event, openCopies }: Publication, socket: Nip46RelaySocket): void {
+  if (socket.isOpen) openCopies.set(socket, (openCopies.get(socket) ?? 0) + 1);
+  socket.send(['EVENT', event]);
 }
 
 async function* readUntilEnd(frames: MessageQueue<Nip46Frame>, end: Release): AsyncGenerator<Nip46Frame, void> {

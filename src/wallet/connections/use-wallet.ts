@@ -1,5 +1,5 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
-import { useContext } from 'react';
+import { useContext, useEffect } from 'react';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import {
   addConnection,
@@ -7,6 +7,7 @@ import {
   NO_CONNECTIONS,
   removeConnection,
   setActiveConnection,
+  watchConnections,
 } from './wallet-connections.ts';
 
 const connectionsKey = (pubkey = '') => ['wallet-connections', pubkey] as const;
@@ -14,6 +15,14 @@ const connectionsKey = (pubkey = '') => ['wallet-connections', pubkey] as const;
 /** The wallets of the signed-in account. `isLoading`: nobody knows yet whether there are any. */
 export function useWalletConnections() {
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
+  const queryClient = useQueryClient();
+  useEffect(
+    () =>
+      pubkey
+        ? watchConnections(pubkey, () => void queryClient.invalidateQueries({ queryKey: connectionsKey(pubkey) }))
+        : undefined,
+    [pubkey, queryClient],
+  );
   const { data = NO_CONNECTIONS, isLoading } = useQuery({
     queryKey: connectionsKey(pubkey),
     queryFn: () => loadConnections(pubkey ?? ''),

@@ -1,6 +1,8 @@
 // The wallet services that an account pays through. Their connection strings can spend, so they stay on this device,
 // sealed, and are never synced.
 import { deviceMs } from '#src/core/clock.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { watchOtherTabsLocal } from '#src/core/local-storage.ts';
 import { accountScopedKey, NWC_ACTIVE_KEY, NWC_CONNECTIONS_KEY } from '#src/core/names/storage-keys.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { number, object, type ShapeValue, text, valueOf } from '#src/core/shapes.ts';
@@ -41,6 +43,14 @@ export async function loadConnections(pubkey: string): Promise<WalletConnections
   const [stored, active] = await Promise.all([listOf(pubkey).read(), activeOf(pubkey).read()]);
   const connections = parseList(stored).flatMap((item) => valueOf(connection, item) ?? []);
   return connectionsWith(connections, active);
+}
+
+/** Calls back when another tab has added, removed or chosen a wallet. */
+export function watchConnections(pubkey: string, listener: () => void): Release {
+  const releases = [NWC_CONNECTIONS_KEY, NWC_ACTIVE_KEY].map((key) =>
+    watchOtherTabsLocal(accountScopedKey(key, pubkey), listener),
+  );
+  return () => releases.forEach((release) => release());
 }
 
 /** Asks the wallet first. It becomes the active one when there was none. Fails with a text for the person. */
