@@ -15,13 +15,21 @@ import type { Zap, ZapTally } from './types.ts';
 /** By receipt, `null` for one whose request is not genuine: checking signatures is slow. */
 const requests = new BoundedMap<string, NostrEvent | null>(4_096);
 
+interface PaidAuthor {
+  /** Of the message. */
+  readonly id: string;
+  readonly pubkey: string | undefined;
+  /** The key of the service through which the author is paid. */
+  readonly receiptPubkey: string | undefined;
+}
+
 /**
- * Public zaps (NIP-57). Anybody can write a receipt, so only those count that are signed with `receiptPubkey`, the key of
- * the service through which the author of the message is paid.
+ * Public zaps (NIP-57). Anybody can write a receipt, so only those count that the author's service has signed. It has other
+ * customers too, so the request has to name the author.
  */
 export function tallyLightningZaps(
   receipts: readonly Rumor[],
-  { id: targetId, receiptPubkey }: { readonly id: string; readonly receiptPubkey: string | undefined },
+  { id: targetId, pubkey: author, receiptPubkey }: PaidAuthor,
   viewer?: string,
 ): ZapTally {
   const counted = new Set<string>();
@@ -29,7 +37,8 @@ export function tallyLightningZaps(
     const { id, kind, pubkey, tags } = receipt;
     if (kind !== ZAP_RECEIPT_KIND || pubkey !== receiptPubkey || counted.has(id)) return [];
     const request = requests.recall(id, () => requestOf(receipt) ?? null);
-    if (!request || !tagValues(request.tags, 'e').includes(targetId)) return [];
+    if (!request || !tagValues(request.tags, 'e').includes(targetId) || tagValue(request.tags, 'p') !== author)
+      return [];
     const { amountMsats, paymentHash = id } = parseBolt11(tagValue(tags, 'bolt11') ?? '');
     const asked = tagNumber(request.tags, 'amount') ?? 0;
     const sats = wholeSats(amountMsats);

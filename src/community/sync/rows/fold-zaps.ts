@@ -11,7 +11,10 @@ import type { ChatRow } from './types.ts';
 /** By rumor, `null` for a receipt without proof: reading an invoice is slow. */
 const paymentHashes = new BoundedMap<string, string | null>(8_192);
 
-/** By message. Of several that show the same payment, the first one in these rows counts. */
+/**
+ * By message. Whoever reads a proof can copy it, and transactions are there for all to see, so each payment counts once
+ * for each author: a copy takes nothing from the one who has paid.
+ */
 export function foldZaps(rows: readonly ChatRow[]): Map<string, Zap[]> {
   const paid = new Set<string>();
   const byTarget = new Map<string, Zap[]>();
@@ -21,9 +24,8 @@ export function foldZaps(rows: readonly ChatRow[]): Map<string, Zap[]> {
     const payment = isLightning
       ? paymentHashes.recall(row.rumorId, () => verifyPrivateZapReceipt(row) ?? null)
       : onchainZapTxid(row);
-    // A transaction is there for all to see, so others may have claimed it before the one who paid.
-    const name = isLightning ? payment : `${payment}:${row.author}`;
-    if (!target || !payment || !name || paid.has(name)) continue;
+    const name = `${payment}:${row.author}`;
+    if (!target || !payment || paid.has(name)) continue;
     paid.add(name);
     const amount = tagNumber(row.tags, 'amount') ?? 0;
     const zap: Zap = {
