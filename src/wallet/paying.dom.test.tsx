@@ -3,11 +3,13 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { generateSecretKey } from 'nostr-tools/pure';
 import { act, type ReactNode } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { paymentTargetsKey } from '#src/accounts/lists/payments/payment-targets-key.ts';
+import type { PublishedTargets } from '#src/accounts/lists/payments/payment-targets.ts';
 import { PsbtUnsupportedError } from '#src/accounts/signers/psbt-signing.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { SignerSilentError } from '#src/accounts/signers/signer-silence.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { authorQueryKey } from '#src/core/profiles/author-profile.ts';
@@ -18,7 +20,7 @@ import { until } from '#src/core/until.fixture.ts';
 import { lnurlOf } from '../../test/network/invoices.ts';
 import { type Lightning, startLightning, walletLink } from '../../test/network/lightning.ts';
 import { startTestRelay, type TestRelay } from '../../test/network/relay.ts';
-import { addConnection } from './connections/wallet-connections.ts';
+import { addConnection, removeConnection } from './connections/wallet-connections.ts';
 import { PayInvoiceButton } from './payments/pay-invoice-button.tsx';
 import { ZapDialogImpl } from './zaps/dialog/zap-dialog-impl.tsx';
 
@@ -62,7 +64,7 @@ afterEach(async () => {
 async function show(children: ReactNode, bob: object = { lud06: lnurlOf('bob', PUBLIC) }, login: object = {}) {
   const queryClient = new QueryClient();
   queryClient.setQueryData(authorQueryKey(BOB), { metadata: { name: 'Bob', ...bob } });
-  queryClient.setQueryData(paymentTargetsKey(BOB), []);
+  queryClient.setQueryData(paymentTargetsKey(BOB), published);
   // It can't sign transactions, so the dialog begins with Lightning.
   const user = {
     method: 'x-android-signer',
@@ -85,6 +87,9 @@ async function show(children: ReactNode, bob: object = { lud06: lnurlOf('bob', P
     ),
   );
 }
+
+/** How Bob can be paid. */
+let published: PublishedTargets = { targets: [] };
 
 const openZap = () => show(<ZapDialogImpl target={MESSAGE} sendZap={tell} onDone={() => {}} />);
 
@@ -131,15 +136,74 @@ test('who can’t sign a transaction gets a code for another wallet', async () =
   expect(screen.textContent).toContain("this zap won't be attributed to you");
 });
 
+test('a wallet that was removed in another tab pays nothing here', async () => {
+  await openZap();
+  await reads('Send 500 sats');
+  await removeConnection(ALICE, walletLink('alice', relay.url));
+  await press('Send 500 sats');
+  act(() => void window.dispatchEvent(new StorageEvent('storage', { key: null })));
+  await reads('You can still zap by scanning this QR');
+  expect(lightning.paid).toEqual([]);
+});
+
+test('where nobody can tell whether the browser’s wallet has paid, the same invoice is offered, and later the person decides', async () => {
+  await removeConnection(ALICE, walletLink('alice', relay.url));
+  const sendPayment = vi.fn<(invoice: string) => Promise<never>>(() => Promise.reject(new Error('context canceled')));
+  vi.stubGlobal('webln', { enable: async () => {}, sendPayment });
+  await openZap();
+  await press('Send 500 sats');
+  await reads("your wallet can't tell OSTREL");
+  expect(screen.textContent).not.toContain('Check again');
+  await press('Pay the same invoice');
+  await until(() => expect(sendPayment).toHaveBeenCalledTimes(2));
+  expect(new Set(sendPayment.mock.calls.flat()).size).toBe(1);
+
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  vi.setSystemTime(Date.now() + 3_600_000);
+  await openZap();
+  await reads('If it went through after all, you pay twice');
+  await press('My wallet shows no payment');
+  await reads('Send 500 sats');
+});
+
 /** With a remote signer, and half a thousand dollars on chain. */
-async function openOnchainZap(signPsbt: () => Promise<string>) {
-  const answers = { utxo: [{ txid: 'cd'.repeat(32), vout: 0, value: 1_000_000 }], prices: { USD: 50_000 } };
+async function openOnchainZap(signPsbt: () => Promise<string>, usd = 50_000, value = 1_000_000) {
+  const utxo = value > 0 ? [{ txid: 'cd'.repeat(32), vout: 0, value }] : [];
+  const answers = { utxo, prices: { USD: usd } };
   vi.stubGlobal('fetch', async (address: string) =>
     Response.json(answers[address.split('/').at(-1) as keyof typeof answers] ?? {}),
   );
   const login = { method: 'bunker', signer: { signPsbt } };
   await show(<ZapDialogImpl target={MESSAGE} sendZap={tell} onDone={() => {}} />, undefined, login);
 }
+
+test('in every currency the sats stand beside the button, with who gets them', async () => {
+  await openOnchainZap(() => Promise.reject(new Error('Not now')), 600);
+  await until(() => expect(screen.textContent).toContain('833,333 sats to Bob, 154 sats for the network'));
+});
+
+test.each([
+  ['unusable', "The Bitcoin address that Bob has published can't be used"],
+  ['unread', 'No relay says whether Bob has published a Bitcoin address'],
+] as const)('a Bitcoin address that is %s is not replaced in silence', async (lacksBitcoin, text) => {
+  published = { targets: [], lacksBitcoin };
+  onTestFinished(() => void (published = { targets: [] }));
+  await openOnchainZap(() => Promise.reject(new Error('Not now')));
+  await until(() => expect(screen.textContent).toContain(text));
+});
+
+test.each([
+  ['has not answered', 1_000_000, "Your signer hasn't answered", 'Send $'],
+  ['has no coins', 0, "You don't have any Bitcoin here yet", undefined],
+])('a remote signer that %s leads to the code, and may try again', async (_, value, text, form) => {
+  await openOnchainZap(() => Promise.reject(new SignerSilentError('Signer timed out')), 50_000, value);
+  if (form) await press(form);
+  await reads(text);
+  expect(screen.querySelector('[aria-label="Bitcoin payment QR code"]')).toBeTruthy();
+  await press('Try again');
+  await reads(form ?? text);
+});
 
 test('a large amount needs two presses again after another one was chosen', async () => {
   await openOnchainZap(() => Promise.reject(new Error('Not now')));

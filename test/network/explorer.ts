@@ -38,6 +38,8 @@ interface Mined {
   readonly vout: readonly Output[];
   /** In seconds; missing while no block has it. */
   blockTime?: number;
+  /** Explorers have dropped it, and miners still have it. */
+  isHidden?: boolean;
 }
 
 export interface Answer {
@@ -53,7 +55,7 @@ const DUST = 330;
 /** By hex. Tests send the same ones thousands of times. */
 const read = new BoundedMap<string, ReturnType<typeof parseTransaction>>(1_000);
 
-export const readTransaction = (hex: string) => read.recall(hex, () => parseTransaction(hex));
+const readTransaction = (hex: string) => read.recall(hex, () => parseTransaction(hex));
 
 function parseTransaction(hex: string) {
   const transaction = Transaction.fromRaw(hexToBytes(hex), { allowUnknownOutputs: true });
@@ -92,9 +94,22 @@ export class BitcoinChain {
     this.#transactions.set(txid, { txid, vin: [], vout, blockTime: Math.floor(Date.now() / 1000) - 86_400 });
   }
 
-  /** All that wait come into a block. */
+  /** All that wait come into a block; of two that spend the same, the first one. */
   mine(): void {
-    for (const transaction of this.#transactions.values()) transaction.blockTime ??= Math.floor(Date.now() / 1000);
+    for (const transaction of this.transactions) {
+      const isSpent = ({ txid, vout }: Spent) =>
+        this.transactions.some(({ blockTime, vin }) => blockTime && vin.some(isSame(txid, vout)));
+      const isLate = transaction.vin.some((spent) => !this.#transactions.get(spent.txid)?.blockTime || isSpent(spent));
+      if (!transaction.blockTime && isLate) this.#transactions.delete(transaction.txid);
+      else transaction.blockTime ??= Math.floor(Date.now() / 1000);
+      transaction.isHidden = false;
+    }
+  }
+
+  /** Explorers do so with what pays little, while miners keep it. */
+  hide(txid: string): void {
+    const transaction = this.#transactions.get(txid);
+    if (transaction && !transaction.blockTime && this.#isLast(transaction)) transaction.isHidden = true;
   }
 
   /** Nodes that are full do so with what waits, unless something else that waits builds on it. */
@@ -110,9 +125,10 @@ export class BitcoinChain {
   async take(hex: string): Promise<string> {
     const { inputs, txid, vout, vsize } = readTransaction(hex);
     const known = this.#transactions.get(txid);
+    if (known?.isHidden) throw new Error('mempool min fee not met');
     if (known) throw new Error(known.blockTime ? 'Transaction already in block chain' : 'txn-already-in-mempool');
     const vin = inputs.map((spent): Spent => {
-      const prevout = this.#transactions.get(spent.txid)?.vout[spent.vout];
+      const prevout = this.#shown(spent.txid)?.vout[spent.vout];
       if (!prevout || this.#spenderOf(spent.txid, spent.vout)?.blockTime)
         throw new Error('bad-txns-inputs-missingorspent');
       return { ...spent, prevout };
@@ -144,15 +160,17 @@ export class BitcoinChain {
         body: spender ? { spent: true, txid: spender.txid, status: statusOf(spender) } : { spent: false },
       };
     }
-    const transaction = this.#transactions.get(id);
+    const transaction = this.#shown(id);
     if (kind === 'tx' && transaction) return { status: 200, body: toJson(transaction) };
     if (kind === 'address') return { status: 200, body: this.#askAddress(id, what) };
     return { status: 404, body: 'Not found' };
   }
 
   #askAddress(address: string, what: string | undefined): unknown {
-    const own = this.transactions.filter(({ vin, vout }) =>
-      [...vin.map(({ prevout }) => prevout), ...vout].some((output) => output.scriptpubkey_address === address),
+    const own = this.transactions.filter(
+      ({ isHidden, vin, vout }) =>
+        !isHidden &&
+        [...vin.map(({ prevout }) => prevout), ...vout].some((output) => output.scriptpubkey_address === address),
     );
     if (what === 'txs') return own.map(toJson).toReversed();
     if (what === 'utxo') {
@@ -177,10 +195,17 @@ export class BitcoinChain {
 
   readonly #isLast = ({ txid, vout }: Mined): boolean => vout.every((_, at) => !this.#spenderOf(txid, at));
 
+  #shown(txid: string): Mined | undefined {
+    const transaction = this.#transactions.get(txid);
+    return transaction?.isHidden ? undefined : transaction;
+  }
+
   #spenderOf(txid: string, vout: number): Mined | undefined {
-    return this.transactions.find(({ vin }) => vin.some((spent) => spent.txid === txid && spent.vout === vout));
+    return this.transactions.find(({ isHidden, vin }) => !isHidden && vin.some(isSame(txid, vout)));
   }
 }
+
+const isSame = (txid: string, vout: number) => (spent: Spent) => spent.txid === txid && spent.vout === vout;
 
 const BLOCK_MS = 5_000;
 

@@ -27,6 +27,10 @@ export interface LightningScript {
   readonly lies?: boolean;
   /** Wallets don't say what has become of a payment. */
   readonly hidesPayments?: boolean;
+  /** Wallets look up no invoices but those that they have issued. */
+  readonly knowsOnlyOwn?: boolean;
+  /** A wallet goes on trying to pay. */
+  readonly pending?: boolean;
   /** Invoices are over another amount than the one that was asked for. */
   readonly wrongAmount?: boolean;
 }
@@ -139,13 +143,15 @@ export async function startLightning({ port = 0, relay }: LightningOptions): Pro
     const isPaid = bill && paid.includes(bill.paymentHash);
     if (method === 'lookup_invoice') {
       if (script.hidesPayments) return { error: { code: 'NOT_IMPLEMENTED', message: 'lookups are not supported' } };
-      if (!isPaid) return { error: { code: 'NOT_FOUND', message: 'no such payment' } };
+      if (script.pending) return { result: { type: 'outgoing', state: 'pending' } };
+      if (!isPaid || script.knowsOnlyOwn) return { error: { code: 'NOT_FOUND', message: 'no such payment' } };
       return { result: { type: 'outgoing', state: 'settled', preimage: bill.preimage } };
     }
     if (method !== 'pay_invoice') return { error: { code: 'NOT_IMPLEMENTED', message: method } };
     if (script.refuse) return { error: { code: script.refuse, message: 'Not today' } };
     if (!bill || isPaid)
       return { error: { code: 'PAYMENT_FAILED', message: 'no such invoice, or it was paid before' } };
+    if (script.pending) return { result: {} };
     await pay(bill);
     if (script.silent) return undefined;
     if (script.lies) return { error: { code: 'INTERNAL', message: 'it failed' } };

@@ -88,13 +88,14 @@ export function useScopeZaps(scopeKey: string, messages: readonly TimelineMessag
   };
   const zapsOf = (id: string): readonly Zap[] => {
     const own = byTarget.get(id) ?? NONE;
-    const receiptPubkey = services.get(authors.get(id) ?? '');
+    const pubkey = authors.get(id);
+    const receiptPubkey = services.get(pubkey ?? '');
     const paidSats = (zap: Parameters<typeof onchainZapTxid>[0]) => {
       const claim = claimOf(zap as TimelineMessage);
       return claim && proofs.get(claimName(claim));
     };
     return [
-      ...tallyLightningZaps(own, { id, receiptPubkey }).zaps.filter(({ pubkey }) => !mutedPubkeys.has(pubkey)),
+      ...tallyLightningZaps(own, { id, pubkey, receiptPubkey }).zaps.filter((zap) => !mutedPubkeys.has(zap.pubkey)),
       ...tallyOnchainZaps(own, id, paidSats).zaps,
     ];
   };

@@ -1,10 +1,9 @@
 // Sends signed transactions, and finds out what has become of them. The same one can be sent as often as anybody likes:
 // the network takes it once.
-import { deviceMs } from '#src/core/clock.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { PaymentNote } from '../payments/payment-notes.ts';
-import { type PaymentAnswer, UNKNOWN } from '../payments/types.ts';
+import type { Finding } from '../payments/types.ts';
 import { esploraFetch, findSpender, findTransaction } from './explorer.ts';
 
 const REFUSED = messageDescriptor({
@@ -16,85 +15,68 @@ const SPENT_ELSEWHERE = messageDescriptor({
   defaultMessage: 'Its coins went into another payment.',
 });
 
-/** So much later nobody passes on any more what they have kept to themselves. */
-const QUEUE_MS = 3_600_000;
-
 const KNOWN_ALREADY = /already (in|known|have)|already-(in|known|have)/i;
 
-type SentPayment = Pick<PaymentNote, 'coins' | 'doubtMs' | 'id' | 'transaction'>;
+type SentPayment = Pick<PaymentNote, 'coins' | 'id' | 'transaction'>;
 
-/**
- * Money counts as not sent only when every explorer has refused the transaction and none knows it. Where one had it before
- * and didn't answer (`doubtMs`), it may still pass it on.
- */
-export async function broadcastPayment(apis: readonly string[], payment: SentPayment): Promise<PaymentAnswer> {
-  const { coins = [], doubtMs = 0, id, transaction = '' } = payment;
-  const { isSilent, refusal } = await offer(apis, id, transaction);
-  if (refusal === undefined) return { status: 'paid' };
-  try {
-    const found = await findTransaction(apis, id);
-    if (found) return { status: 'paid', isMined: found.isConfirmed };
-  } catch {
-    return { ...UNKNOWN, isUnderWay: isSilent };
+/** Sends a payment. It counts as refused only when every explorer has said no, and then that it doesn't have it. */
+export async function broadcastPayment(apis: readonly string[], payment: SentPayment): Promise<readonly Finding[]> {
+  const refusals: string[] = [];
+  for (const api of apis) {
+    const answer = await offer(api, payment);
+    if (answer === 'taken') return [{ says: 'proven' }];
+    if (answer !== 'silent') refusals.push(answer.refusal);
   }
-  if (await isSpentElsewhere(apis, coins, id)) return { status: 'not-paid', reason: translate(SPENT_ELSEWHERE) };
-  if (isSilent || deviceMs() - doubtMs < QUEUE_MS) return { ...UNKNOWN, isUnderWay: isSilent };
-  return { status: 'not-paid', reason: translate(REFUSED, { reason: refusal }) };
+  const { denials, finding } = await lookForPayment(apis, payment);
+  const isRefused = apis.length > 0 && refusals.length === apis.length && denials === apis.length;
+  const reason = translate(REFUSED, { reason: refusals[0] ?? '' });
+  return isRefused ? [finding, { says: 'refused', reason }] : [finding];
 }
 
-/**
- * For a payment that was sent. Explorers that don't know it get it again, until a block has it. `change` changes its
- * note, which says whether one of them may have it: the page can be closed before it answers.
- */
+/** For a payment that was sent. Explorers that don't know it get it again, unless another one has taken its place. */
 export async function followPayment(
   apis: readonly string[],
   payment: SentPayment,
-  change: (change: Partial<PaymentNote>) => Promise<void>,
-): Promise<PaymentAnswer> {
-  const found = await findTransaction(apis, payment.id).catch(() => undefined);
-  if (found) return { status: 'paid', isMined: found.isConfirmed };
+  isReplaced = false,
+): Promise<readonly Finding[]> {
+  const { finding } = await lookForPayment(apis, payment);
+  const isOver = finding.says === 'proven' || finding.says === 'impossible';
+  return isOver || isReplaced ? [finding] : broadcastPayment(apis, payment);
+}
+
+async function offer(
+  api: string,
+  { id, transaction = '' }: SentPayment,
+): Promise<'taken' | 'silent' | { readonly refusal: string }> {
   try {
-    await change({ doubtMs: deviceMs() });
+    const response = await esploraFetch([api], '/tx', { method: 'POST', body: transaction });
+    const words = await response.text();
+    // An address that is no explorer's can answer everything with a page.
+    if (response.ok) return words.includes(id) ? 'taken' : 'silent';
+    return KNOWN_ALREADY.test(words) ? 'taken' : { refusal: words || `HTTP ${response.status}` };
   } catch {
-    return UNKNOWN;
+    return 'silent';
   }
-  const answer = await broadcastPayment(apis, payment);
-  if (answer.status === 'unknown' && !answer.isUnderWay) await change({ doubtMs: payment.doubtMs }).catch(() => {});
-  return answer;
 }
 
-interface Reception {
-  /** One of them didn't answer, and may have it. */
-  readonly isSilent: boolean;
-  /** Missing when somebody has taken it. */
-  readonly refusal?: string;
+interface PaymentSearch {
+  readonly finding: Finding;
+  readonly denials: number;
 }
 
-async function offer(apis: readonly string[], id: string, transaction: string): Promise<Reception> {
-  let isSilent = apis.length === 0;
-  let refusal = '';
-  for (const api of apis) {
-    try {
-      const response = await esploraFetch([api], '/tx', { method: 'POST', body: transaction });
-      const words = await response.text();
-      // An address that is no explorer's can answer everything with a page.
-      if (response.ok ? words.includes(id) : KNOWN_ALREADY.test(words)) return { isSilent: false };
-      if (response.ok) isSilent = true;
-      else refusal ||= words || `HTTP ${response.status}`;
-    } catch {
-      isSilent = true;
-    }
-  }
-  return { isSilent, refusal };
+/** Explorers that are gone for good don't count, as long as another one answers. */
+async function lookForPayment(apis: readonly string[], payment: SentPayment): Promise<PaymentSearch> {
+  const { denials, found } = await findTransaction(apis, payment.id);
+  if (found) return { denials, finding: { says: 'proven', isMined: found.isConfirmed } };
+  if (await isSpentElsewhere(apis, payment))
+    return { denials, finding: { says: 'impossible', reason: translate(SPENT_ELSEWHERE) } };
+  return { denials, finding: { says: denials > 0 ? 'no trace' : 'nothing' } };
 }
 
 /** Then it can never go through. */
-async function isSpentElsewhere(apis: readonly string[], coins: readonly string[], id: string): Promise<boolean> {
-  const spenders = await Promise.all(
-    coins.map((coin) => {
-      const [txid = '', vout] = coin.split(':');
-      return findSpender(apis, { txid, vout: Number(vout) });
-    }),
-  );
-  return spenders.some((spender) => spender !== undefined && spender !== id);
+async function isSpentElsewhere(apis: readonly string[], { coins = [], id }: SentPayment): Promise<boolean> {
+  const parts = coins.map((coin) => coin.split(':'));
+  const own = [id, ...parts.map(([txid]) => txid)];
+  const spenders = await Promise.all(parts.map(([txid = '', vout]) => findSpender(apis, { txid, vout: Number(vout) })));
+  return spenders.some((spender) => spender !== undefined && !own.includes(spender));
 }

@@ -225,32 +225,37 @@ export interface MovedCoins {
   paidTo(addresses: readonly string[]): Sats;
 }
 
-/** Nothing when no explorer has heard of it. Fails when one of them didn't answer, and no other knows it. */
+interface TransactionSearch {
+  readonly found?: MovedCoins;
+  /** How many explorers say that they don't have it. Others may not have answered. */
+  readonly denials: number;
+}
+
+/** Fails only with the signal. */
 export async function findTransaction(
   apis: readonly string[],
   id: string,
   signal?: AbortSignal,
-): Promise<MovedCoins | undefined> {
-  let failure: unknown;
+): Promise<TransactionSearch> {
+  let denials = 0;
   for (const api of apis) {
     try {
       const response = await esploraFetch([api], `/tx/${id}`, { signal: signal ?? null });
       const found = response.ok ? valueOf(transaction, await response.json()) : undefined;
       if (found?.txid === id) {
-        return {
+        const moved: MovedCoins = {
           isConfirmed: found.status.confirmed,
           spentFrom: (addresses) => satsOf(sumAt(addresses, spentOutputs(found.vin))),
           paidTo: (addresses) => satsOf(sumAt(addresses, found.vout)),
         };
+        return { found: moved, denials };
       }
-      if (response.status !== NOT_FOUND) throw new Error(`HTTP ${response.status}`);
-    } catch (error) {
+      if (response.status === NOT_FOUND) denials++;
+    } catch {
       signal?.throwIfAborted();
-      failure = error;
     }
   }
-  if (failure || apis.length === 0) throw failure ?? new EsploraAllEndpointsFailedError(apis, []);
-  return undefined;
+  return { denials };
 }
 
 const spending = object({ spent: flag, txid: optional(txid), status: optional(object({ confirmed: flag })) });

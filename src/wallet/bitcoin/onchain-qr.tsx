@@ -20,6 +20,16 @@ const TEXTS = messageDescriptorMap({
     defaultMessage:
       "{signer, select, extension {Your browser extension can't sign Bitcoin transactions.} bunker {Your remote signer can't sign Bitcoin transactions.} other {Your signer can't sign Bitcoin transactions.}} You can still zap by scanning this QR from any Bitcoin wallet.",
   },
+  silent: {
+    id: 'onchainZapContent.signerSilent',
+    defaultMessage:
+      "Your signer hasn't answered, so nothing was sent. Try again, or scan this QR from any Bitcoin wallet.",
+  },
+  noCoins: {
+    id: 'onchainZapContent.noCoins',
+    defaultMessage:
+      "You don't have any Bitcoin here yet. You can still zap by scanning this QR from any Bitcoin wallet.",
+  },
   qrLabel: { id: 'onchainZapContent.qrLabel', defaultMessage: 'Bitcoin payment QR code' },
   chooseAmount: {
     id: 'onchainZapContent.chooseAmount',
@@ -40,13 +50,18 @@ const TEXTS = messageDescriptorMap({
 
 const FIRST_AMOUNT = { usd: 5, sats: 5_000 };
 
+/** Why another wallet has to pay. Only the first one is for good. */
+export type QrReason = 'unsupported' | 'silent' | 'noCoins';
+
 interface OnchainQrFallbackProps {
   readonly recipient: BitcoinRecipient;
+  readonly reason: QrReason;
+  readonly onRetry: () => void;
   readonly onClose: () => void;
 }
 
-/** For logins that can't sign transactions: any other wallet pays. */
-export function OnchainQrFallback({ onClose, recipient }: OnchainQrFallbackProps) {
+/** For logins that can't pay, or may not be able to: any other wallet does. */
+export function OnchainQrFallback({ onClose, onRetry, reason, recipient }: OnchainQrFallbackProps) {
   const { formatMessage } = useAppIntl();
   const method = useContext(CurrentUserContext).user?.method;
   const { currency, price, sats, setValue, value } = useEnteredAmount(FIRST_AMOUNT);
@@ -59,7 +74,8 @@ export function OnchainQrFallback({ onClose, recipient }: OnchainQrFallbackProps
   const isPriceMissing = currency === 'usd' && price === undefined;
   return (
     <div className="grid gap-4">
-      <p className="text-sm text-muted-foreground">{formatMessage(TEXTS.unsupported, { signer: method ?? 'other' })}</p>
+      <p className="text-sm text-muted-foreground">{formatMessage(TEXTS[reason], { signer: method ?? 'other' })}</p>
+      {reason !== 'unsupported' && <Button onClick={onRetry}>{formatMessage(COMMON_MESSAGES.tryAgain)}</Button>}
       <AmountField
         value={value}
         onValueChange={setValue}

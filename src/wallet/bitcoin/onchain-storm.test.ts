@@ -1,14 +1,15 @@
-// Many people who thank somebody for two messages on the bitcoin chain, with explorers that are slow, refuse, take a payment and say
-// that it failed, pass it on much later or forget it, on pages that close at any moment.
+// Many people who thank somebody for two messages on the bitcoin chain, with explorers that are slow, refuse, take a
+// payment and say that it failed, pass it on much later, forget it or drop what is mined in the end, on pages that close
+// at any moment.
 import { schnorr } from '@noble/curves/secp256k1.js';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { sleep } from '#src/core/clock.ts';
-import { BitcoinChain, readTransaction } from '../../../test/network/explorer.ts';
+import { BitcoinChain } from '../../../test/network/explorer.ts';
 import { satsOf } from '../amounts.ts';
 import { inFastTime, numbersFrom } from '../payments/fast-clock.fixture.ts';
-import { isUnfinished, PaymentNotes } from '../payments/payment-notes.ts';
+import { isReplaced, isUnfinished, PaymentNotes } from '../payments/payment-notes.ts';
 import { checkPayment, tellOfPayment, type TellOfPayment } from '../payments/settle-payment.ts';
 import type { SealedText } from '../sealed-text.ts';
 import { followPayment } from './broadcast.ts';
@@ -26,15 +27,17 @@ const MESSAGE = { id: 'message', kind: 9, pubkey: 'author', tags: [] };
 /** Most sign the same, and signing takes longer than all else here. */
 const signed = new BoundedMap<string, string>(100);
 const APIS = ['https://one.example/api', 'https://two.example/api'];
+const GONE = 'https://gone.example/api';
 
 /** Explorers of one chain, with a mood for each question. */
-function moodyExplorers(chain: BitcoinChain, random: () => number, late: Set<string>) {
+function moodyExplorers(chain: BitcoinChain, random: () => number) {
   const oldAnswers = new Map<string, string>();
   const take = (hex: string) => chain.take(hex).catch((error: Error) => error);
   return async (address: string, { body, signal }: RequestInit): Promise<Response> => {
     const path = new URL(address).pathname.replace('/api', '');
     await sleep(random() * 3_000);
     signal?.throwIfAborted();
+    if (address.startsWith(GONE)) throw new TypeError('offline');
     const mood = random();
     if (typeof body !== 'string') {
       if (mood < 0.1) throw new TypeError('offline');
@@ -49,12 +52,7 @@ function moodyExplorers(chain: BitcoinChain, random: () => number, late: Set<str
     if (mood < 0.1) throw new TypeError('offline');
     if (mood < 0.2) return new Response('min relay fee not met', { status: 400 });
     if (mood < 0.3) {
-      const { txid: id } = readTransaction(body);
-      late.add(id);
-      void sleep(random() * 1_800_000).then(async () => {
-        await take(body);
-        late.delete(id);
-      });
+      void sleep(random() * 1_800_000).then(() => take(body));
       throw new TypeError('connection lost');
     }
     const taken = await take(body);
@@ -74,11 +72,11 @@ async function thankTwice(seed: number) {
   const random = numbersFrom(seed);
   const chain = new BitcoinChain();
   chain.fund(bitcoinAddressForPubkey(PAYER), 30_000, 20_000);
-  const late = new Set<string>();
-  vi.stubGlobal('fetch', moodyExplorers(chain, random, late));
+  const apis = random() < 0.2 ? [GONE, ...APIS] : APIS;
+  vi.stubGlobal('fetch', moodyExplorers(chain, random));
   const payments = () => chain.transactions.filter(({ vout }) => vout[0]?.scriptpubkey_address === AUTHOR);
   const told = new Set<string>();
-  const lies = new Set<string>();
+  const called = new Set<string>();
   let stored: string | undefined;
   for (let visit = 0; visit < 60; visit++) {
     let isClosed = false;
@@ -101,10 +99,6 @@ async function thankTwice(seed: number) {
       if (random() < 0.2) throw new Error('The relays are away.');
       if ('txid' in proof) told.add(proof.txid);
     };
-    const noteLies = async () => {
-      const isOnItsWay = (id: string) => late.has(id) || payments().some(({ txid }) => txid === id);
-      for (const { id, state } of await notes.list()) if (state === 'not-paid' && isOnItsWay(id)) lies.add(id);
-    };
     const stay = async (): Promise<boolean> => {
       const all = await notes.list();
       const open = all.filter((note) => note.state !== 'not-paid' && isUnfinished(note));
@@ -116,8 +110,7 @@ async function thankTwice(seed: number) {
       const isAsked = open.some(({ purpose }) => purpose === unpaid?.purpose);
       if (!unpaid || (open.length > 0 && random() < (isAsked ? 0.8 : 0.5))) {
         for (const { id } of open) {
-          await checkPayment(notes, id, (note) => followPayment(APIS, note, (change) => notes.change(id, change)));
-          await noteLies();
+          await checkPayment(notes, id, (note) => followPayment(apis, note, isReplaced(note, all)));
           await tellOfPayment(notes, id, tell).catch(() => {});
         }
         return false;
@@ -127,19 +120,25 @@ async function thankTwice(seed: number) {
         return signed.recall(psbt, () => signNsecPsbt(psbt, SECRET));
       };
       const order = { ...unpaid, message: MESSAGE, address: AUTHOR, comment: '', shownFee: satsOf(5_000) };
-      await payOnchain(order, { apis: APIS, notes, sender: PAYER, signPsbt, tell }).catch(noteLies);
+      await payOnchain(order, { apis, notes, sender: PAYER, signPsbt, tell });
       return false;
     };
     const closesMs = random() < 0.5 ? random() * 20_000 : DAY_MS / 24;
-    if (await Promise.race([stay().catch(() => false), sleep(closesMs).then(() => false)])) break;
+    const isOver = await Promise.race([stay().catch(() => false), sleep(closesMs).then(() => false)]);
+    // Whoever tries again may send the very same transaction.
+    for (const { id, state } of await notes.list()) called[state === 'not-paid' ? 'add' : 'delete'](id);
+    if (isOver) break;
     isClosed = true;
     await sleep(random() * 1_800_000);
-    if (random() < 0.3) chain.mine();
-    else if (random() < 0.2) for (const { txid } of payments()) chain.forget(txid);
+    const [news, fate] = [random(), random() < 0.5 ? 'hide' : 'forget'] as const;
+    if (news < 0.2) chain.mine();
+    else if (news < 0.4) for (const { txid } of payments()) chain[fate](txid);
   }
   await sleep(DAY_MS);
+  chain.mine();
   const paid = THANKS.map(({ sats }) => payments().filter(({ vout }) => vout[0]?.value === sats).length);
-  return { seed, paid, told: told.size, lies: lies.size };
+  const lies = payments().filter(({ txid }) => called.has(txid)).length;
+  return { seed, paid, told: told.size, lies };
 }
 
 test('nothing is paid twice, and nothing is called failed that went through', async () => {

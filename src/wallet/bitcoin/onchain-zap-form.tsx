@@ -2,9 +2,9 @@ import { useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { AmountField, ONCHAIN_ZAP_PRESETS } from '../amount-field.tsx';
-import { formatAmount, formatEnteredAmount, isLargeUsdAmount, satsOf } from '../amounts.ts';
+import { formatAmount, formatEnteredAmount, formatSats, isLargeUsdAmount, satsOf } from '../amounts.ts';
 import { useEnteredAmount } from '../zaps/dialog/use-entered-amount.ts';
-import { ZapSendRow } from '../zaps/dialog/zap-send-row.tsx';
+import { SATS_TO, ZapSendRow } from '../zaps/dialog/zap-send-row.tsx';
 import { FeeButton } from './fee-button.tsx';
 import { chooseFeeTier, feeRate, type FeeTier } from './fee-tiers.ts';
 import { coinsTakenText, dustText, silentText, type OnchainStep } from './pay-onchain.ts';
@@ -20,6 +20,7 @@ const TEXTS = messageDescriptorMap({
   send: { id: 'onchainZapContent.send', defaultMessage: 'Send {amount}' },
   confirmSend: { id: 'onchainZapContent.confirmSend', defaultMessage: 'Tap again to send {amount}' },
   balance: { id: 'onchainZapContent.balance', defaultMessage: 'Balance: {amount}' },
+  satsWithFee: { id: 'onchainZapContent.satsWithFee', defaultMessage: '{amount} to {name}, {fee} for the network' },
   processing: { id: 'onchainZapContent.progress.processing', defaultMessage: 'Processing…' },
 });
 const STEPS = messageDescriptorMap({
@@ -32,6 +33,8 @@ const STEPS = messageDescriptorMap({
 const FIRST_AMOUNT = { usd: 5, sats: 5_000 };
 
 export interface OnchainZapFormProps {
+  /** Who gets it. */
+  readonly name: string;
   readonly isPaying: boolean;
   readonly step: OnchainStep | undefined;
   /** Why the last try failed. */
@@ -39,7 +42,7 @@ export interface OnchainZapFormProps {
   readonly onSend: (amount: OnchainAmount) => void;
 }
 
-export function OnchainZapForm({ failure, isPaying, onSend, step }: OnchainZapFormProps) {
+export function OnchainZapForm({ failure, isPaying, name, onSend, step }: OnchainZapFormProps) {
   const { formatMessage } = useAppIntl();
   const { currency, price, sats, setValue, value } = useEnteredAmount(FIRST_AMOUNT);
   const { areCoinsTaken, coins, estimates, isFailed } = useCoins();
@@ -58,9 +61,13 @@ export function OnchainZapForm({ failure, isPaying, onSend, step }: OnchainZapFo
   const isShort = hasCoins && plan?.status === 'short';
   const total = satsOf(sats + (fee ?? 0));
   const isLarge = isLargeUsdAmount(total, price);
-  const terms = [sats, rate, price].join();
-  const isArmed = isLarge && armedFor === terms;
+  const asked = [sats, rate, price].join();
+  const isArmed = isLarge && armedFor === asked;
   const amount = total > 0 ? formatAmount(total, currency, price) : formatEnteredAmount(value, currency);
+
+  const parts = { amount: formatSats(sats), name };
+  const withFee = fee !== undefined && formatMessage(TEXTS.satsWithFee, { ...parts, fee: formatSats(fee) });
+  const terms = sats > 0 ? withFee || formatMessage(SATS_TO, parts) : undefined;
 
   const refusal = (): string | undefined => {
     if (currency === 'usd' && price === undefined) return formatMessage(TEXTS.waitingForPrice);
@@ -73,7 +80,7 @@ export function OnchainZapForm({ failure, isPaying, onSend, step }: OnchainZapFo
     const text = refusal();
     setError({ text, sats });
     if (text !== undefined || !rate || fee === undefined) return;
-    if (isLarge && !isArmed) setArmedFor(terms);
+    if (isLarge && !isArmed) setArmedFor(asked);
     else onSend({ sats, comment: comment?.trim() ?? '', rate, shownFee: fee });
   };
   const label = () => {
@@ -104,6 +111,7 @@ export function OnchainZapForm({ failure, isPaying, onSend, step }: OnchainZapFo
       )}
       <ZapSendRow
         label={label()}
+        terms={terms}
         comment={comment}
         onCommentChange={setComment}
         isAlarming={isLarge || isShort}

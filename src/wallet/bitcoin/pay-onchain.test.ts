@@ -1,9 +1,11 @@
 import { schnorr } from '@noble/curves/secp256k1.js';
 import { bytesToHex } from '@noble/hashes/utils.js';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { BitcoinChain } from '../../../test/network/explorer.ts';
 import { satsOf } from '../amounts.ts';
-import { PaymentNotes } from '../payments/payment-notes.ts';
+import { hasSubstitute, isReplaced, PaymentNotes } from '../payments/payment-notes.ts';
+import { checkPayment } from '../payments/settle-payment.ts';
+import { followPayment } from './broadcast.ts';
 import { type OnchainOrder, payOnchain } from './pay-onchain.ts';
 import { signNsecPsbt } from './sign-psbt.ts';
 import { bitcoinAddressForPubkey } from './taproot.ts';
@@ -13,6 +15,7 @@ const PAYER = bytesToHex(schnorr.getPublicKey(SECRET));
 const AUTHOR = '1A1zP1eP5QGefi2DMPTfTL5SLmv7DivfNa';
 const SILENT =
   'sp1qqgste7k9hx0qftg6qmwlkqtwuy6cycyavzmzj85c6qdfhjdpdjtdgqjuexzk6murw56suy3e0rd2cgqvycxttddwsvgxe2usfpxumr70xc9pkqwv';
+const APIS = ['https://explorer.example'];
 const ORDER = { purpose: 'thanks', address: AUTHOR, comment: '', sats: satsOf(5_000), rate: 2, shownFee: satsOf(308) };
 
 let chain: BitcoinChain;
@@ -34,20 +37,21 @@ beforeEach(() => {
       const answer = chain.ask(path);
       return Response.json(answer.body, answer);
     }
-    const txid = await chain.take(body);
+    const txid = await chain.take(body).catch((error: Error) => error);
+    if (txid instanceof Error) return new Response(txid.message, { status: 400 });
     return isLying ? new Response('no', { status: 400 }) : new Response(txid);
   });
 });
 afterEach(() => vi.unstubAllGlobals());
 
-const pay = (change: Partial<OnchainOrder> = {}) =>
+const pay = (change: Partial<OnchainOrder> = {}, signPsbt = async (psbt: string) => signNsecPsbt(psbt, SECRET)) =>
   payOnchain(
     { ...ORDER, ...change },
     {
-      apis: ['https://explorer.example'],
+      apis: APIS,
       notes,
       sender: PAYER,
-      signPsbt: async (psbt) => signNsecPsbt(psbt, SECRET),
+      signPsbt,
     },
   );
 const sentCount = () => chain.transactions.length - 1;
@@ -80,6 +84,52 @@ test('what went through although it was refused is not paid a second time', asyn
 test('whoever asks again while the first payment is still being signed pays once', async () => {
   const [first, second] = await Promise.all([pay(), pay()]);
   expect([second, sentCount()]).toEqual([first, 1]);
+});
+
+test('a Lightning payment that was made while the signer was busy is not paid a second time', async () => {
+  const signPsbt = async (psbt: string) => {
+    const lightning = { id: 'invoice', purpose: ORDER.purpose, rail: 'lightning', state: 'done' } as const;
+    await notes.begin({ ...lightning, sats: ORDER.sats, begunMs: Date.now(), comment: '' });
+    return signNsecPsbt(psbt, SECRET);
+  };
+  expect(await pay({}, signPsbt)).toEqual({ status: 'paid', txid: 'invoice' });
+  expect(sentCount()).toBe(0);
+});
+
+test('what explorers have dropped stays open, and only a payment with the same coins may take its place', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { txid } = await pay();
+  const follow = async (id: string) => {
+    const all = await notes.list();
+    const note = all.find((each) => each.id === id)!;
+    return checkPayment(notes, id, () => followPayment(APIS, note, isReplaced(note, all)));
+  };
+  chain.hide(txid);
+  expect(await follow(txid)).toEqual({ status: 'unknown', isTraced: false });
+  await expect(pay({ rate: 3, shownFee: satsOf(462) })).resolves.toEqual({ status: 'unknown', txid });
+
+  vi.setSystemTime(Date.now() + 3_600_000);
+  expect(await follow(txid)).toEqual({ status: 'unknown', isTraced: false });
+  const lightning = { id: 'invoice', purpose: ORDER.purpose, rail: 'lightning', state: 'under-way' } as const;
+  const begun = { ...lightning, sats: ORDER.sats, begunMs: Date.now(), comment: '' };
+  expect(await notes.begin(begun)).toMatchObject({ id: txid });
+  const second = await pay({ rate: 3, shownFee: satsOf(462) });
+  expect(second.status).toBe('paid');
+  expect(second.txid).not.toBe(txid);
+
+  // The miners had the first one all the time.
+  chain.mine();
+  expect(await follow(txid)).toMatchObject({ status: 'paid', isMined: true });
+  expect(await follow(second.txid)).toMatchObject({ status: 'not-paid' });
+  const all = await notes.list();
+  expect(all.every((note) => hasSubstitute(note, all))).toBe(false);
+  expect(
+    hasSubstitute(
+      all.find(({ id }) => id === second.txid)!,
+      all,
+    ),
+  ).toBe(true);
 });
 
 test('a payment that only a web page has got is not called paid', async () => {

@@ -7,7 +7,15 @@ import { withTabLock } from '#src/core/publish/tab-locks.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { formatNumber, type Sats } from '../amounts.ts';
-import { findRival, type PaidMessage, type PaymentNote, type PaymentNotes } from '../payments/payment-notes.ts';
+import {
+  areCoinsFree,
+  areExclusive,
+  findRival,
+  isUndecided,
+  type PaidMessage,
+  type PaymentNote,
+  type PaymentNotes,
+} from '../payments/payment-notes.ts';
 import { makePayment, tellOfPayment, type TellOfPayment } from '../payments/settle-payment.ts';
 import { broadcastPayment } from './broadcast.ts';
 import { buildPaymentPsbt, finalizeAndExtract } from './build-payment.ts';
@@ -91,8 +99,9 @@ export async function payOnchain(order: OnchainOrder, means: OnchainMeans): Prom
   const { notes, onStep, sender, tell } = means;
   const askedMs = deviceMs();
   const outcome = await withTabLock(coinsLock(sender), async () => {
-    const rival = findRival(await notes.list(), { ...order, askedMs });
-    return rival ? outcomeOf(rival) : send(order, means);
+    const inTheWay = (await notes.list()).filter((note) => !areCoinsFree(note));
+    const rival = findRival(inTheWay, { purpose: order.purpose, askedMs });
+    return rival ? outcomeOf(rival) : send({ ...order, askedMs }, means);
   });
   if (outcome.status === 'unknown' || !order.message || !tell) return outcome;
   onStep?.('publishing');
@@ -101,19 +110,22 @@ export async function payOnchain(order: OnchainOrder, means: OnchainMeans): Prom
   return outcome;
 }
 
-const outcomeOf = ({ id, state }: PaymentNote): OnchainOutcome => ({
-  status: state === 'under-way' ? 'unknown' : 'paid',
-  txid: id,
+const outcomeOf = (note: PaymentNote): OnchainOutcome => ({
+  status: isUndecided(note) ? 'unknown' : 'paid',
+  txid: note.id,
 });
 
-async function send(order: OnchainOrder, means: OnchainMeans): Promise<OnchainOutcome> {
-  const { address, comment, message, purpose, sats } = order;
+async function send(order: OnchainOrder & Pick<PaymentNote, 'askedMs'>, means: OnchainMeans): Promise<OnchainOutcome> {
+  const { address, askedMs, comment, message, purpose, sats } = order;
   const { apis, notes, onStep, sender, signPsbt } = means;
   if (!isBitcoinAuthority(address)) throw new Error(translate(TEXTS.address));
   onStep?.('building');
   if (sats < DUST_SATS) throw new Error(dustText(sats));
   const coins = await readCoins(means);
-  const late = await findLatePayment(order, coins.map(coinName), means);
+  const spent = spentBy(coins, await notes.list());
+  const rival = findRival(await notes.list(), { purpose, askedMs, coins: spent });
+  if (rival) return outcomeOf(rival);
+  const late = await findLatePayment(order, spent, means);
   if (late) return late;
   const unsigned = { sender, address, sats, coins, change: planChange(order, coins) };
   const asked = buildPaymentPsbt(unsigned);
@@ -127,13 +139,13 @@ async function send(order: OnchainOrder, means: OnchainMeans): Promise<OnchainOu
     state: 'under-way',
     sats,
     begunMs: deviceMs(),
+    askedMs,
     comment,
     transaction,
-    doubtMs: deviceMs(),
-    coins: coins.map(coinName),
+    coins: spent,
     ...(message && { message }),
   };
-  const answer = await makePayment(notes, note, () => broadcastPayment(apis, { ...note, doubtMs: undefined }));
+  const answer = await makePayment(notes, note, () => broadcastPayment(apis, note));
   if ('purpose' in answer) return outcomeOf(answer);
   if (answer.status === 'not-paid') throw new Error(answer.reason);
   return { status: answer.status, txid };
@@ -145,6 +157,12 @@ async function readCoins({ apis, notes, sender }: OnchainMeans): Promise<readonl
   if (coins.length === 0) throw new Error(found.length > 0 ? coinsTakenText() : translate(TEXTS.noFunds));
   return coins;
 }
+
+/** With the coins of payments that no block has yet: without them there is no change to spend. */
+const spentBy = (coins: readonly Coin[], notes: readonly PaymentNote[]): string[] => [
+  ...coins.map(coinName),
+  ...notes.flatMap((note) => (!note.isMined && coins.some(({ txid }) => txid === note.id) ? (note.coins ?? []) : [])),
+];
 
 /** Coins may have come or gone since the amount was shown, and the fee goes by their number. */
 function planChange({ rate, sats, shownFee }: OnchainOrder, coins: readonly Coin[]): Sats {
@@ -161,16 +179,16 @@ function planChange({ rate, sats, shownFee }: OnchainOrder, coins: readonly Coin
  */
 async function findLatePayment(
   { purpose }: OnchainOrder,
-  coins: readonly string[],
+  coins: string[],
   { apis, notes }: OnchainMeans,
 ): Promise<OnchainOutcome | undefined> {
   const refused = (await notes.list()).filter(
     (note) => note.purpose === purpose && note.state === 'not-paid' && note.transaction,
   );
-  for (const { coins: own = [], id } of refused) {
-    if (own.some((coin) => coins.includes(coin)) || !(await orSilent(findTransaction(apis, id)))) continue;
-    await notes.change(id, { state: 'under-way' });
-    return { status: 'unknown', txid: id };
+  for (const note of refused) {
+    if (areExclusive(note, { coins }) || !(await findTransaction(apis, note.id)).found) continue;
+    await notes.change(note.id, { state: 'under-way' });
+    return { status: 'unknown', txid: note.id };
   }
   return undefined;
 }

@@ -37,6 +37,7 @@ export function useCoins() {
     /** There are some, but payments that are still on their way spend them. */
     areCoinsTaken: areTaken(found.data),
     estimates: fees.data,
+    lookAgain: () => void found.refetch(),
     /** No explorer answered. */
     isFailed: found.isError || fees.isError,
   };

@@ -92,5 +92,5 @@ export function useOnchainZap({ message, tell }: OnchainZapOptions) {
   });
   const { data, variables } = pay;
   const paid = data?.status === 'paid' && variables ? { sats: variables.sats, txid: data.txid } : undefined;
-  return { error: pay.error, isPaying: pay.isPending, paid, pay: pay.mutate, step };
+  return { error: pay.error, isPaying: pay.isPending, paid, pay: pay.mutate, reset: pay.reset, step };
 }

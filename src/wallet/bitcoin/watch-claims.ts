@@ -75,7 +75,7 @@ async function paidSats(
   signal: AbortSignal,
 ): Promise<Sats | undefined> {
   try {
-    const found = await findTransaction(apis, txid, signal);
+    const { found } = await findTransaction(apis, txid, signal);
     if (!found?.isConfirmed) return undefined;
     if (found.spentFrom([bitcoinAddressForPubkey(payer)]) === 0) return satsOf(0);
     const targets = await fetchTargets(recipient, signal);

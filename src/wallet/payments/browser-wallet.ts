@@ -3,7 +3,7 @@ import { reasonOf } from '#src/core/reason-of.ts';
 import { isRecord } from '#src/core/shapes.ts';
 import { parseBolt11 } from '../lightning/parse-bolt11.ts';
 import { isPreimageOf } from '../zaps/payment-proofs.ts';
-import { type InvoiceWallet, UNKNOWN } from './types.ts';
+import type { Finding, InvoiceWallet } from './types.ts';
 
 export interface WebLn {
   enable(): Promise<unknown>;
@@ -12,11 +12,19 @@ export interface WebLn {
 
 export const BROWSER_WALLET = 'webln';
 
-/** Errors have no codes there. These words say that the wallet itself has not paid; with any other one it may have. */
-const REFUSED =
-  /reject|cancel|denied|declined|refused|insufficient|not enough|no[ _]route|invoice.{0,12}expired|payment (?:has )?failed|prompt was closed/i;
-const PAID = /already (?:been )?paid/i;
-const LOST = /time[d -]*out|connection|network|disconnect/i;
+/** Errors have no codes there. These words are a refusal by the person or the wallet; with any others it may have paid. */
+const REFUSED = [
+  /\buser (?:has )?(?:rejected|cancell?ed|denied|declined|refused)\b/i,
+  /\b(?:rejected|cancell?ed|denied|declined|refused) by (?:the )?user\b/i,
+  /\bprompt was closed\b/i,
+  /(?:insufficient|not enough)[_ ](?:\w+[_ ])?(?:balance|funds|liquidity)\b/i,
+  /\bno[_ ]route\b(?! to host)/i,
+  /\binvoice (?:is |has |already )*expired\b/i,
+  /\bpayment (?:has )?failed\b/i,
+];
+/** The wallet's own connection broke, whatever else it says. */
+const LOST = /time[d -]*out|deadline|context|connect|network|socket|fetch|\bE(?:CONN|HOST|NET|NOTFOUND|PIPE|TIMED)/i;
+export const ALREADY_PAID = /already (?:been )?paid/i;
 
 export const findWebLn = (): WebLn | undefined => {
   const { webln } = globalThis as { readonly webln?: Partial<WebLn> };
@@ -30,18 +38,23 @@ export const browserWallet = (webln: WebLn): InvoiceWallet => ({
       await webln.enable();
       await letGo();
     } catch (error) {
-      return { status: 'not-paid', reason: reasonOf(error) };
+      return [{ says: 'refused', reason: reasonOf(error) }];
     }
     try {
       const answer = await webln.sendPayment(invoice);
       const preimage = isRecord(answer) ? answer.preimage : undefined;
-      return { status: 'paid', ...(isPreimageOf(preimage, parseBolt11(invoice).paymentHash) && { preimage }) };
+      const isProven = isPreimageOf(preimage, parseBolt11(invoice).paymentHash);
+      return [isProven ? { says: 'proven', preimage } : { says: 'paid' }];
     } catch (error) {
-      const reason = reasonOf(error);
-      if (PAID.test(reason)) return { status: 'paid' };
-      return REFUSED.test(reason) && !LOST.test(reason) ? { status: 'not-paid', reason } : UNKNOWN;
+      return [findingOf(reasonOf(error))];
     }
   },
   // Pages can't ask it about a payment.
-  look: async () => UNKNOWN,
+  look: async () => [{ says: 'no trace' }],
 });
+
+function findingOf(reason: string): Finding {
+  if (ALREADY_PAID.test(reason)) return { says: 'paid' };
+  const isRefusal = REFUSED.some((words) => words.test(reason)) && !LOST.test(reason);
+  return isRefusal ? { says: 'refused', reason } : { says: 'no trace' };
+}

@@ -47,8 +47,11 @@ export async function inFastTime<Result>(startMs: number, work: () => Promise<Re
 /** The same numbers for the same seed. */
 export function numbersFrom(seed: number): () => number {
   let state = seed + 1;
-  return () => {
+  const next = () => {
     state = (state * 48_271) % 2_147_483_647;
     return state / 2_147_483_647;
   };
+  // The first number of every small seed is close to zero.
+  next();
+  return next;
 }

@@ -1,60 +1,51 @@
-import { nowSeconds, sleep } from '#src/core/clock.ts';
+import { sleep } from '#src/core/clock.ts';
 import { isPreimageOf } from '../zaps/payment-proofs.ts';
 import { type WalletClient, WalletRefusal } from '../connections/wallet-client.ts';
 import { parseBolt11 } from '../lightning/parse-bolt11.ts';
-import { type PaymentAnswer, UNKNOWN } from './types.ts';
+import type { Finding } from './types.ts';
 
-export interface LookupSchedule {
-  readonly attempts: number;
-  readonly firstDelayMs: number;
-  readonly delayMs: number;
-}
-
-const SOON: LookupSchedule = { attempts: 5, firstDelayMs: 500, delayMs: 1_500 };
+const ATTEMPTS = 5;
+const FIRST_DELAY_MS = 500;
+const DELAY_MS = 1_500;
 
 const UNSUPPORTED_CODES = ['NOT_IMPLEMENTED', 'RESTRICTED', 'UNAUTHORIZED'];
 const UNSUPPORTED = /not supported|unsupported|not_implemented/i;
-/** Clocks differ, and a payment can have begun in the invoice's last moment. */
-const EXPIRY_MARGIN_SECS = 120;
 
-/**
- * Asks the wallet what has become of an invoice that it was to pay. `isOver`: the wallet has answered the request to pay
- * it, so that what it has no record of is not still to come.
- */
-export async function lookUpInvoice(
-  client: Pick<WalletClient, 'request'>,
-  invoice: string,
-  { attempts, delayMs, firstDelayMs }: LookupSchedule = SOON,
-  isOver = false,
-): Promise<PaymentAnswer> {
-  const { expiresSecs = Infinity, paymentHash } = parseBolt11(invoice);
+/** Asks the wallet what has become of an invoice that it was to pay, until it says something final or has no record. */
+export async function lookUpInvoice(client: Pick<WalletClient, 'request'>, invoice: string): Promise<Finding> {
+  const { paymentHash } = parseBolt11(invoice);
   const questions = [...(paymentHash ? [{ payment_hash: paymentHash }] : []), { invoice }];
-  let isSettled = false;
-  let isUnderWay = false;
-  for (let attempt = 0; attempt < attempts; attempt++) {
-    await sleep(attempt === 0 ? firstDelayMs : delayMs);
+  let latest: Finding = { says: 'nothing' };
+  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    await sleep(attempt === 0 ? FIRST_DELAY_MS : DELAY_MS);
     let strangers = 0;
     for (const question of questions) {
       try {
-        const { preimage, settled_at: settledAt, state } = await client.request('lookup_invoice', question);
-        if (state === 'failed' || state === 'expired') return { status: 'not-paid', reason: '' };
-        // Older services name no state.
-        if (state !== 'settled' && (state !== undefined || !settledAt)) {
-          isUnderWay = true;
-          continue;
-        }
-        if (isPreimageOf(preimage, paymentHash)) return { status: 'paid', preimage };
-        isSettled = true;
+        const found = readRecord(await client.request('lookup_invoice', question), paymentHash);
+        if (found.says === 'proven' || found.says === 'refused') return found;
+        // The proof may still come.
+        if (latest.says !== 'paid') latest = found;
       } catch (error) {
         if (!(error instanceof WalletRefusal)) continue; // The next one may be answered.
-        if (UNSUPPORTED_CODES.includes(error.code) || UNSUPPORTED.test(error.message)) {
-          return isSettled ? { status: 'paid' } : UNKNOWN;
-        }
+        const isUnable = UNSUPPORTED_CODES.includes(error.code) || UNSUPPORTED.test(error.message);
+        if (isUnable) return latest.says === 'nothing' ? { says: 'no trace' } : latest;
         if (error.code === 'NOT_FOUND') strangers++;
       }
     }
-    const canStillBegin = !isOver && nowSeconds() < expiresSecs + EXPIRY_MARGIN_SECS;
-    if (strangers === questions.length && !canStillBegin) return { status: 'not-paid', reason: '' };
+    if (strangers === questions.length) return { says: 'no trace' };
   }
-  return isSettled ? { status: 'paid' } : { status: 'unknown', isUnderWay };
+  return latest;
+}
+
+/** What a wallet service has written down about a payment (NIP-47). */
+function readRecord(
+  { preimage, settled_at: settledAt, state }: Readonly<Record<string, unknown>>,
+  paymentHash: string | undefined,
+): Finding {
+  if (state === 'failed') return { says: 'refused', reason: '' };
+  // An expired invoice can have been paid by another wallet, or in its last moment.
+  if (state === 'expired') return { says: 'no trace' };
+  // Older services name no state. Whoever has issued the invoice knows the preimage before anybody has paid.
+  if (state !== 'settled' && (state !== undefined || !settledAt)) return { says: 'under way' };
+  return isPreimageOf(preimage, paymentHash) ? { says: 'proven', preimage } : { says: 'paid' };
 }

@@ -8,15 +8,16 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { wholeSats } from '../amounts.ts';
 import { useWalletConnections } from '../connections/use-wallet.ts';
+import { loadConnections } from '../connections/wallet-connections.ts';
 import { payingWallet } from '../connections/wallets.ts';
 import { parseBolt11 } from '../lightning/parse-bolt11.ts';
 import { formatZapAmount } from '../zaps/format-zap-amount.ts';
-import { invoicePurpose, paymentNotesOf } from './payment-notes.ts';
+import { invoicePurpose, isInvoiceOpen, paymentNotesOf } from './payment-notes.ts';
 import { tellOutcome } from './payment-toasts.ts';
 import { payInvoice } from './settle-payment.ts';
 import type { PaymentAnswer } from './types.ts';
 import { usePaymentNotes } from './use-payment-notes.ts';
-import { askAboutPayment } from './watch-payments.ts';
+import { askAboutPayment, offerInvoiceAgain } from './watch-payments.ts';
 
 const TEXTS = messageDescriptorMap({
   hint: { id: 'chatContent.payWithWallet', defaultMessage: 'Pay with your connected wallet' },
@@ -25,6 +26,8 @@ const TEXTS = messageDescriptorMap({
   paying: { id: 'chatContent.paying', defaultMessage: 'Paying…' },
   paid: { id: 'chatContent.paid', defaultMessage: 'Paid ✓' },
   unknown: { id: 'chatContent.checkPayment', defaultMessage: 'Not known yet. Check again' },
+  again: { id: 'chatContent.payAgain', defaultMessage: 'Pay again' },
+  againHint: { id: 'chatContent.payAgainHint', defaultMessage: 'An invoice can be paid only once.' },
 });
 
 const CONFIRM_MS = 4_000;
@@ -33,7 +36,7 @@ const CONFIRM_MS = 4_000;
 export function PayInvoiceButton({ invoice }: { readonly invoice: string }) {
   const { formatMessage } = useAppIntl();
   const { user } = useContext(CurrentUserContext);
-  const wallet = payingWallet(useWalletConnections());
+  const hasWallet = payingWallet(useWalletConnections()) !== undefined;
   const { isLoading, notes } = usePaymentNotes();
   const { amountMsats, paymentHash: id } = parseBolt11(invoice);
   const note = notes.find((each) => each.id === id);
@@ -47,9 +50,11 @@ export function PayInvoiceButton({ invoice }: { readonly invoice: string }) {
   const sats = amountMsats && wholeSats(amountMsats);
   const act = useMutation({
     networkMode: 'always',
-    mutationFn: async () => {
-      if (!user || !wallet || !id || !sats) return;
-      const pay = async (): Promise<PaymentAnswer> => {
+    mutationFn: async (isAgain: boolean) => {
+      if (!user || !id || !sats) return;
+      const pay = async (): Promise<PaymentAnswer | undefined> => {
+        const wallet = payingWallet(await loadConnections(user.pubkey));
+        if (!wallet) return undefined; // It was removed just now.
         const purpose = invoicePurpose(id);
         const begun = { id, purpose, rail: 'lightning', state: 'under-way', begunMs: deviceMs() } as const;
         const own = paymentNotesOf(user.pubkey);
@@ -57,11 +62,14 @@ export function PayInvoiceButton({ invoice }: { readonly invoice: string }) {
         return 'status' in answer ? answer : { status: answer.state === 'under-way' ? 'unknown' : 'paid' };
       };
       try {
-        const answer = await (note?.state === 'under-way' ? askAboutPayment(user.pubkey, id) : pay());
+        const follow = isAgain ? offerInvoiceAgain : askAboutPayment;
+        const answer = await (note?.state === 'under-way' ? follow(user.pubkey, id) : pay());
         // Without one, somebody else is asking just now, and tells.
         if (answer) tellOutcome(sats, answer);
       } catch (error) {
-        tellOutcome(sats, { status: 'not-paid', reason: reasonOf(error) }); // It could not even be noted.
+        // What has not begun could not even be noted. Of the other one nobody could be asked.
+        const isOpen = note?.state === 'under-way';
+        tellOutcome(sats, isOpen ? { status: 'unknown' } : { status: 'not-paid', reason: reasonOf(error) });
       }
     },
   });
@@ -74,7 +82,7 @@ export function PayInvoiceButton({ invoice }: { readonly invoice: string }) {
         {formatMessage(TEXTS.paid)}
       </Button>
     );
-  if (!wallet || !user) return null;
+  if (!hasWallet || !user) return null;
   const label = () => {
     if (act.isPending) return formatMessage(TEXTS.paying);
     if (note?.state === 'under-way') return formatMessage(TEXTS.unknown);
@@ -84,9 +92,9 @@ export function PayInvoiceButton({ invoice }: { readonly invoice: string }) {
     if (detail > 1) return; // A double click asks, and confirms nothing.
     if (note?.state !== 'under-way' && !isAsking) return setAsking(true);
     setAsking(false);
-    act.mutate();
+    act.mutate(false);
   };
-  return (
+  const pay = (
     <Button
       size="small"
       className="h-6.5 touch:h-8"
@@ -99,5 +107,19 @@ export function PayInvoiceButton({ invoice }: { readonly invoice: string }) {
     >
       {label()}
     </Button>
+  );
+  if (note?.state !== 'under-way' || act.isPending || !isInvoiceOpen(note)) return pay;
+  return (
+    <>
+      {pay}
+      <Button
+        size="small"
+        className="h-6.5 touch:h-8"
+        data-tip={formatMessage(TEXTS.againHint)}
+        onClick={() => act.mutate(true)}
+      >
+        {formatMessage(TEXTS.again)}
+      </Button>
+    </>
   );
 }

@@ -1,6 +1,6 @@
 // The journal of payments. Each one is noted before anything leaves the device, so that whatever happens meanwhile,
 // somebody asks what has become of it, and nobody pays twice for the same thing.
-import { deviceMs } from '#src/core/clock.ts';
+import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import { watchOtherTabsLocal } from '#src/core/local-storage.ts';
@@ -21,6 +21,7 @@ import {
   WRONG,
 } from '#src/core/shapes.ts';
 import { parseSats, type Sats } from '../amounts.ts';
+import { parseBolt11 } from '../lightning/parse-bolt11.ts';
 import { parseList, type SealedText, sealedText } from '../sealed-text.ts';
 
 const sats: Shape<Sats> = (input) => parseSats(input) ?? WRONG;
@@ -45,6 +46,8 @@ const paymentNote = object({
   invoice: optional(text),
   /** Who was asked to pay the invoice, see `walletById`. */
   wallet: optional(text),
+  /** Who was asked to pay the same invoice once more, while nobody knew what had become of it. */
+  askedAgain: optional(list(text)),
   /** The wallet has not been asked yet: if the page closes now, nothing is paid. */
   isHeld: optional(flag),
   preimage: optional(text),
@@ -52,12 +55,14 @@ const paymentNote = object({
   reason: optional(text),
   /** The signed transaction, in hex. */
   transaction: optional(text),
-  /** What it spends, see `coinName`. */
+  /** What it spends (see `coinName`), and what the payments spend whose change it builds on while no block has them. */
   coins: optional(list(text)),
-  /** When an explorer got it last that may have taken it without saying so, by the device's clock. */
-  doubtMs: optional(number),
   /** A block has it. */
   isMined: optional(flag),
+  /** Since when nobody who can be asked knows of it, by the device's clock. */
+  untracedMs: optional(number),
+  /** The person has said that their wallet shows no such payment. Another may begin, and this one is followed on. */
+  isGivenUp: optional(flag),
 });
 
 /** A message as far as a payment for it needs it. */
@@ -74,22 +79,60 @@ const LAPSE_MS = 14 * 86_400_000;
 export const isUnfinished = ({ isMined, rail, state }: PaymentNote): boolean =>
   state === 'under-way' || state === 'paid' || (rail === 'onchain' && state === 'done' && !isMined);
 
+/** Nobody knows yet whether it goes through. */
+export const isUndecided = ({ isMined, rail, state, untracedMs }: PaymentNote): boolean =>
+  state === 'under-way' || (rail === 'onchain' && state !== 'not-paid' && !isMined && untracedMs !== undefined);
+
+/** Its invoice can still be paid, and only once: whoever offers it again pays nothing twice. */
+export const isInvoiceOpen = ({ invoice = '' }: PaymentNote): boolean =>
+  nowSeconds() < (parseBolt11(invoice).expiresSecs ?? 0);
+
+/** So much later nobody passes on any more what they have kept to themselves. */
+const QUEUE_MS = 3_600_000;
+
+/** No explorer has had it for so long that another payment may spend its coins. The chain takes only one of the two. */
+export const areCoinsFree = ({ isMined, rail, untracedMs = Infinity }: PaymentNote): boolean =>
+  rail === 'onchain' && !isMined && deviceMs() - untracedMs >= QUEUE_MS;
+
+/** A payment has no id before it is signed. */
+type Spending = Partial<Pick<PaymentNote, 'coins' | 'id'>>;
+
+const buildsOn = ({ coins = [] }: Spending, { id }: Spending): boolean =>
+  id !== undefined && coins.some((coin) => coin.startsWith(id));
+
+/** Whether the chain takes only one of two payments. */
+export const areExclusive = (one: Spending, other: Spending): boolean =>
+  one.id !== other.id &&
+  one.coins?.some((coin) => other.coins?.includes(coin)) === true &&
+  !buildsOn(one, other) &&
+  !buildsOn(other, one);
+
+/** A later payment spends its coins. If this one was sent again, it could push out the other. */
+export const isReplaced = (note: PaymentNote, notes: readonly PaymentNote[]): boolean =>
+  notes.some((other) => other.state !== 'not-paid' && other.begunMs > note.begunMs && areExclusive(note, other));
+
+/** Another payment for the same purpose has taken its place, or it was to take the place of that one. */
+export const hasSubstitute = (note: PaymentNote, notes: readonly PaymentNote[]): boolean =>
+  notes.some((other) => other.state !== 'not-paid' && other.purpose === note.purpose && areExclusive(note, other));
+
 export const invoicePurpose = (paymentHash: string): string => `invoice:${paymentHash}`;
 export const zapPurpose = (messageId: string): string => `zap:${messageId}`;
 
 /**
- * What makes another payment for the same purpose needless: one that is under way, or that has begun since this one was
- * asked for. Who closes a dialog while it is busy may ask again.
+ * What makes another payment for the same purpose needless: one that nobody knows the end of, unless only one of the two
+ * can go through, or one that has begun since this one was asked for. Who closes a dialog while it is busy may ask again.
  */
 export const findRival = (
   notes: readonly PaymentNote[],
-  { askedMs = Infinity, purpose }: Pick<PaymentNote, 'askedMs' | 'purpose'>,
-): PaymentNote | undefined =>
-  notes.find(
-    (note) =>
-      note.purpose === purpose &&
-      (note.state === 'under-way' || (note.state !== 'not-paid' && note.begunMs >= askedMs)),
-  );
+  payment: Spending & Pick<PaymentNote, 'askedMs' | 'purpose'>,
+): PaymentNote | undefined => {
+  const { askedMs = Infinity, purpose } = payment;
+  return notes.find((note) => {
+    if (note.purpose !== purpose || note.state === 'not-paid') return false;
+    if (areCoinsFree(note) && areExclusive(note, payment)) return false;
+    return (isUndecided(note) && !note.isGivenUp) || note.begunMs >= askedMs;
+  });
+};
 
 export class PaymentNotes {
   readonly #store: SealedText;

@@ -26,10 +26,15 @@ const TEXTS = messageDescriptorMap({
     id: 'payments.unknownHint',
     defaultMessage: "OSTREL keeps asking it. Don't pay again before you know.",
   },
+  untracedHint: {
+    id: 'payments.untracedHint',
+    defaultMessage: "It can't tell OSTREL. Look into your wallet before you pay again.",
+  },
 });
 
 export type ToldOutcome =
-  | { readonly status: 'paid' | 'unproven' | 'unknown' }
+  | { readonly status: 'paid' | 'unproven' }
+  | { readonly status: 'unknown'; readonly isTraced?: boolean | undefined }
   | { readonly status: 'not-paid'; readonly reason?: string | undefined };
 
 /** One of three words, each of them true: paid, not paid, not known yet. */
@@ -39,8 +44,8 @@ export function tellOutcome(sats: Sats, outcome: ToldOutcome, rail: PaymentNote[
     const description = outcome.reason || translate(TEXTS.nothingLeft);
     toast({ title: translate(TEXTS.notPaid, { amount }), description, variant: 'destructive' });
   } else if (outcome.status === 'unknown') {
-    const [title, hint] =
-      rail === 'onchain' ? [TEXTS.unknownOnChain, TEXTS.unknownOnChainHint] : [TEXTS.unknown, TEXTS.unknownHint];
+    const ofWallet = [TEXTS.unknown, outcome.isTraced === false ? TEXTS.untracedHint : TEXTS.unknownHint] as const;
+    const [title, hint] = rail === 'onchain' ? [TEXTS.unknownOnChain, TEXTS.unknownOnChainHint] : ofWallet;
     toast({ title: translate(title, { amount }), description: translate(hint) });
   } else {
     const description = outcome.status === 'unproven' ? translate(TEXTS.unproven) : undefined;

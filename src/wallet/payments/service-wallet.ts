@@ -3,56 +3,76 @@ import { reasonOf } from '#src/core/reason-of.ts';
 import { type WalletClient, WalletRefusal } from '../connections/wallet-client.ts';
 import { parseBolt11 } from '../lightning/parse-bolt11.ts';
 import { isPreimageOf } from '../zaps/payment-proofs.ts';
+import { ALREADY_PAID } from './browser-wallet.ts';
 import { lookUpInvoice } from './look-up-invoice.ts';
-import { type InvoiceWallet, type PaymentAnswer, UNKNOWN } from './types.ts';
+import type { Finding, InvoiceWallet } from './types.ts';
 
 /** In all, and for the wallet's answer alone: some seconds are left to ask what has become of it. */
 const PAY_TIMEOUT_MS = 90_000;
 const PAY_ANSWER_TIMEOUT_MS = 60_000;
-/** What a service says when it doesn't know itself what went wrong. */
-const UNSURE_CODES = ['INTERNAL', 'OTHER'];
+/** With these codes of NIP-47 a service has not paid. With others it doesn't know itself what went wrong. */
+const REFUSALS = [
+  'BAD_REQUEST',
+  'INSUFFICIENT_BALANCE',
+  'NOT_IMPLEMENTED',
+  'PAYMENT_FAILED',
+  'QUOTA_EXCEEDED',
+  'RATE_LIMITED',
+  'RESTRICTED',
+  'UNAUTHORIZED',
+  'UNSUPPORTED_ENCRYPTION',
+];
+const NOTHING: readonly Finding[] = [{ says: 'nothing' }];
 
 /** A wallet that is reached over relays. `connect`: each payment has a connection of its own. */
 export const serviceWallet = (id: string, connect: () => WalletClient): InvoiceWallet => ({
   id,
   pay: (invoice, letGo) => withClient(connect, (client) => payThrough(client, invoice, letGo)),
-  look: (invoice) => withClient(connect, (client) => lookUpInvoice(client, invoice)),
+  look: (invoice) => withClient(connect, async (client) => [await lookUpInvoice(client, invoice)]),
 });
 
 async function withClient(
   connect: () => WalletClient,
-  ask: (client: WalletClient) => Promise<PaymentAnswer>,
-): Promise<PaymentAnswer> {
+  ask: (client: WalletClient) => Promise<readonly Finding[]>,
+): Promise<readonly Finding[]> {
   const client = connect();
   try {
-    return await Promise.race([ask(client), sleep(PAY_TIMEOUT_MS).then(() => UNKNOWN)]);
+    return await Promise.race([ask(client), sleep(PAY_TIMEOUT_MS).then(() => NOTHING)]);
   } catch {
-    return UNKNOWN; // Whatever it was, the request may have left.
+    return NOTHING; // Whatever it was, the request may have left.
   } finally {
     client.close();
   }
 }
 
-async function payThrough(client: WalletClient, invoice: string, letGo: () => Promise<void>): Promise<PaymentAnswer> {
+async function payThrough(
+  client: WalletClient,
+  invoice: string,
+  letGo: () => Promise<void>,
+): Promise<readonly Finding[]> {
   let hasLeft = false;
   const leave = async () => {
     await letGo();
     hasLeft = true;
   };
-  try {
-    const { preimage } = await client.request('pay_invoice', { invoice }, PAY_ANSWER_TIMEOUT_MS, leave);
-    if (isPreimageOf(preimage, parseBolt11(invoice).paymentHash)) return { status: 'paid', preimage };
-    const found = await lookUpInvoice(client, invoice);
-    if (found.status === 'paid') return found;
-    // With no proof its word is enough. A wrong proof, or a lookup that says otherwise, makes it doubtful.
-    return preimage || found.status === 'not-paid' ? UNKNOWN : { status: 'paid' };
-  } catch (error) {
-    const refusal = error instanceof WalletRefusal ? error : undefined;
-    if (!hasLeft || refusal?.code === 'NOT_SENT') return { status: 'not-paid', reason: reasonOf(error) };
-    const found = await lookUpInvoice(client, invoice, undefined, refusal !== undefined);
-    const isCertain = refusal && !UNSURE_CODES.includes(refusal.code);
-    if (found.status === 'paid') return found;
-    if (found.status === 'unknown' && (found.isUnderWay || !isCertain)) return found;
-    return { status: 'not-paid', reason: refusal?.message ?? '' };
-  }
+  const answer = await client.request('pay_invoice', { invoice }, PAY_ANSWER_TIMEOUT_MS, leave).then(
+    (result) => readAnswer(result, parseBolt11(invoice).paymentHash),
+    (error: unknown): Finding => {
+      const code = error instanceof WalletRefusal ? error.code : '';
+      if (code === 'NOT_SENT') hasLeft = false;
+      if (code && ALREADY_PAID.test(reasonOf(error))) return { says: 'paid' };
+      const isRefusal = !hasLeft || REFUSALS.includes(code);
+      return isRefusal ? { says: 'refused', reason: reasonOf(error) } : { says: 'nothing' };
+    },
+  );
+  if (!hasLeft || answer.says === 'proven') return [answer];
+  const found = await lookUpInvoice(client, invoice);
+  return answer.says === 'nothing' ? [found] : [answer, found];
+}
+
+/** Without a proof the wallet's word is enough, with a wrong one it isn't. */
+function readAnswer({ preimage, state }: Readonly<Record<string, unknown>>, paymentHash: string | undefined): Finding {
+  if (isPreimageOf(preimage, paymentHash)) return { says: 'proven', preimage };
+  if (state !== undefined && state !== 'settled') return { says: 'under way' };
+  return { says: preimage ? 'nothing' : 'paid' };
 }

@@ -3,7 +3,8 @@ import { paymentLock } from '#src/core/names/locks.ts';
 import { ifTabLockIsFree, withTabLock } from '#src/core/publish/tab-locks.ts';
 import { type Msats, type Sats, toMsats } from '../amounts.ts';
 import { isUnfinished, type PaidMessage, type PaymentNote, type PaymentNotes } from './payment-notes.ts';
-import type { InvoiceWallet, PaymentAnswer } from './types.ts';
+import { judgePayment } from './judge-payment.ts';
+import type { Finding, InvoiceWallet, PaymentAnswer } from './types.ts';
 
 /** Proof of a Lightning payment, for those who can't ask anybody about it. */
 export interface LightningProof {
@@ -29,7 +30,7 @@ export type TellOfPayment = (message: PaidMessage, proof: PaymentProof) => Promi
 const PROOF_WAIT_MS = 86_400_000;
 
 /** The page was closed before the wallet heard of the payment. */
-const NOT_ASKED = { status: 'not-paid', reason: '' } as const satisfies PaymentAnswer;
+const NOT_ASKED: readonly Finding[] = [{ says: 'refused', reason: '' }];
 
 /**
  * Notes a payment and makes it. Returns the note that is in the way when there is one (`PaymentNotes.begin`); nothing is
@@ -46,20 +47,39 @@ export const payInvoice = (
 export const makePayment = (
   notes: PaymentNotes,
   note: PaymentNote,
-  pay: () => Promise<PaymentAnswer>,
+  pay: () => Promise<readonly Finding[]>,
 ): Promise<PaymentAnswer | PaymentNote> =>
-  withTabLock(paymentLock(note.id), async () => (await notes.begin(note)) ?? settle(notes, note, await pay()));
+  withTabLock(
+    paymentLock(note.id),
+    async () => (await notes.begin(note)) ?? settle(notes, note, judgePayment(await pay())),
+  );
+
+/**
+ * Offers the invoice of a payment once more, while nobody knows what has become of it: it can be paid only once. Returns
+ * nothing when that is known by now.
+ */
+export const payAgain = (notes: PaymentNotes, id: string, wallet: InvoiceWallet): Promise<PaymentAnswer | undefined> =>
+  withTabLock(paymentLock(id), async () => {
+    const note = await findNote(notes, id);
+    if (note?.state !== 'under-way' || !note.invoice) return undefined;
+    const askedAgain = [...(note.askedAgain ?? []), wallet.id];
+    const findings = await wallet.pay(note.invoice, () => notes.change(id, { askedAgain, isHeld: false }));
+    return settle(notes, note, judgePayment(findings, true));
+  });
 
 /** Asks what has become of a noted payment. Nothing while another tab is at it, or when it has been settled since. */
 export async function checkPayment(
   notes: PaymentNotes,
   id: string,
-  look: (note: PaymentNote) => Promise<PaymentAnswer>,
+  look: (note: PaymentNote) => Promise<readonly Finding[]>,
 ): Promise<PaymentAnswer | undefined> {
   let answer: PaymentAnswer | undefined;
   await ifTabLockIsFree(paymentLock(id), async () => {
     const note = await findNote(notes, id);
-    if (note && isUnfinished(note)) answer = await settle(notes, note, note.isHeld ? NOT_ASKED : await look(note));
+    if (!note || !isUnfinished(note)) return;
+    // Explorers get a transaction again whenever they don't show it.
+    const isRepeated = note.rail === 'onchain' || note.askedAgain !== undefined;
+    answer = await settle(notes, note, judgePayment(note.isHeld ? NOT_ASKED : await look(note), isRepeated));
   });
   return answer;
 }
@@ -95,18 +115,17 @@ async function settle(notes: PaymentNotes, note: PaymentNote, answer: PaymentAns
 }
 
 function changeBy(note: PaymentNote, answer: PaymentAnswer): Partial<PaymentNote> | undefined {
-  const { begunMs, message, preimage, rail, state } = note;
-  if (rail === 'onchain') return changeOnChain(note, answer);
-  if (answer.status === 'paid')
-    return message ? { state: 'paid', preimage: answer.preimage ?? preimage } : { state: 'done' };
-  // What was paid stays paid, whatever the wallet says now.
-  if (state === 'paid') return preimage || deviceMs() - begunMs < PROOF_WAIT_MS ? undefined : { state: 'done' };
-  return answer.status === 'not-paid' ? { state: 'not-paid', reason: answer.reason } : undefined;
-}
-
-/** Until a block has it, another payment with the same coins can still take its place. */
-function changeOnChain({ message, state }: PaymentNote, answer: PaymentAnswer): Partial<PaymentNote> | undefined {
-  if (answer.status === 'unknown') return undefined;
+  const { begunMs, message, preimage, rail, state, untracedMs } = note;
+  const isOnChain = rail === 'onchain';
+  if (answer.status === 'paid') {
+    if (!isOnChain) return message ? { state: 'paid', preimage: answer.preimage ?? preimage } : { state: 'done' };
+    const isTold = !message || state === 'done';
+    return { state: isTold ? 'done' : 'paid', isMined: answer.isMined === true, untracedMs: undefined };
+  }
+  // What Lightning has paid stays paid. On chain another payment can take its place until a block has it.
+  if (state === 'paid' && !isOnChain)
+    return preimage || deviceMs() - begunMs < PROOF_WAIT_MS ? undefined : { state: 'done' };
   if (answer.status === 'not-paid') return { state: 'not-paid', reason: answer.reason };
-  return { state: message && state !== 'done' ? 'paid' : 'done', isMined: answer.isMined === true };
+  if (answer.isTraced === undefined) return undefined;
+  return { untracedMs: answer.isTraced ? undefined : (untracedMs ?? deviceMs()) };
 }

@@ -3,32 +3,53 @@ import { sleep } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { loadConnections } from '../connections/wallet-connections.ts';
-import { walletById } from '../connections/wallets.ts';
-import { isUnfinished, type PaymentNote, paymentNotesOf, watchPaymentNotes } from './payment-notes.ts';
+import { payingWallet, walletById } from '../connections/wallets.ts';
+import {
+  hasSubstitute,
+  isReplaced,
+  isUnfinished,
+  type PaymentNote,
+  paymentNotesOf,
+  watchPaymentNotes,
+} from './payment-notes.ts';
 import { tellOutcome } from './payment-toasts.ts';
-import { checkPayment } from './settle-payment.ts';
-import { type PaymentAnswer, UNKNOWN } from './types.ts';
+import { checkPayment, payAgain } from './settle-payment.ts';
+import type { Finding, PaymentAnswer } from './types.ts';
 
 const FIRST_PAUSE_MS = 5_000;
 const MAX_PAUSE_MS = 300_000;
 
+/** A wallet that has been disconnected since. */
+const GONE: readonly Finding[] = [{ says: 'no trace' }];
+
 const loadBroadcast = lazyModule('elsewhere', () => import('../bitcoin/broadcast.ts'));
 
 /**
- * Asks whoever was to make a payment what has become of it: a wallet, or the explorers. Returns nothing when
- * `checkPayment` does.
+ * Asks whoever was to make a payment what has become of it: wallets, or the explorers. Returns nothing when `checkPayment`
+ * does, or when the payment has failed only because another one for the same purpose has taken its place.
  */
-export function askAboutPayment(pubkey: string, id: string): Promise<PaymentAnswer | undefined> {
+export async function askAboutPayment(pubkey: string, id: string): Promise<PaymentAnswer | undefined> {
   const notes = paymentNotesOf(pubkey);
-  return checkPayment(notes, id, async (note) => {
-    const { invoice, rail, wallet } = note;
+  const answer = await checkPayment(notes, id, async (note) => {
+    const { askedAgain = [], invoice = '', rail, wallet } = note;
     if (rail === 'onchain') {
       const { followPayment } = await loadBroadcast();
-      return followPayment(getEsploraApis(pubkey), note, (change) => notes.change(id, change));
+      return followPayment(getEsploraApis(pubkey), note, isReplaced(note, await notes.list()));
     }
-    const asked = invoice ? walletById(await loadConnections(pubkey), wallet) : undefined;
-    return asked && invoice ? asked.look(invoice) : UNKNOWN;
+    const connections = await loadConnections(pubkey);
+    const asked = [...new Set([wallet, ...askedAgain])].map((each) => walletById(connections, each));
+    const answers = await Promise.all(asked.map(async (each) => each?.look(invoice) ?? GONE));
+    return answers.flat();
   });
+  if (answer?.status !== 'not-paid') return answer;
+  const all = await notes.list();
+  return all.some((note) => note.id === id && hasSubstitute(note, all)) ? undefined : answer;
+}
+
+/** Has the account's wallet pay the invoice of a payment that nobody knows the end of, see `payAgain`. */
+export async function offerInvoiceAgain(pubkey: string, id: string): Promise<PaymentAnswer | undefined> {
+  const wallet = payingWallet(await loadConnections(pubkey));
+  return wallet && payAgain(paymentNotesOf(pubkey), id, wallet);
 }
 
 /** Goes on asking about payments whose end nobody knows, in ever longer pauses, also after the page was closed. */

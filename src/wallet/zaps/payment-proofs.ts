@@ -1,4 +1,5 @@
-// What makes a zap in an encrypted channel count: nobody outside can vouch for it, so it brings its own proof.
+// What makes a zap in an encrypted channel count: nobody outside can vouch for it, so it brings a proof. It shows only that
+// its writer knows the secret of an invoice. Anybody can make both, so the sum is the payer's word.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { isHex64 } from '#src/core/contracts/ids.ts';
@@ -11,10 +12,7 @@ interface ZapEvent {
   readonly tags: Tags;
 }
 
-/**
- * The payment hash of a Lightning payment that was made: only who has paid an invoice, or has received the payment,
- * knows the number behind its hash.
- */
+/** The payment hash of a receipt whose parts fit together. */
 export function verifyPrivateZapReceipt({ kind, tags }: ZapEvent): string | undefined {
   const preimage = tagValue(tags, 'preimage');
   const amountMsats = tagNumber(tags, 'amount');

@@ -1,5 +1,5 @@
 import { generateSecretKey } from 'nostr-tools/pure';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -12,7 +12,7 @@ import { parseWalletUri } from '../connections/wallet-uri.ts';
 import { browserWallet } from '../payments/browser-wallet.ts';
 import { PaymentNotes } from '../payments/payment-notes.ts';
 import { serviceWallet } from '../payments/service-wallet.ts';
-import { checkPayment, type PaymentProof, tellOfPayment } from '../payments/settle-payment.ts';
+import { checkPayment, payAgain, type PaymentProof, tellOfPayment } from '../payments/settle-payment.ts';
 import type { SealedText } from '../sealed-text.ts';
 import { tallyLightningZaps } from './tally-public-zaps.ts';
 import { payShownInvoice, zapMessage, type ZapMeans } from './zap-message.ts';
@@ -81,12 +81,13 @@ test('a public zap counts by the receipt of the service that was paid, and by no
   const receipts = relay.events.filter(({ kind }) => kind === 9_735);
   const receiptPubkey = receipts[0]!.pubkey;
   const again: NostrEvent = { ...receipts[0]!, id: 'ef'.repeat(32) };
-  expect(tallyLightningZaps([...receipts, again], { id: MESSAGE.id, receiptPubkey })).toMatchObject({
+  const paid = { id: MESSAGE.id, pubkey: MESSAGE.pubkey, receiptPubkey };
+  expect(tallyLightningZaps([...receipts, again], paid)).toMatchObject({
     totalSats: 21,
     zaps: [{ comment: 'Thanks', rail: 'lightning' }],
   });
-  expect(tallyLightningZaps(receipts, { id: MESSAGE.id, receiptPubkey: MESSAGE.pubkey }).count).toBe(0);
-  expect(tallyLightningZaps(receipts, { id: MESSAGE.pubkey, receiptPubkey }).count).toBe(0);
+  const others = [{ receiptPubkey: MESSAGE.pubkey }, { id: MESSAGE.pubkey }, { pubkey: receiptPubkey }];
+  expect(others.map((other) => tallyLightningZaps(receipts, { ...paid, ...other }).count)).toEqual([0, 0, 0]);
 });
 
 test.each([
@@ -106,8 +107,8 @@ test('while a payment may have left, no second one for the message begins', asyn
   lightning.script({ hidesPayments: true, lies: true });
   const first = await zap({ tell });
   const [note] = await notes.list();
-  expect(first).toEqual({ status: 'unknown', noteId: note!.id });
-  expect(await zap({ tell })).toEqual(first);
+  expect(first).toEqual({ status: 'unknown', isTraced: false, noteId: note!.id });
+  expect(await zap({ tell })).toEqual({ status: 'unknown', noteId: note!.id });
   expect(lightning.paid).toEqual([note!.id]);
 
   lightning.script();
@@ -118,6 +119,44 @@ test('while a payment may have left, no second one for the message begins', asyn
   expect(told).toHaveLength(1);
 });
 
+test.each([
+  ['has no record of what it paid', { knowsOnlyOwn: true, lies: true }, false],
+  ['is still trying', { pending: true }, true],
+])('a wallet that %s makes nothing certain', async (_, script, isTraced) => {
+  lightning.script(script);
+  expect(await zap({ tell })).toMatchObject({ status: 'unknown', isTraced });
+  // Long after the invoice has expired, too.
+  vi.setSystemTime(Date.now() + 86_400_000);
+  onTestFinished(() => void vi.useRealTimers());
+  const [note] = await notes.list();
+  const look = () => aliceWallet().look(note!.invoice!);
+  expect(await checkPayment(notes, note!.id, look)).toMatchObject({ status: 'unknown', isTraced });
+});
+
+test('an invoice that is offered again is paid once, and a refusal then says nothing of the first time', async () => {
+  lightning.script({ hidesPayments: true, lies: true });
+  await zap({ tell });
+  const [note] = await notes.list();
+  lightning.script({ hidesPayments: true, refuse: 'QUOTA_EXCEEDED' });
+  expect(await payAgain(notes, note!.id, aliceWallet())).toMatchObject({ status: 'unknown' });
+  const look = async () => [{ says: 'refused', reason: '' }] as const;
+  await vi.waitFor(async () => expect(await checkPayment(notes, note!.id, look)).toMatchObject({ status: 'unknown' }));
+  const other = browserWallet({ enable: async () => {}, sendPayment: async () => ({}) });
+  expect(await payAgain(notes, note!.id, other)).toMatchObject({ status: 'paid' });
+  expect((await notes.list())[0]).toMatchObject({ state: 'paid', askedAgain: ['alice', 'webln'] });
+});
+
+test('whoever says that their wallet shows no payment may pay again, and the first one is followed on', async () => {
+  lightning.script({ hidesPayments: true, lies: true });
+  await zap({ tell });
+  const [first] = await notes.list();
+  await notes.change(first!.id, { isGivenUp: true });
+  lightning.script();
+  expect(await zap({ tell })).toEqual({ status: 'paid' });
+  const look = () => aliceWallet().look(first!.invoice!);
+  expect(await checkPayment(notes, first!.id, look)).toMatchObject({ status: 'paid' });
+});
+
 test('what a page had not sent when it was closed is not paid, and does not leave any more', async () => {
   const begin = async () => {
     const { paymentHash: id, text: invoice } = makeInvoice(21_000);
@@ -125,7 +164,7 @@ test('what a page had not sent when it was closed is not paid, and does not leav
     await notes.begin({ ...asked, rail: 'lightning', state: 'under-way', isHeld: true });
     return id;
   };
-  const look = async () => ({ status: 'unknown' }) as const;
+  const look = async () => [{ says: 'nothing' }] as const;
   const held = await begin();
   expect(await checkPayment(notes, held, look)).toEqual({ status: 'not-paid', reason: '' });
   await expect(notes.letGo(held)).rejects.toThrow();

@@ -7,9 +7,15 @@ import { translate } from '#src/i18n/translate.ts';
 import { coveringSats, formatNumber, type Msats, type Sats, toMsats, wholeSats } from '../amounts.ts';
 import { fetchZapInvoice, type LightningSource, type LnurlPayParams, resolveLnurlPay } from '../lightning/lnurl.ts';
 import { parseBolt11 } from '../lightning/parse-bolt11.ts';
-import { type PaidMessage, type PaymentNote, type PaymentNotes, zapPurpose } from '../payments/payment-notes.ts';
+import {
+  isUndecided,
+  type PaidMessage,
+  type PaymentNote,
+  type PaymentNotes,
+  zapPurpose,
+} from '../payments/payment-notes.ts';
 import { payInvoice, tellOfPayment, type TellOfPayment } from '../payments/settle-payment.ts';
-import type { InvoiceWallet } from '../payments/types.ts';
+import type { InvoiceWallet, PaymentAnswer } from '../payments/types.ts';
 
 const TEXTS = messageDescriptorMap({
   enterAmount: { id: 'useZap.enterAmount', defaultMessage: 'Enter an amount in sats.' },
@@ -57,7 +63,7 @@ export interface ZapMeans {
 /** `unproven`: it was paid, but the wallet has not told the proof yet that others count it by. */
 export type ZapOutcome =
   | { readonly status: 'paid' | 'unproven' }
-  | { readonly status: 'unknown'; readonly noteId: string }
+  | (Extract<PaymentAnswer, { readonly status: 'unknown' }> & { readonly noteId: string })
   /** There is no wallet to pay with; the person pays the invoice elsewhere. */
   | { readonly status: 'manual'; readonly invoice: string };
 
@@ -135,10 +141,9 @@ export async function payZapInvoice(
     ...(tell && { message }),
   };
   const answer = await payInvoice(notes, wallet, note);
-  if ('purpose' in answer)
-    return answer.state !== 'under-way' ? { status: 'paid' } : { status: 'unknown', noteId: answer.id };
+  if ('purpose' in answer) return isUndecided(answer) ? { status: 'unknown', noteId: answer.id } : { status: 'paid' };
   if (answer.status === 'not-paid') throw new Error(answer.reason || translate(TEXTS.notPaid));
-  if (answer.status === 'unknown') return { status: 'unknown', noteId: id };
+  if (answer.status === 'unknown') return { ...answer, noteId: id };
   if (!tell) return { status: 'paid' };
   if (!answer.preimage) return { status: 'unproven' };
   // The money has arrived. What the conversation has not heard now, it hears when it is open the next time.

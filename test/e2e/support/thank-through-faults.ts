@@ -64,7 +64,9 @@ export async function thankThroughFaults<Script>(page: Page, payments: FaultyPay
         .first()
         .waitFor();
       if (await dialog.getByText('Not known yet').isVisible()) {
-        await dialog.getByRole('button', { name: 'Check again' }).click();
+        // A wallet that has no record of a payment may still have made it. The same invoice can be paid only once.
+        const again = dialog.getByRole('button', { name: 'Pay the same invoice' });
+        await ((await again.isVisible()) ? again : dialog.getByRole('button', { name: 'Check again' })).click();
         await page.waitForTimeout(1_000);
       } else if (await send.isVisible()) {
         // What was paid stands at the message by then, or soon.

@@ -3,6 +3,7 @@ import type { PaymentType } from '#src/core/config/app-config.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
+import { queryRelaySet } from '#src/core/relay/relay-set-query.ts';
 import { republishEvent } from '#src/core/publish/publish-event.ts';
 import { changeList, evenIfQueued } from '../own/change-list.ts';
 import { pickNewestReplaceable, queryStoreByAuthor } from '../own/editions.ts';
@@ -45,19 +46,32 @@ export const lightningTarget = (targets: readonly PaymentTarget[]) => targets.fi
 
 export const isSilentPaymentTarget = (authority: string): boolean => isSilentPaymentAddressLike(authority.trim());
 
-export async function fetchPaymentTargets(
-  pool: Pick<RelayPool, 'query'>,
+export interface PublishedTargets {
+  readonly targets: readonly PaymentTarget[];
+  /** Why a Bitcoin address that the person may have chosen is not among them: it is none, or no relay has answered. */
+  readonly lacksBitcoin?: 'unusable' | 'unread' | undefined;
+}
+
+export const fetchPaymentTargets = async (
+  ...read: Parameters<typeof readPaymentTargets>
+): Promise<readonly PaymentTarget[]> => (await readPaymentTargets(...read)).targets;
+
+export async function readPaymentTargets(
+  pool: Pick<RelayPool, 'query' | 'relay' | 'routeOf'>,
   store: Promise<EventStore>,
   pubkey: string,
   signal?: AbortSignal,
-): Promise<readonly PaymentTarget[]> {
-  const filter = { kinds: [PAYMENT_TARGETS_KIND], authors: [pubkey], limit: 1 };
-  const [found, stored] = await Promise.all([
-    pool.query([filter], { signal, eoseTimeout: GRACE_MS }),
+): Promise<PublishedTargets> {
+  const filters = [{ kinds: [PAYMENT_TARGETS_KIND], authors: [pubkey], limit: 1 }];
+  const [{ answered, events }, stored] = await Promise.all([
+    queryRelaySet(pool, pool.routeOf(filters), filters, signal, { graceMs: GRACE_MS }),
     queryStoreByAuthor(store, pubkey, [PAYMENT_TARGETS_KIND], signal),
   ]);
-  const known: readonly Rumor[] = [...found, ...stored.events];
-  return parsePaymentTargets(pickNewestReplaceable(known, pubkey, PAYMENT_TARGETS_KIND));
+  const newest = pickNewestReplaceable<Rumor>([...events, ...stored.events], pubkey, PAYMENT_TARGETS_KIND);
+  const targets = parsePaymentTargets(newest);
+  if (bitcoinTarget(targets)) return { targets };
+  const isNamed = newest?.tags.some(([name, type = '']) => name === 'payto' && normalizeType(type) === 'bitcoin');
+  return { targets, lacksBitcoin: isNamed ? 'unusable' : newest || answered.length > 0 ? undefined : 'unread' };
 }
 
 /**

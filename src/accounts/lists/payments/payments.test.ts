@@ -7,6 +7,7 @@ import {
   parsePaymentTargets,
   paymentTargetTags,
   publishPaymentTargets,
+  readPaymentTargets,
 } from './payment-targets.ts';
 import { PAYMENT_TARGET_TYPES } from './payment-types.ts';
 import { decodeSilentPaymentAddress } from './silent-payment-address.ts';
@@ -82,6 +83,19 @@ test('of each way to pay the first valid address counts, in the order in which t
     { type: 'venmo', authority: 'ana' },
   ]);
   expect(paymentTargetTags(targets.toReversed())[0]).toEqual(['payto', 'bitcoin', TAPROOT]);
+});
+
+test('a Bitcoin address that can not be used or read is told from one that was never published', async () => {
+  const network = await startAccountNetwork();
+  const device = await network.openDevice();
+  const lacks = async () => (await readPaymentTargets(device.nostr, device.eventStore, pubkey)).lacksBitcoin;
+  expect(await lacks()).toBeUndefined();
+  for (const relay of network.relays) relay.script({ closeRequests: 'error: busy' });
+  expect(await lacks()).toBe('unread');
+  for (const relay of network.relays) relay.script();
+  network.relays[0].add(edition({ kind: 10_133, created_at: 1_000, tags: [['payto', 'Bitcoin', 'bc1qtypo']] }));
+  expect(await lacks()).toBe('unusable');
+  await network.close();
 });
 
 test('money goes to the newest address, and a change keeps ways to pay that only other programs know', async () => {

@@ -4,11 +4,16 @@ import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { translate } from '#src/i18n/translate.ts';
 import { useListAccess } from '../own/use-list-access.ts';
 import { paymentTargetsKey } from './payment-targets-key.ts';
-import { fetchPaymentTargets, publishPaymentTargets, type PaymentTarget } from './payment-targets.ts';
+import {
+  type PaymentTarget,
+  type PublishedTargets,
+  publishPaymentTargets,
+  readPaymentTargets,
+} from './payment-targets.ts';
 
 const NOT_LOGGED_IN = { id: 'usePaymentTargets.notLoggedIn', defaultMessage: 'You must be logged in.' };
 const STALE_MS = 300_000;
-const NO_TARGETS: readonly PaymentTarget[] = [];
+const NO_TARGETS: PublishedTargets = { targets: [] };
 
 /** How somebody can be paid. */
 export function usePaymentTargets(pubkey: string | undefined) {
@@ -16,11 +21,11 @@ export function usePaymentTargets(pubkey: string | undefined) {
   const eventStore = useEventStore();
   const { data = NO_TARGETS, isLoading } = useQuery({
     queryKey: paymentTargetsKey(pubkey),
-    queryFn: ({ signal }) => fetchPaymentTargets(nostr, eventStore, pubkey ?? '', signal),
+    queryFn: ({ signal }) => readPaymentTargets(nostr, eventStore, pubkey ?? '', signal),
     enabled: Boolean(pubkey),
     staleTime: STALE_MS,
   });
-  return { targets: data, isLoading };
+  return { ...data, isLoading };
 }
 
 export interface PaymentTargetsEdit {
@@ -42,8 +47,8 @@ export function usePublishPaymentTargets() {
     },
     onMutate: async ({ targets }) => {
       await queryClient.cancelQueries({ queryKey });
-      const before = queryClient.getQueryData<readonly PaymentTarget[]>(queryKey);
-      if (access) queryClient.setQueryData(queryKey, targets);
+      const before = queryClient.getQueryData<PublishedTargets>(queryKey);
+      if (access) queryClient.setQueryData<PublishedTargets>(queryKey, { targets });
       return { before };
     },
     onError: (_error, _edit, context) => {

@@ -2,10 +2,10 @@ import { useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { AmountField, LIGHTNING_ZAP_PRESETS } from '../../amount-field.tsx';
-import { formatAmount, formatEnteredAmount, isLargeUsdAmount, type Sats } from '../../amounts.ts';
+import { formatAmount, formatEnteredAmount, formatSats, isLargeUsdAmount, type Sats } from '../../amounts.ts';
 import { NEEDS_WALLET } from '../zap-message.ts';
 import { useEnteredAmount } from './use-entered-amount.ts';
-import { ZapSendRow } from './zap-send-row.tsx';
+import { SATS_TO, ZapSendRow } from './zap-send-row.tsx';
 
 const TEXTS = messageDescriptorMap({
   walletRequired: {
@@ -24,6 +24,8 @@ const TEXTS = messageDescriptorMap({
 const FIRST_AMOUNT = { usd: 0.5, sats: 500 };
 
 export interface LightningZapFormProps {
+  /** Who gets it. */
+  readonly name: string;
   readonly status: 'idle' | 'resolving' | 'paying';
   /** Nothing here can pay and give the proof that a private zap needs. */
   readonly needsWallet: boolean;
@@ -32,7 +34,7 @@ export interface LightningZapFormProps {
   readonly onSend: (amount: { readonly sats: Sats; readonly comment: string }) => void;
 }
 
-export function LightningZapForm({ hasOtherWays, needsWallet, onSend, status }: LightningZapFormProps) {
+export function LightningZapForm({ hasOtherWays, name, needsWallet, onSend, status }: LightningZapFormProps) {
   const { formatMessage } = useAppIntl();
   const { currency, price, sats, setValue, value } = useEnteredAmount(FIRST_AMOUNT);
   const [isEditing, setEditing] = useState(false);
@@ -80,6 +82,7 @@ export function LightningZapForm({ hasOtherWays, needsWallet, onSend, status }: 
       )}
       <ZapSendRow
         label={sendLabel()}
+        terms={sats > 0 ? formatMessage(SATS_TO, { amount: formatSats(sats), name }) : undefined}
         comment={comment}
         onCommentChange={setComment}
         isAlarming={isLarge}

@@ -6,15 +6,24 @@ import { reasonOf } from '#src/core/reason-of.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { hapticNotification } from '#src/shell/gestures/haptics.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import type { Sats } from '../../amounts.ts';
 import { useWalletConnections } from '../../connections/use-wallet.ts';
+import { loadConnections } from '../../connections/wallet-connections.ts';
 import { payingWallet } from '../../connections/wallets.ts';
 import type { LightningSource } from '../../lightning/lnurl.ts';
-import { type PaidMessage, type PaymentNote, paymentNotesOf, zapPurpose } from '../../payments/payment-notes.ts';
+import {
+  isReplaced,
+  isUndecided,
+  type PaidMessage,
+  type PaymentNote,
+  paymentNotesOf,
+  zapPurpose,
+} from '../../payments/payment-notes.ts';
 import { tellOutcome } from '../../payments/payment-toasts.ts';
 import { type TellOfPayment, tellOfPayment } from '../../payments/settle-payment.ts';
 import { usePaymentNotes } from '../../payments/use-payment-notes.ts';
-import { askAboutPayment } from '../../payments/watch-payments.ts';
+import { askAboutPayment, offerInvoiceAgain } from '../../payments/watch-payments.ts';
 import { payShownInvoice, type ZapMeans, zapMessage, type ZapOutcome } from '../zap-message.ts';
 
 const SIGN_IN = messageDescriptor({ id: 'useZap.signIn', defaultMessage: 'Sign in to zap.' });
@@ -31,6 +40,14 @@ interface Amount {
   readonly comment: string;
 }
 
+/** What can be done about a payment that nobody knows the end of. `give-up` and `replace` let another one begin. */
+export type OpenPaymentStep = 'check' | 'pay-again' | 'give-up' | 'replace';
+
+interface FollowedPayment {
+  readonly note: PaymentNote;
+  readonly step: OpenPaymentStep;
+}
+
 interface ManualPayment extends Amount {
   readonly invoice: string;
 }
@@ -38,7 +55,9 @@ interface ManualPayment extends Amount {
 /** Where a payment for the message stands. */
 export type ZapState =
   /** Nobody knows yet whether an earlier payment is still under way. */
-  | { readonly status: 'loading' | 'idle' | 'resolving' | 'paying' }
+  | { readonly status: 'loading' | 'resolving' | 'paying' }
+  /** `isReplacing`: only a payment on chain may take the place of one that no explorer has any more. */
+  | { readonly status: 'idle'; readonly isReplacing?: boolean }
   | { readonly status: 'manual'; readonly payment: ManualPayment }
   /** It may have been paid: nothing may be sent until that is known. */
   | { readonly status: 'unknown'; readonly note: PaymentNote }
@@ -46,8 +65,8 @@ export type ZapState =
   | { readonly status: 'success'; readonly sats: Sats; readonly txid?: string | undefined };
 
 /** Nothing at the message tells of a payment that no block has yet, so the dialog does. */
-const isUnderWay = ({ isMined, rail, state }: PaymentNote): boolean =>
-  state === 'under-way' || (rail === 'onchain' && state !== 'not-paid' && !isMined);
+const isUnderWay = ({ isGivenUp, isMined, rail, state }: PaymentNote): boolean =>
+  !isGivenUp && (state === 'under-way' || (rail === 'onchain' && state !== 'not-paid' && !isMined));
 
 /** Thanks the author of a message over Lightning. Every outcome is told by a toast too, since the dialog may be gone. */
 export function useZap({ message, source, tell }: ZapOptions) {
@@ -56,20 +75,24 @@ export function useZap({ message, source, tell }: ZapOptions) {
   const connections = useWalletConnections();
   const { isLoading, notes } = usePaymentNotes();
   const [followedId, setFollowedId] = useState<string>();
+  const [replacedId, setReplacedId] = useState<string>();
   const [manual, setManual] = useState<ManualPayment>();
   const [isPaying, setPaying] = useState(false);
   const [paid, setPaid] = useState<Sats>();
 
-  const underWay = notes.find((note) => note.purpose === zapPurpose(message.id) && isUnderWay(note));
+  const underWay = notes.find(
+    (note) => note.purpose === zapPurpose(message.id) && isUnderWay(note) && !isReplaced(note, notes),
+  );
   if (underWay && underWay.id !== followedId) setFollowedId(underWay.id);
   const followed = notes.find(({ id }) => id === followedId);
 
   const follow = async (sats: Sats, pay: (means: ZapMeans) => Promise<ZapOutcome>): Promise<ZapOutcome | undefined> => {
     if (!user) throw new Error(translate(SIGN_IN));
     setPaying(false);
-    const wallet = payingWallet(connections);
-    const means = { notes: paymentNotesOf(user.pubkey), relays, signer: user.signer, tell, wallet };
     try {
+      // Another tab may have removed a wallet just now.
+      const wallet = payingWallet(await loadConnections(user.pubkey));
+      const means = { notes: paymentNotesOf(user.pubkey), relays, signer: user.signer, tell, wallet };
       const outcome = await pay({ ...means, onPaying: () => setPaying(true) });
       if (outcome.status === 'manual') return outcome;
       tellOutcome(sats, outcome);
@@ -94,24 +117,30 @@ export function useZap({ message, source, tell }: ZapOptions) {
     mutationFn: async ({ comment, invoice, sats }: ManualPayment) =>
       follow(sats, (means) => payShownInvoice(invoice, { comment, message, sats, source }, means)),
   });
-  const check = useMutation({
+  const goOn = useMutation({
     networkMode: 'always',
-    mutationFn: async ({ id, rail, sats }: PaymentNote) => {
+    mutationFn: async ({ note: { id, rail, sats }, step }: FollowedPayment) => {
       if (!user) return;
-      const answer = await askAboutPayment(user.pubkey, id);
+      if (step === 'replace') setReplacedId(id);
+      if (step === 'give-up') await paymentNotesOf(user.pubkey).change(id, { isGivenUp: true });
+      if (step === 'replace' || step === 'give-up') return;
+      const answer = await (step === 'pay-again' ? offerInvoiceAgain : askAboutPayment)(user.pubkey, id);
       // Without one, somebody else is asking just now, and tells.
       if (answer) tellOutcome(sats, answer, rail);
       // What fails here its conversation does later.
       if (tell) await tellOfPayment(paymentNotesOf(user.pubkey), id, tell).catch(() => {});
     },
+    onError: (error) => toast({ title: reasonOf(error), variant: 'destructive' }),
   });
 
   const stateNow = (): ZapState => {
     if (send.isPending || payShown.isPending) return { status: isPaying ? 'paying' : 'resolving' };
     if (isLoading || connections.isLoading) return { status: 'loading' };
-    if (followed?.state === 'under-way') return { status: 'unknown', note: followed };
+    const isOpen = followed && isUndecided(followed) && !followed.isGivenUp;
+    if (isOpen && followed.id === replacedId) return { status: 'idle', isReplacing: true };
+    if (isOpen) return { status: 'unknown', note: followed };
     if (paid !== undefined) return { status: 'success', sats: paid };
-    if (followed && followed.state !== 'not-paid') {
+    if (followed && !isUndecided(followed) && followed.state !== 'not-paid') {
       const { id, rail, sats } = followed;
       return { status: 'success', sats, txid: rail === 'onchain' ? id : undefined };
     }
@@ -122,7 +151,7 @@ export function useZap({ message, source, tell }: ZapOptions) {
     hasWallet: payingWallet(connections) !== undefined,
     send: send.mutate,
     payShown: payShown.mutate,
-    check: check.mutate,
-    isChecking: check.isPending,
+    goOn: goOn.mutate,
+    isGoingOn: goOn.isPending,
   };
 }

@@ -45,9 +45,9 @@ const TEXTS = messageDescriptorMap({
   zapName: { id: 'zapDialogImpl.zapName', defaultMessage: 'Zap {name}' },
   howPrivateZapsWork: { id: 'zapDialogImpl.howPrivateZapsWork', defaultMessage: 'How private zaps work' },
   privateExplainer: {
-    id: 'zapDialogImpl.privateExplainer',
+    id: 'zapDialogImpl.privateZapsExplained',
     defaultMessage:
-      'Payment proof (preimage) is sealed into the channel so members verify the zap locally. No public receipt, no relay tally.',
+      "Only members of the channel see the zap. Nobody outside can vouch for it, so the sum under a message is the payer's word.",
   },
   noWay: {
     id: 'zapDialogImpl.noWay',
@@ -72,13 +72,13 @@ export function ZapDialogImpl({ onDone, sendZap, target }: ZapDialogImplProps) {
   const { formatMessage } = useAppIntl();
   const { metadata = {} } = useAuthor(target.pubkey).data ?? {};
   const name = useDisplayName(target.pubkey, metadata);
-  const { isLoading, targets } = usePaymentTargets(target.pubkey);
+  const { isLoading, lacksBitcoin, targets } = usePaymentTargets(target.pubkey);
   const preferred = useSetting('defaultZapMethod');
   const [picked, setPicked] = useState<PaymentType>();
   const own = lightningTarget(targets);
   const capability = useBitcoinSignerCapability();
   const onchain = useOnchainZap({ message: target, tell: sendZap });
-  const { check, hasWallet, isChecking, payShown, send, ...lightning } = useZap({
+  const { goOn, hasWallet, isGoingOn, payShown, send, ...lightning } = useZap({
     message: target,
     source: own ? sourceOfTarget(own.authority) : metadata,
     tell: sendZap,
@@ -92,13 +92,14 @@ export function ZapDialogImpl({ onDone, sendZap, target }: ZapDialogImplProps) {
   const state = stateNow();
 
   const needsWallet = sendZap !== undefined && !hasWallet;
-  const options = listZapMethods(metadata, targets);
+  const isReplacing = state.status === 'idle' && state.isReplacing === true;
+  const options = listZapMethods(metadata, targets).filter(({ id }) => !isReplacing || id === 'bitcoin');
   const chosen = chooseZapMethod(options, {
     preferred,
     canPayLightning: !needsWallet,
     canSignBitcoin: capability !== 'unsupported',
   });
-  const method = options.find(({ id }) => id === (picked ?? chosen));
+  const method = options.find(({ id }) => id === (isReplacing ? 'bitcoin' : (picked ?? chosen)));
   const isWaiting = isLoading || state.status === 'loading';
   const isChoosing = !isWaiting && !onchain.isPaying && state.status === 'idle';
 
@@ -123,9 +124,9 @@ export function ZapDialogImpl({ onDone, sendZap, target }: ZapDialogImplProps) {
         <WithAmount sats={note.sats}>
           {(amount) => (
             <UnknownPaymentView
-              {...{ amount, isChecking }}
-              isOnChain={note.rail === 'onchain'}
-              onCheck={() => check(note)}
+              {...{ amount, hasWallet, note }}
+              isBusy={isGoingOn}
+              onStep={(step) => goOn({ note, step })}
             />
           )}
         </WithAmount>
@@ -148,13 +149,13 @@ export function ZapDialogImpl({ onDone, sendZap, target }: ZapDialogImplProps) {
     }
     if (method?.target) return <GenericPaymentContent key={method.id} method={method.def} target={method.target} />;
     if (method?.id === 'bitcoin') {
-      const { error, isPaying, pay, step } = onchain;
+      const { error, isPaying, pay, reset, step } = onchain;
       return (
         <AskedPart place={<ZapDialogSkeleton />}>
           <OnchainZapContent
             pubkey={target.pubkey}
-            failure={error?.message}
-            {...{ capability, isPaying, step, targets }}
+            {...{ capability, error, isPaying, isReplacing, lacksBitcoin, name, step, targets }}
+            onRetry={reset}
             onSend={(payment) => {
               // A signer that turns out to be unable leads to the code for other wallets, not to another method.
               setPicked('bitcoin');
@@ -167,7 +168,12 @@ export function ZapDialogImpl({ onDone, sendZap, target }: ZapDialogImplProps) {
     }
     if (!method) return <p className="text-center text-muted-foreground">{formatMessage(TEXTS.noWay, { name })}</p>;
     return (
-      <LightningZapForm status={state.status} {...{ needsWallet }} hasOtherWays={options.length > 1} onSend={send} />
+      <LightningZapForm
+        status={state.status}
+        {...{ name, needsWallet }}
+        hasOtherWays={options.length > 1}
+        onSend={send}
+      />
     );
   };
   return (

@@ -1,5 +1,5 @@
 import { MessageSquareText } from 'lucide-react';
-import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { messageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
@@ -10,11 +10,15 @@ const TEXTS = messageDescriptorMap({
   addComment: { id: 'zapDialogImpl.addComment', defaultMessage: 'Add a comment' },
 });
 
+export const SATS_TO = messageDescriptor({ id: 'zapDialogImpl.satsTo', defaultMessage: '{amount} to {name}' });
+
 const MAX_COMMENT_LENGTH = 280;
 
 export interface ZapSendRowProps {
   /** What the button says. */
   readonly label: string;
+  /** What leaves, in sats whatever the button says, and who gets it: a price can be wrong. */
+  readonly terms: string | undefined;
   /** Missing while nobody wants to write one. */
   readonly comment: string | undefined;
   readonly onCommentChange: (comment: string | undefined) => void;
@@ -26,7 +30,7 @@ export interface ZapSendRowProps {
 }
 
 export function ZapSendRow(props: ZapSendRowProps) {
-  const { comment, disabled, isAlarming, isBusy, label, onCommentChange, onSend } = props;
+  const { comment, disabled, isAlarming, isBusy, label, onCommentChange, onSend, terms } = props;
   const { formatMessage } = useAppIntl();
   return (
     <>
@@ -41,6 +45,7 @@ export function ZapSendRow(props: ZapSendRowProps) {
           onChange={(event) => onCommentChange(event.currentTarget.value)}
         />
       )}
+      {terms && <p className="num -mb-2 text-center text-sm text-balance text-muted-foreground">{terms}</p>}
       <div className="flex gap-2">
         <Button
           variant={isAlarming && !isBusy ? 'destructive' : 'primary'}

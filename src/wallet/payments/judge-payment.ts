@@ -1,0 +1,24 @@
+import type { Finding, PaymentAnswer } from './types.ts';
+
+type Word<Says> = Extract<Finding, { readonly says: Says }>;
+
+/**
+ * Decides for every way to pay between paid, not paid and not known yet. Whoever reads "not paid" pays again, so nothing
+ * but a refusal or a block makes it that. `isRepeated`: the same payment was sent more than once, and a refusal of one
+ * copy says nothing about the others.
+ */
+export function judgePayment(findings: readonly Finding[], isRepeated = false): PaymentAnswer {
+  const find = <Says extends Finding['says']>(says: Says) =>
+    findings.find((finding): finding is Word<Says> => finding.says === says);
+  const proof = find('proven');
+  if (proof) return { status: 'paid', preimage: proof.preimage, isMined: proof.isMined };
+  const impossible = find('impossible');
+  if (impossible) return { status: 'not-paid', reason: impossible.reason };
+
+  const isUnderWay = find('under way') !== undefined;
+  const refusal = isRepeated ? undefined : find('refused');
+  if (find('paid') && !isUnderWay && !refusal) return { status: 'paid' };
+  if (refusal && !isUnderWay && !find('paid')) return { status: 'not-paid', reason: refusal.reason };
+  if (isUnderWay) return { status: 'unknown', isTraced: true };
+  return { status: 'unknown', isTraced: find('no trace') && !find('nothing') ? false : undefined };
+}
