@@ -67,6 +67,15 @@ test('an edited comment keeps its date, and the files that it still names', asyn
   expect(left[0]!.tags.filter(([name]) => name === 'imeta')).toEqual([media[1]]);
 });
 
+test('a comment can be edited back to what it said first', async () => {
+  await commentOnTicket(writer, ticket, 'First', []);
+  for (const text of ['Second', 'First']) {
+    const [comment] = relays[0].events.filter(({ kind }) => kind === 1111);
+    await editTicketComment(writer, ticket, comment!, text);
+  }
+  expect(relays[0].events.filter(({ kind }) => kind === 1111)).toMatchObject([{ content: 'First' }]);
+});
+
 test('whoever signs only one half of an edit keeps the comment', async () => {
   await commentOnTicket(writer, ticket, 'Stays', []);
   const [comment] = relays[0].events;

@@ -91,10 +91,11 @@ export async function editTicketComment(
   comment: Rumor,
   content: string,
 ): Promise<void> {
-  // It could get the id of the one that is deleted.
   if (content === comment.content) return;
   const media = comment.tags.filter((tag) => [...parseImetaTags([tag]).keys()].some((url) => content.includes(url)));
-  const next = buildGitCommentEvent(ticket, content, firstRelay(writer), media);
+  // Without it, going back to an earlier text would bring back the id that was deleted with that.
+  const edited = ['edited', String(nowSeconds()), comment.id];
+  const next = buildGitCommentEvent(ticket, content, firstRelay(writer), [...media, edited]);
   // Whoever refuses one of the two keeps the comment as it was.
   const replacement = await sign(writer, next, comment.created_at);
   const deletion = await sign(writer, buildDeletionEvent(comment));

@@ -2,6 +2,8 @@ import 'fake-indexeddb/auto';
 import { createPortal } from 'react-dom';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { pressButton, showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
+import type { TicketView } from '../model/ticket-view.ts';
+import type { ProjectRepository } from '../projects/project-repositories.ts';
 import { NewIssueDialog } from './new-issue-dialog.tsx';
 
 test('Escape ends a label that is being typed, and only then closes the dialog', async () => {
@@ -23,4 +25,24 @@ test('Escape ends a label that is being typed, and only then closes the dialog',
   expect(document.querySelector('[role=dialog]')).not.toBeNull();
   escape();
   await vi.waitFor(() => expect(document.querySelector('[role=dialog]')).toBeNull());
+});
+
+test('of very many labels it offers those that are used most', async () => {
+  const address = { coordinate: 'boats' };
+  const repositories = [{ address, name: 'Boats' }] as unknown as ProjectRepository[];
+  const junk = Array.from({ length: 8_000 }, (_, at) => `label ${at}`);
+  const tickets = [['hull'], ['hull'], junk].map((labels) => ({ repository: address, ticket: { labels } }));
+  const issues = (
+    <NewIssueDialog
+      repositories={repositories}
+      tickets={tickets as unknown as readonly TicketView[]}
+      onCreate={async () => {}}
+    />
+  );
+  onTestFinished(showScreen(createPortal(issues, document.body)));
+  await pressButton('New issue');
+  await vi.waitFor(() => expect(document.querySelectorAll('[aria-pressed]').length).toBeGreaterThan(0));
+  const offered = [...document.querySelectorAll('[aria-pressed]')].map(({ textContent }) => textContent);
+  expect(offered[0]).toBe('hull');
+  expect(offered.length).toBeLessThan(50);
 });

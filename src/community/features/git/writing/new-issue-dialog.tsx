@@ -32,6 +32,8 @@ const MESSAGES = messageDescriptorMap({
   opened: { id: 'newIssueDialog.issueOpened', defaultMessage: 'Issue opened' },
   openFailed: { id: 'newIssueDialog.openFailed', defaultMessage: "Couldn't open issue" },
 });
+/** An issue can have any number of labels. */
+const MAX_USED_LABELS = 20;
 const DEFAULT_LABELS = ['bug', 'enhancement', 'documentation', 'question'];
 
 export interface NewIssueDialogProps {
@@ -200,6 +202,7 @@ function labelSuggestions(tickets: readonly TicketView[]): readonly string[] {
   for (const label of tickets.flatMap(({ ticket }) => ticket.labels)) counts.set(label, (counts.get(label) ?? 0) + 1);
   const used = [...counts]
     .toSorted(([a, more], [b, fewer]) => fewer - more || (a < b ? -1 : 1))
+    .slice(0, MAX_USED_LABELS)
     .map(([label]) => label);
-  return [...used, ...DEFAULT_LABELS.filter((label) => !counts.has(label))];
+  return [...used, ...DEFAULT_LABELS.filter((label) => !used.includes(label))];
 }
