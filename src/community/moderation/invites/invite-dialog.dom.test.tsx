@@ -8,6 +8,7 @@ import { createInviteLink } from '#src/community/admin/invites/create-invite-lin
 import { openInvite } from '#src/community/admin/join/open-invite.ts';
 import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
+import { startTestRelay } from '../../../../test/network/relay.ts';
 import { InviteDialog } from './invite-dialog.tsx';
 
 const me = newMember();
@@ -60,4 +61,9 @@ test('"Invite" hands out a link as long as it leads to the present keys, and a n
   expect(await invite({})).toBe(old);
   const fresh = await invite({ root: new Uint8Array(32).fill(9), rootEpoch: 1n });
   expect((await openInvite(device.pool, parseInviteLink(fresh)!, device.urls)).root_epoch).toBe(1);
+  // Whoever follows a link to relays that the community has left may find none of them.
+  expect(await invite({ relays: [device.urls[1]] })).toBe(old);
+  const moved = await startTestRelay();
+  onTestFinished(() => moved.close());
+  expect(await invite({ relays: [moved.url] })).not.toBe(old);
 });

@@ -24,6 +24,7 @@ import { useListCommunity } from '#src/community/admin/listings/use-list-communi
 import { ProfileSearchSelect } from '#src/community/admin/people/profile-search-select.tsx';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { mayListCommunity } from '../listings/use-share-eligibility.ts';
 import { LinkField, useLinkCopies } from './link-field.tsx';
 import { useRevokeLink } from './use-revoke-link.tsx';
 
@@ -199,7 +200,7 @@ function DirectInvite({ onError }: PartProps) {
 
 function InviteLinks({ onError }: PartProps) {
   const { formatMessage } = useAppIntl();
-  const { community, control, name } = useCommunityPage();
+  const { community, control, me, name } = useCommunityPage();
   const { findLink, liveLinks } = usePresentInviteLinks(community);
   const { mutateAsync: create } = useCommunityChange(community, createInviteLink);
   const { question: revokeQuestion, revoke, revoking } = useRevokeLink();
@@ -280,7 +281,10 @@ function InviteLinks({ onError }: PartProps) {
       >
         {formatMessage(LINKS.invite)}
       </Button>
-      <LinkOptions {...{ days, isListed, labelText, setDays, setLabel, setListed }}>
+      <LinkOptions
+        {...{ days, isListed, labelText, setDays, setLabel, setListed }}
+        mayList={mayListCommunity(control, me)}
+      >
         <Button busy={isBusy} disabled={!community} onClick={() => void invite(true)}>
           {formatMessage(LINKS.createWithOptions)}
         </Button>
@@ -311,13 +315,14 @@ interface LinkOptionsProps {
   readonly setDays: (days: number) => void;
   readonly labelText: string;
   readonly setLabel: (text: string) => void;
+  readonly mayList: boolean;
   readonly isListed: boolean;
   readonly setListed: (isListed: boolean) => void;
   readonly children: ReactNode;
 }
 
 /** They hold for new links only. */
-function LinkOptions({ children, days, isListed, labelText, setDays, setLabel, setListed }: LinkOptionsProps) {
+function LinkOptions({ children, days, labelText, mayList, setDays, setLabel, ...listing }: LinkOptionsProps) {
   const { formatMessage } = useAppIntl();
   const [isOpen, setOpen] = useState(false);
   const label = labelText.trim();
@@ -356,13 +361,15 @@ function LinkOptions({ children, days, isListed, labelText, setDays, setLabel, s
             placeholder={formatMessage(LINKS.labelPlaceholder)}
             onChange={(event) => setLabel(event.currentTarget.value)}
           />
-          <SwitchRow
-            className="px-1"
-            label={formatMessage(LINKS.shareToDiscover)}
-            description={formatMessage(LINKS.shareToDiscoverHint)}
-            checked={isListed}
-            onCheckedChange={setListed}
-          />
+          {mayList && (
+            <SwitchRow
+              className="px-1"
+              label={formatMessage(LINKS.shareToDiscover)}
+              description={formatMessage(LINKS.shareToDiscoverHint)}
+              checked={listing.isListed}
+              onCheckedChange={listing.setListed}
+            />
+          )}
           {children}
         </>
       )}

@@ -163,9 +163,10 @@ function SharePanel({ idHex, onDone }: SharePanelProps) {
       setWorking(false);
     }
   };
-  const share = () =>
+  const share = (url?: string) =>
     run(formatMessage(ACTIONS.shareFailed), async () => {
-      await listCommunity((await findLink()) ?? (await createLink({})));
+      // The account's other links were made for certain people.
+      await listCommunity(url ?? (await createLink({})));
       toast({
         title: formatMessage(ACTIONS.shared),
         description: formatMessage(ACTIONS.sharedDescription, { name }),
@@ -180,6 +181,10 @@ function SharePanel({ idHex, onDone }: SharePanelProps) {
       confirmLabel: formatMessage(becomesPublic ? ACTIONS.confirmPublic : ACTIONS.confirmShare),
     });
     if (wantsIt) await share();
+  };
+  const update = async () => {
+    const listed = await findLink(own.map(({ linkSigner }) => linkSigner));
+    await (listed ? share(listed) : askAndShare());
   };
   const unpublish = () =>
     run(formatMessage(ACTIONS.unpublishFailed), async () => {
@@ -221,7 +226,7 @@ function SharePanel({ idHex, onDone }: SharePanelProps) {
           variant={isListed ? 'secondary' : 'primary'}
           busy={isWorking}
           disabled={isReadingLinks || found.isLoading}
-          onClick={() => void (isListed ? share() : askAndShare())}
+          onClick={() => void (isListed ? update() : askAndShare())}
         >
           {formatMessage(isWorking ? ACTIONS.working : isListed ? ACTIONS.update : ACTIONS.sharePublicly)}
         </Button>
