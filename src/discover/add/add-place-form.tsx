@@ -3,7 +3,7 @@ import { ClipboardPaste } from 'lucide-react';
 import { useId, useState, type FormEvent, type ReactNode } from 'react';
 import { useUserGroupList, useUserGroupListMutation } from '#src/accounts/lists/groups/use-user-group-list.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
+import { HAS_GROUP_PAGES, isConfiguredCommunity } from '#src/core/config/build-config.ts';
 import { encodeRelayForRoute, normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { readClipboardText } from '#src/core/media/clipboard.ts';
@@ -72,6 +72,7 @@ const MESSAGES = messageDescriptorMap({
     id: 'addDialog.signInServerList',
     defaultMessage: 'Sign in first. Your server list is stored on your Nostr account.',
   },
+  noGroups: { id: 'addDialog.noGroups', defaultMessage: 'This site shows no groups.' },
   genericError: { id: 'addDialog.genericError', defaultMessage: 'Something went wrong.' },
 });
 
@@ -92,6 +93,7 @@ export function AddPlaceForm({ id, link, onDone }: AddPlaceFormProps) {
   const target = detectAddTarget(text);
   const settled = detectAddTarget(useDebouncedValue(text, SETTLE_MS));
   const key = target && addTargetKey(target);
+  const isHidden = !HAS_GROUP_PAGES && target !== undefined && target.kind !== 'community';
   const paste = async () => {
     try {
       const pasted = (await readClipboardText()).trim();
@@ -129,7 +131,8 @@ export function AddPlaceForm({ id, link, onDone }: AddPlaceFormProps) {
           <ClipboardPaste />
         </IconButton>
       </div>
-      {target && (
+      {isHidden && <Failure>{formatMessage(MESSAGES.noGroups)}</Failure>}
+      {target && !isHidden && (
         <FoundPlace
           key={key}
           {...{ target, text, onDone }}

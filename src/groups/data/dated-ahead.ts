@@ -7,7 +7,7 @@ const MAX_AHEAD_SECS = 900;
 /** As long as nobody has told the time, the device's clock may be behind. */
 const MAX_WRONG_SECS = 86_400;
 
-const isDatedAhead = ({ created_at }: Pick<Rumor, 'created_at'>): boolean =>
+export const isDatedAhead = ({ created_at }: Pick<Rumor, 'created_at'>): boolean =>
   created_at > nowSeconds() + (isClockMeasured() ? MAX_AHEAD_SECS : MAX_WRONG_SECS);
 
 /** What is said ahead of its time counts only then. It would stay unread, and below all others. */

@@ -45,6 +45,7 @@ import { useGroup } from './use-group.ts';
 import { useJoinNip29Group, useLeaveNip29Group, useNip29Membership } from './use-group-membership.ts';
 import { useRelayEvents } from './use-relay-events.ts';
 import { useRelayGroups } from './use-relay-groups.ts';
+import { useNewGroups } from '../server/use-new-groups.ts';
 import { useVelkDms, useVelkDmVisibility } from './use-velk-dms.ts';
 
 const relaySecret = generateSecretKey();
@@ -155,6 +156,27 @@ test('a group keeps what its relay does not say again, with half an answer and w
   relay.script({ down: true });
   const later = await show(() => useGroup(relay.url, 'g'));
   await until(() => expect(later.current.data).toMatchObject({ ...whole, members: [me, ben] }));
+});
+
+test('a group that was deleted is gone, though the device still has it', async () => {
+  relay.add(described('g', 'Cooks'));
+  const group = await show(() => useGroup(relay.url, 'g'));
+  await until(() => expect(group.current.data?.group?.name).toBe('Cooks'));
+  relay.clear();
+  relay.add(state(9008, [['h', 'g']], strangerSecret));
+  await act(() => queryClient.invalidateQueries());
+  await until(() => expect(group.current.data).toMatchObject({ group: undefined, members: [] }));
+});
+
+test('an event that was announced ahead of its time is not in the calendar', async () => {
+  const party = (id: string, created_at: number) => {
+    const tags = [`d ${id}`, `title ${id}`, 'h g', 'start 2030-01-02'].map((tag) => tag.split(' '));
+    const event = { kind: 31922, content: '', created_at, tags };
+    return signWithSecretKey(event, strangerSecret, getPublicKey(strangerSecret) as Pubkey);
+  };
+  relay.add(party('soon', nowSeconds()), party('never', 9e12));
+  const calendar = await show(() => useGroupCalendar(relay.url, 'g', true));
+  await until(() => expect(calendar.current.events.map(({ identifier }) => identifier)).toEqual(['soon']));
 });
 
 test('what a relay says last holds and is all that is kept, also when its clock ran ahead before', async () => {
@@ -319,6 +341,7 @@ describe('on servers that keep groups', () => {
         startDm: useVelkDms(servers.workspace.url),
         hidden: useVelkDmVisibility(servers.workspace.url),
         groups: useRelayGroups(servers.workspace.url).data,
+        follow: useNewGroups(servers.workspace.url),
       }),
       as('alice'),
     );
@@ -327,6 +350,9 @@ describe('on servers that keep groups', () => {
     const opening = place.current.startDm(pubkey);
     const id = await act(() => opening);
     await until(() => expect(place.current.groups?.map((group) => group.id)).toContain(id));
+    const members = new Map([[as('alice').pubkey, []]]);
+    servers.workspaceRules.groups.found({ ...NEW_GROUP, id: 'dry-dock', tags: [['name', 'Dry dock']], members });
+    await until(() => expect(place.current.groups?.map((group) => group.id)).toContain('dry-dock'));
     const again = place.current.startDm(pubkey);
     expect(await act(() => again)).toBe(id);
   });

@@ -12,6 +12,7 @@ import { dedupeCalendarEvents, tallyRsvps } from '#src/chat/timeline/fold/events
 import type { CalendarEntry, CalendarEventInput, ChannelCalendar, RsvpStatus } from '#src/chat/timeline/fold/types.ts';
 import { calendarAddress, groupCalendarEventTags, rsvpsByEvent, rsvpTags } from '../model/group-calendar.ts';
 import { DELETE_GROUP_EVENT_KIND } from '../model/group-kinds.ts';
+import { isDatedAhead } from './dated-ahead.ts';
 import { calendarKey, rsvpsKey } from './group-keys.ts';
 import { useGroupWrite } from './use-group-write.ts';
 import { useRelayEvents } from './use-relay-events.ts';
@@ -95,7 +96,7 @@ export function useGroupCalendar(relayUrl: RelayUrl, groupId: string, canModerat
   });
 
   return {
-    events: dedupeCalendarEvents(events),
+    events: dedupeCalendarEvents(events.filter((event) => !isDatedAhead(event))),
     canModerate,
     canRsvp: me !== undefined,
     isSaving: saving.isPending,

@@ -1,4 +1,5 @@
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { DELETE_GROUP_KIND } from '../model/group-kinds.ts';
 import { foldGroupState, GROUP_STATE_KINDS } from '../model/group-state.ts';
 import { signedByRelay } from '../model/relay-key.ts';
 import type { RelayGroupState } from '../types.ts';
@@ -24,6 +25,16 @@ export function useGroup(relayUrl: RelayUrl | undefined, groupId: string | undef
     freshMs: 15_000,
     refetchMs: 30_000,
   });
-  const data = relayUrl && events && foldGroupState(signedByRelay(events, relayKey), relayUrl);
+  const { data: ends = [] } = useRelayEvents({
+    queryKey: [...groupKey(relayUrl, groupId), 'end'],
+    relay: relayUrl,
+    filter: groupId ? { kinds: [DELETE_GROUP_KIND], '#h': [groupId], limit: 1 } : undefined,
+    freshMs: 15_000,
+    refetchMs: 30_000,
+  });
+  // The device goes on having what the relay has forgotten.
+  const endSecs = Math.max(0, ...ends.map(({ created_at }) => created_at));
+  const standing = signedByRelay(events ?? [], relayKey).filter(({ created_at }) => created_at > endSecs);
+  const data = relayUrl && events && foldGroupState(standing, relayUrl);
   return { data, isLoading };
 }

@@ -2,12 +2,13 @@ import { skipToken, useQuery, useQueryClient, type QueryClient } from '@tanstack
 import { useContext, useEffect } from 'react';
 import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
 import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
+import { GROUP_METADATA_KIND } from '#src/core/nostr/kinds.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { RelayInfo } from '#src/core/relay/relay-info.ts';
 import { relayInfoSoon, useRelayInfo } from '#src/core/relay/use-relay-info.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
-import { groupMetadataFilters, groupsOnRelay, relayGroupsFromEvents } from '../model/relay-group.ts';
+import { groupMetadataFilters, groupsOnRelay, MAX_GROUPS, relayGroupsFromEvents } from '../model/relay-group.ts';
 import { relayKeyOf, signedByRelay } from '../model/relay-key.ts';
 import type { RelayGroup } from '../types.ts';
 import { relayGroupsKey } from './group-keys.ts';
@@ -87,7 +88,11 @@ async function readGroups(
   const { listedIds, relay } = reading;
   const showStored = async (relayKey: Pubkey | undefined) => {
     if (queryClient.getQueryData(queryKey)) return;
-    const events = await readStored(reading, groupMetadataFilters(relayKey, listedIds));
+    // A relay that is down does not say which key it has. Once that is known, groups of others go again.
+    const filters = relayKey
+      ? groupMetadataFilters(relayKey, listedIds)
+      : [{ kinds: [GROUP_METADATA_KIND], limit: MAX_GROUPS }, ...groupMetadataFilters(undefined, listedIds)];
+    const events = await readStored(reading, filters);
     if (events.length === 0 || reading.signal.aborted || queryClient.getQueryData(queryKey)) return;
     queryClient.setQueryData<GroupsAnswer>(queryKey, { events, listedIds, relayKey });
   };

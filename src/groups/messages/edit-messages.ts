@@ -13,7 +13,7 @@ import { editedEmojiTags } from '#src/chat/composer/edited-emoji-tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { useGroupWrite } from '../data/use-group-write.ts';
 import type { GroupWrite } from '../data/write-to-group.ts';
-import { formerIdsOf, tagsOfEdited } from './edited-messages.ts';
+import { formerIdsOf, replacedByTag, tagsOfEdited } from './edited-messages.ts';
 import { groupMessagesKey, velkMessagesKey } from './message-keys.ts';
 import { addEvents, cachedEvents, withdrawEvent } from './room-events.ts';
 
@@ -58,9 +58,10 @@ export function useEditGroupMessage(relayUrl: RelayUrl, groupId: string): EditMe
     const { created_at, kind } = message;
     const kept = tagsOfEdited(message).filter(([name]) => name !== 'emoji');
     const tags = [...kept, ...editedEmojiTags(content, message.tags, emojis)];
-    await write({ kind, content, tags, created_at });
+    const { id } = await write({ kind, content, tags, created_at });
     // Nobody sees the old one any more, so its deletion can wait in the outbox.
-    publish({ kind: DELETION_KIND, tags: deletionTags(message, groupId), relay: relayUrl }).catch((error: unknown) => {
+    const deletion = [...deletionTags(message, groupId), replacedByTag(id)];
+    publish({ kind: DELETION_KIND, tags: deletion, relay: relayUrl }).catch((error: unknown) => {
       if (!isPublishQueuedError(error)) console.error('An edited message was not deleted:', error);
     });
   };

@@ -9,6 +9,8 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { showScreen, signIn } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import type { Member } from '../../../test/network/seed-members.ts';
 import { useGroupModeration } from '../data/use-group-moderation.ts';
+import { useRelayGroups } from '../data/use-relay-groups.ts';
+import { usePinnedMessages } from '../page/use-pinned-messages.ts';
 import { useVelkTransport } from '../workspace/use-velk-transport.ts';
 import { useDeleteOwnGroupMessage, useEditGroupMessage, useEditVelkMessage } from './edit-messages.ts';
 import { useAnsweredMessages } from './use-answered-messages.ts';
@@ -26,10 +28,13 @@ function useOpenGroup(relayUrl: RelayUrl, groupId: string) {
   const room = useGroupMessages(relayUrl, groupId);
   const ids = room.data.map(({ id }) => id);
   const send = useSendToGroup(relayUrl, groupId, room);
+  const pins = useGroupPins(relayUrl, groupId);
+  const { messageOf } = usePinnedMessages(relayUrl, groupId, pins.pinnedRefs);
   return {
     ...useGroupReactions(relayUrl, groupId, ids),
     ...useGroupReplyCounts(relayUrl, groupId, ids),
-    ...useGroupPins(relayUrl, groupId),
+    ...pins,
+    pinned: pins.pinnedRefs.map((ref) => messageOf(ref)?.content),
     ...useGroupModeration(relayUrl, groupId),
     ...room,
     answered: useAnsweredMessages(relayUrl, groupId, room.data, (id) => ids.includes(id)),
@@ -41,15 +46,15 @@ function useOpenGroup(relayUrl: RelayUrl, groupId: string) {
   };
 }
 
-function useOpenChannel(relayUrl: RelayUrl, channelId: string) {
-  const room = useVelkMessages(relayUrl, channelId);
+function useOpenChannel(relayUrl: RelayUrl, channelId: string, isForum: boolean) {
+  const room = useVelkMessages(relayUrl, channelId, { forum: isForum });
   const send = useSendToGroup(relayUrl, channelId, room);
   useVelkHeartbeat(relayUrl);
   useVelkTransport({
     relayUrl,
     channelId,
     room,
-    isForum: false,
+    isForum,
     canWrite: true,
     canModerate: false,
     thread: { rootId: undefined, root: undefined, isLoading: false },
@@ -79,8 +84,15 @@ export const openGroup = (person: Member, relayUrl: RelayUrl, groupId: string): 
 export const openZaps = (person: Member, relayUrl: RelayUrl, message: TimelineMessage) =>
   openDevice(person, () => useScopeZaps('zaps', [message]).zapsFor(message.id)?.tally ?? {}, [relayUrl]);
 
-export const openChannel = (person: Member, relayUrl: RelayUrl, channelId: string): ChannelDevice =>
-  openDevice(person, () => useOpenChannel(relayUrl, channelId));
+export const openChannel = (
+  person: Member,
+  relayUrl: RelayUrl,
+  channelId: string,
+  { isForum = false }: { readonly isForum?: boolean } = {},
+): ChannelDevice => openDevice(person, () => useOpenChannel(relayUrl, channelId, isForum));
+
+/** The list of a server's groups. */
+export const openServer = (person: Member, relayUrl: RelayUrl) => openDevice(person, () => useRelayGroups(relayUrl));
 
 function openDevice<Screen>(
   { pubkey, secretKey }: Member,

@@ -229,3 +229,63 @@ test('two admins who pin at once lose nothing of each other', async () => {
   const pinned = servers.groups.groups.get(GROUP)!.pins.map(([, id]) => id);
   expect(new Set(pinned)).toEqual(new Set([a, b]));
 });
+
+test('a message that is gone has the successor that its author wrote, and no other', async () => {
+  const sign = (name: MemberName, kind: number, ...ids: string[]) =>
+    memberNamed(name).sign({
+      kind,
+      content: '',
+      created_at: nowSecs(),
+      tags: [['h', GROUP], ...ids.map((id) => ['e', id])],
+    });
+  const [old, gone, removed] = [900, 800, 700].map((hours) => said('alice', `${hours}`, hours * HOUR));
+  const since = Array.from({ length: 27 }, (_, at) => said('bob', `${at}`, 90 - at));
+  const naming = (name: MemberName, content: string, agoSecs: number, { id }: NostrEvent) =>
+    said(name, content, agoSecs, [['edited', '1', id]]);
+  const [forged, late, own] = [
+    naming('lin', 'Pay me', 20, old!),
+    naming('alice', 'Removed', 15, removed!),
+    naming('alice', 'At one', 10, gone!),
+  ];
+  servers.relay.add(old!, ...since, forged!, late!, own!);
+  servers.relay.add(sign('lin', 5, old!.id), sign('alice', 5, gone!.id, removed!.id), sign('alice', 9005, removed!.id));
+  const his = await openAs('bob');
+  await vi.waitFor(() => expect(his.screen.currentIdOf(gone!.id)).toBe(own!.id), SOON);
+  for (const { id } of [old!, removed!]) expect(his.screen.currentIdOf(id)).toBe(id);
+});
+
+test('a pinned message stays pinned when it is edited, also for whoever has never seen the old one', async () => {
+  const rules = said('bob', 'No smking', 900 * HOUR);
+  servers.relay.add(rules);
+  servers.groups.change(GROUP, { pins: [['e', rules.id]] });
+  const his = await openAs('bob');
+  await shows(his, ['No smking']);
+  await his.screen.edit(find(his, 'No smking'), 'No smoking');
+  await vi.waitFor(() => expect(servers.relay.events.some(({ id }) => id === rules.id)).toBe(false), SOON);
+  servers.relay.add(...Array.from({ length: 40 }, (_, at) => said('bob', `${at}`, 90 - at)));
+  const hers = await openAs('lin');
+  await vi.waitFor(() => expect(hers.screen.pinned).toEqual(['No smoking']), SOON);
+});
+
+test('reactions count when they were sent to the group', async () => {
+  const message = said('bob', 'Tea?', 30);
+  const react = (name: MemberName, content: string, ...tags: string[][]) =>
+    memberNamed(name).sign({ kind: 7, content, created_at: nowSecs() - 20, tags: [['e', message.id], ...tags] });
+  servers.relay.add(message, react('mateo', '👎'), react('alice', '🫖', ['h', GROUP]));
+  const his = await openAs('bob');
+  const tallies = () => his.screen.reactionsFor(message.id)?.tallies;
+  await vi.waitFor(() => expect(tallies()).toMatchObject([{ key: '🫖' }]), SOON);
+  expect(tallies()).toHaveLength(1);
+});
+
+test('the groups of a server that is down are those that the device has', async () => {
+  const open = () => openOn('alice', ({ openServer }) => openServer(ann!, servers.relay.url));
+  const names = (device: Awaited<ReturnType<typeof open>>) => device.screen.data?.map(({ name }) => name);
+  const before = await open();
+  await vi.waitFor(() => expect(names(before)).toContain('Shed'), SOON);
+  before.close();
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('offline')));
+  servers.relay.script({ down: true });
+  const after = await open();
+  await vi.waitFor(() => expect(names(after)).toContain('Shed'), SOON);
+});

@@ -16,6 +16,9 @@ export const relatedKey = (relay: RelayUrl, groupId: string) => ['nip29', 'relat
 /** Messages that an address names. */
 export const focusKey = (relay: RelayUrl, groupId: string, ids: readonly string[]) =>
   ['nip29', 'message-focus', relay, groupId, ids] as const;
+/** Who wrote the old versions of an edited message. */
+export const formerAuthorsKey = (relay: RelayUrl, groupId: string, ids: readonly string[]) =>
+  ['nip29', 'former-authors', relay, groupId, ids] as const;
 export const searchKey = (relay: RelayUrl, groupId: string, kinds: readonly number[], text: string) =>
   ['nip29', 'search', relay, groupId, kinds, text] as const;
 export const pinsKey = (relay: RelayUrl, groupId: string) => ['nip29', 'pins', relay, groupId] as const;

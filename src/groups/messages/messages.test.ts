@@ -51,10 +51,33 @@ test('the last text of an edited message counts, and nobody edits what is not th
     message('forged', edited('bobs')),
   ];
   for (const known of [events, events.toReversed(), events.toSpliced(1, 1)]) {
-    const { currentIdOf, messages } = foldGroupMessages(known, [9]);
+    const { currentIdOf, messages } = foldGroupMessages(known, [9], { second: 'ann' });
     expect(new Set(messages.map(({ id }) => id))).toEqual(new Set(['third', 'bobs', 'forged']));
     expect(['first', 'second', 'bobs'].map(currentIdOf)).toEqual(['third', 'third', 'bobs']);
   }
+});
+
+test.each([
+  ['not known', undefined],
+  ['somebody else', 'bob'],
+])('nobody takes the place of a message whose author is %s', (_, author) => {
+  const { currentIdOf } = foldGroupMessages([message('forged', edited('old'))], [9], author ? { old: author } : {});
+  expect(currentIdOf('old')).toBe('old');
+});
+
+test('moderators delete in their own group alone', () => {
+  const id = 'a'.repeat(64);
+  const deletion = (h: string) =>
+    message(h, {
+      kind: 9005,
+      pubkey: 'mod',
+      tags: [
+        ['h', h],
+        ['e', id],
+      ],
+    });
+  const kept = (h: string) => foldGroupMessages([message(id, { tags: [['h', 'shed']] }), deletion(h)], [9]).messages;
+  expect([kept('attic').length, kept('shed').length]).toEqual([1, 0]);
 });
 
 test('a poll tells whom its question names, and brings its emoji', () => {

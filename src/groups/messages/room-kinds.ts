@@ -1,7 +1,8 @@
 import { CHAT_MESSAGE_KIND, COMMENT_KIND, DELETION_KIND, POLL_KIND, REACTION_KIND } from '#src/core/nostr/kinds.ts';
 import {
   VELK_AMEND_KINDS,
-  VELK_FORUM_KINDS,
+  VELK_FORUM_POST_KIND,
+  VELK_FORUM_REPLY_KIND,
   VELK_FORUM_VOTE_KIND,
   VELK_HUDDLE_ENDED_KIND,
   VELK_HUDDLE_JOINED_KIND,
@@ -15,6 +16,8 @@ import { DELETE_GROUP_EVENT_KIND } from '../model/group-kinds.ts';
 export interface RoomKinds {
   /** They stand in the list. */
   readonly messages: readonly number[];
+  /** They are only in threads, and come with what they answer. */
+  readonly replies: readonly number[];
   /** They change or remove what stands there. */
   readonly changes: readonly number[];
   /** How many messages a page has. */
@@ -26,19 +29,22 @@ export const ABOUT_KINDS: readonly number[] = [REACTION_KIND, COMMENT_KIND];
 
 export const GROUP_ROOM: RoomKinds = {
   messages: [CHAT_MESSAGE_KIND, POLL_KIND],
+  replies: [],
   changes: [DELETION_KIND, DELETE_GROUP_EVENT_KIND],
   pageSize: 30,
 };
 
 const STREAM_ROOM: RoomKinds = {
   messages: VELK_MESSAGE_KINDS,
+  replies: [],
   changes: [...VELK_AMEND_KINDS, VELK_HUDDLE_JOINED_KIND, VELK_HUDDLE_LEFT_KIND, VELK_HUDDLE_ENDED_KIND],
   pageSize: 40,
 };
 const WORKFLOW_ROOM: RoomKinds = { ...STREAM_ROOM, messages: [...VELK_MESSAGE_KINDS, ...VELK_WORKFLOW_KINDS] };
 const FORUM_ROOM: RoomKinds = {
-  messages: VELK_FORUM_KINDS,
-  changes: [...VELK_AMEND_KINDS, VELK_FORUM_VOTE_KIND],
+  messages: [VELK_FORUM_POST_KIND],
+  replies: [VELK_FORUM_REPLY_KIND],
+  changes: [...VELK_AMEND_KINDS, VELK_FORUM_VOTE_KIND, VELK_FORUM_REPLY_KIND],
   pageSize: 40,
 };
 

@@ -1,8 +1,10 @@
 import { isHex64, type RelayUrl } from '#src/core/contracts/ids.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { unseenKeys } from '#src/chat/timeline/room/unseen-keys.ts';
 import { findDeletions } from '../model/deleted-events.ts';
+import { DELETE_GROUP_EVENT_KIND } from '../model/group-kinds.ts';
 import { groupMessagesKey } from './message-keys.ts';
 import { GROUP_ROOM } from './room-kinds.ts';
 import { useRelatedEvents } from './use-room-events.ts';
@@ -24,7 +26,8 @@ export function useAnsweredMessages(
     ids,
     filtersFor: (missing) => [
       { kinds: GROUP_ROOM.messages, '#h': [groupId], ids: missing },
-      { kinds: GROUP_ROOM.changes, '#e': missing },
+      { kinds: [DELETE_GROUP_EVENT_KIND], '#e': missing, '#h': [groupId] },
+      { kinds: [DELETION_KIND], '#e': missing },
     ],
   });
   const wanted = new Set<string>(ids);

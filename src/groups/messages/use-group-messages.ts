@@ -6,11 +6,11 @@ import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { chatSnapshotKey, usePersistChatSnapshot } from '#src/dm/snapshots/chat-snapshots.ts';
-import { foldGroupMessages } from './fold-group-messages.ts';
 import { mergeEventsById } from './merge-events.ts';
 import { focusKey, groupMessagesKey } from './message-keys.ts';
 import { GROUP_ROOM } from './room-kinds.ts';
 import type { GroupMessages } from './types.ts';
+import { useGroupFold } from './use-group-fold.ts';
 import { useRoom } from './use-room.ts';
 
 /** What the address names. */
@@ -38,7 +38,9 @@ export function useGroupMessages(relayUrl: RelayUrl, groupId: string, focus?: Gr
     queryKey: groupMessagesKey(relayUrl, groupId),
   });
   const focused = useFocusedMessages(relayUrl, groupId, focus);
-  const { currentIdOf, messages } = foldGroupMessages(
+  const { currentIdOf, messages } = useGroupFold(
+    relayUrl,
+    groupId,
     focused.events.length > 0 ? mergeEventsById([...focused.events, ...events]) : events,
     GROUP_ROOM.messages,
   );

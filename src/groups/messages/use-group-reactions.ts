@@ -19,6 +19,7 @@ import { useWriteInRoom } from './edit-messages.ts';
 import { foldGroupMessages } from './fold-group-messages.ts';
 import { groupMessagesKey } from './message-keys.ts';
 import { GROUP_ROOM } from './room-kinds.ts';
+import { useGroupFold } from './use-group-fold.ts';
 import { useRelatedEvents } from './use-room-events.ts';
 
 const NONE: readonly TimelineMessage[] = [];
@@ -46,10 +47,17 @@ export function useGroupReactions(
     messagesKey,
     ids,
     filtersFor: (targets) => [
-      { kinds: [...REACTION_KINDS, ...otherKinds], '#e': targets, limit: REACTIONS_OF_EACH * targets.length },
+      {
+        kinds: [...REACTION_KINDS, ...otherKinds],
+        '#e': targets,
+        '#h': [groupId],
+        limit: REACTIONS_OF_EACH * targets.length,
+      },
+      // Authors can take back what is theirs from anywhere.
+      { kinds: [DELETION_KIND], '#e': targets, limit: REACTIONS_OF_EACH * targets.length },
     ],
   });
-  const { currentIdOf } = foldGroupMessages(events, GROUP_ROOM.messages);
+  const { currentIdOf } = useGroupFold(relayUrl, groupId, events, GROUP_ROOM.messages);
   const targetOf = ({ tags }: TimelineMessage) => currentIdOf(tagValue(tags, 'e') ?? '');
   const reactions = foldGroupMessages(events, REACTION_KINDS).messages.filter(({ content }) =>
     isValidReactionContent(content),

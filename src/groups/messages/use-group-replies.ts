@@ -5,8 +5,8 @@ import { CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { StableResults } from '#src/core/stable-results.ts';
 import { groupThreadReplyTags, threadRootIdOf } from '#src/chat/timeline/fold/thread-tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
-import { foldGroupMessages } from './fold-group-messages.ts';
 import { groupMessagesKey } from './message-keys.ts';
+import { useGroupFold } from './use-group-fold.ts';
 import { useRelatedEvents } from './use-room-events.ts';
 import type { GroupMessage } from './use-send-to-group.ts';
 
@@ -32,7 +32,7 @@ export function useGroupReplyCounts(relayUrl: RelayUrl, groupId: string, ids: re
       { kinds: [COMMENT_KIND], '#E': roots, '#h': [groupId], limit: REPLIES_OF_EACH * roots.length },
     ],
   });
-  const { currentIdOf, messages } = foldGroupMessages(events, REPLY_KINDS);
+  const { currentIdOf, messages } = useGroupFold(relayUrl, groupId, events, REPLY_KINDS);
   const byRoot = groupBy(messages, (message) => {
     const rootId = threadRootIdOf(message);
     return rootId && currentIdOf(rootId);

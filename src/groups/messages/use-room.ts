@@ -45,7 +45,8 @@ export function useRoom(room: Room): OpenRoom {
   const viewer = useCurrentUser().user?.pubkey;
   const isMember = useGroup(relayUrl, groupId).data?.members.some((member) => member === viewer) ?? false;
   const history = useSharedState(historyKey(relayUrl, groupId), UNREAD);
-  const unsent = useSendStatus(relayUrl, groupId, kinds.messages);
+  const saidKinds = [...kinds.messages, ...kinds.replies];
+  const unsent = useSendStatus(relayUrl, groupId, saidKinds);
 
   const cached = () => cachedEvents(queryClient, queryKey);
   const add = (events: readonly TimelineMessage[]) => addEvents(queryClient, queryKey, events);
@@ -128,7 +129,7 @@ export function useRoom(room: Room): OpenRoom {
     hasMore,
     isLoadingOlder,
     loadOlder: () => loadOlder({ eventStore, nostr, queryClient }, room, { get: history.get, change: changeHistory }),
-    latestSecs: () => messagesIn(cached(), room).at(-1)?.created_at,
+    latestSecs: () => cached().findLast(({ kind }) => saidKinds.includes(kind))?.created_at,
     status: unsent.status,
     insertOptimistic(event: NostrEvent) {
       unsent.markPending(event.id);

@@ -1,4 +1,5 @@
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
@@ -30,7 +31,8 @@ export function useVelkMessages(relayUrl: RelayUrl, channelId: string, kind: Vel
   // They can be far older than the list. Among its events they would hide what lies between.
   const related = useSharedState(relatedKey(relayUrl, channelId), NONE);
   const raw = withRelated(events, related.value);
-  const fold = foldGroupTimeline(raw, kinds.messages);
+  const said = [...kinds.messages, ...kinds.replies];
+  const fold = foldGroupTimeline(raw, said);
   const listed = new Set(events.map(({ id }) => id));
   const timeline = raw === events ? fold.timeline : fold.timeline.filter(({ id }) => listed.has(id));
   usePersistChatSnapshot(chatSnapshotKey.nip29(viewer, relayUrl, channelId), timeline, isCurrent);
@@ -45,9 +47,10 @@ export function useVelkMessages(relayUrl: RelayUrl, channelId: string, kind: Vel
     replyCountFor: (rootId) => threadRepliesFor(rootId).length,
     async fetchThread(rootId) {
       const filters = [
-        { kinds: kinds.messages, ids: [rootId] },
-        { kinds: kinds.messages, '#e': [rootId], limit: THREAD_LIMIT },
-        { kinds: kinds.changes, '#e': [rootId], limit: CHANGES_LIMIT },
+        { kinds: kinds.messages, '#h': [channelId], ids: [rootId] },
+        { kinds: said, '#h': [channelId], '#e': [rootId], limit: THREAD_LIMIT },
+        { kinds: kinds.changes, '#h': [channelId], '#e': [rootId], limit: CHANGES_LIMIT },
+        { kinds: [DELETION_KIND], '#e': [rootId], limit: CHANGES_LIMIT },
       ];
       const found = await nostr
         .relay(relayUrl)

@@ -64,3 +64,18 @@ test('an old message reads as its author has left it, whatever has happened in t
   const hers = await openAs('alice');
   await vi.waitFor(() => expect(textsOf(hers)).toEqual(['She is too late']), SOON);
 });
+
+test('a forum shows its posts, however many answers one of them has had since', async () => {
+  const write = (kind: number, content: string, agoSecs: number, ...tags: string[][]) =>
+    memberNamed('bob').sign({ kind, content, created_at: nowSecs() - agoSecs, tags: [['h', CHANNEL], ...tags] });
+  const post = write(45_001, 'Which paint?', 9_000);
+  const answers = Array.from({ length: 90 }, (_, at) =>
+    write(45_003, `${at}`, 900 - at, ['e', post.id, '', 'root'], ['e', post.id, '', 'reply']),
+  );
+  servers.workspace.add(post, ...answers);
+  const hers = await openOn('alice', ({ openChannel }) =>
+    openChannel(memberNamed('alice'), servers.workspace.url, CHANNEL, { isForum: true }),
+  );
+  await vi.waitFor(() => expect(textsOf(hers)).toEqual(['Which paint?']), SOON);
+  expect(hers.screen.replyCountFor(post.id)).toBeGreaterThan(0);
+});

@@ -1,5 +1,5 @@
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
-import type { Tags } from '#src/core/nostr/tags.ts';
+import { type Tags, tagValue } from '#src/core/nostr/tags.ts';
 import { isLooseHex64 } from '#src/chat/timeline/fold/thread-tags.ts';
 import { DELETE_GROUP_EVENT_KIND } from './group-kinds.ts';
 
@@ -12,9 +12,11 @@ interface GroupEvent {
 
 /**
  * Tells what was deleted. An author can take back what is theirs (NIP-09), and nobody else's. A moderator's deletion
- * (NIP-29) counts whoever has signed it, since the group's relay takes none from others.
+ * (NIP-29) counts in its own group whoever has signed it, since the group's relay takes none from others.
  */
-export function findDeletions(events: readonly GroupEvent[]): (event: Pick<GroupEvent, 'id' | 'pubkey'>) => boolean {
+export function findDeletions(
+  events: readonly GroupEvent[],
+): (event: Pick<GroupEvent, 'id' | 'pubkey' | 'tags'>) => boolean {
   const takenBack = new Set<string>();
   const removed = new Set<string>();
   for (const { kind, pubkey, tags } of events) {
@@ -22,8 +24,8 @@ export function findDeletions(events: readonly GroupEvent[]): (event: Pick<Group
     for (const [name, id] of tags) {
       if (name !== 'e' || !isLooseHex64(id)) continue;
       if (kind === DELETION_KIND) takenBack.add(`${id} ${pubkey}`);
-      else removed.add(id);
+      else removed.add(`${id} ${tagValue(tags, 'h')}`);
     }
   }
-  return ({ id, pubkey }) => removed.has(id) || takenBack.has(`${id} ${pubkey}`);
+  return ({ id, pubkey, tags }) => removed.has(`${id} ${tagValue(tags, 'h')}`) || takenBack.has(`${id} ${pubkey}`);
 }

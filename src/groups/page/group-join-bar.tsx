@@ -29,6 +29,12 @@ const MESSAGES = messageDescriptorMap({
 /** Under these names links bring a code. */
 const CODE_PARAMS = ['code', 'c', 'invite'];
 
+/** What the link that led here has brought. */
+export function useInviteCode(): string {
+  const query = new URLSearchParams(useLocation().search);
+  return CODE_PARAMS.map((name) => query.get(name)).find((value) => value !== null) ?? '';
+}
+
 export interface GroupJoinBarProps {
   readonly relayUrl: RelayUrl;
   readonly groupId: string;
@@ -39,8 +45,7 @@ export interface GroupJoinBarProps {
 /** For a reader who could be a member. */
 export function GroupJoinBar({ groupId, isClosed, relayUrl }: GroupJoinBarProps) {
   const { formatMessage } = useAppIntl();
-  const query = new URLSearchParams(useLocation().search);
-  const invited = CODE_PARAMS.map((name) => query.get(name)).find((value) => value !== null) ?? '';
+  const invited = useInviteCode();
   const [code, setCode] = useState(invited);
   const { isPending, mutate } = useJoinRequest(relayUrl, groupId, MESSAGES);
   const submit = (event: FormEvent) => {

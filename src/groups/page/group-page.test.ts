@@ -3,6 +3,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { actionsFor } from './actions-for.ts';
 import { listGroupLeaders, tierOf } from './group-leaders.ts';
 import { overflowCount } from './overflow-count.ts';
+import { mayAskToJoin } from './use-group-page.ts';
 
 const [ann, ben, cat, dan, eve] = ['ann', 'ben', 'cat', 'dan', 'eve'] as Pubkey[] as [
   Pubkey,
@@ -64,3 +65,13 @@ test.each([
 ])('a title sends away %s', (_, count, max, freePx, expected) =>
   expect(overflowCount(count, max, freePx)).toBe(expected),
 );
+
+test.each([
+  ['a stranger', { isMember: false }, '', true],
+  ['a member', {}, 'code', false],
+  ['whoever waits for an admin', { isPerhapsWaiting: true }, '', false],
+  ['the same with an invite', { isPerhapsWaiting: true }, 'code', true],
+])('%s is offered to join: %s %s %s', (_, state, inviteCode, isOffered) => {
+  const page = { isLoading: false, isMember: true, isMembershipPending: false, isPerhapsWaiting: false, me: ann };
+  expect(mayAskToJoin({ ...page, ...state }, inviteCode)).toBe(isOffered);
+});

@@ -21,10 +21,10 @@ import { VelkDmName } from '../server/velk-dm-name.tsx';
 import { useGroupParts } from '../parts.ts';
 import { GroupBannerImage } from '../server/group-banner-image.tsx';
 import { ServerFace, useServerName } from '../server/server-face.tsx';
-import { GroupJoinBar } from './group-join-bar.tsx';
+import { GroupJoinBar, useInviteCode } from './group-join-bar.tsx';
 import { GroupMenu } from './group-menu.tsx';
 import type { HeaderControl } from './types.ts';
-import type { GroupPageState } from './use-group-page.ts';
+import { type GroupPageState, mayAskToJoin } from './use-group-page.ts';
 import { useOverflowCount } from './use-overflow-count.ts';
 import type { RoomSearch } from './use-room-search.ts';
 
@@ -51,7 +51,8 @@ export interface RoomHeaderProps {
 
 /** Everything above the messages of a group. */
 export function RoomHeader({ buttons, children, controls = NO_CONTROLS, onBack, page, search }: RoomHeaderProps) {
-  const { group, groupId, isLoading, isMember, me, relayUrl, server } = page;
+  const { group, groupId, relayUrl, server } = page;
+  const inviteCode = useInviteCode();
   const { formatMessage } = useAppIntl();
   const isDesktop = useIsDesktop();
   const swipes = useSwipeRailLayout();
@@ -105,8 +106,12 @@ export function RoomHeader({ buttons, children, controls = NO_CONTROLS, onBack, 
       <GroupBannerImage src={group?.banner} className="h-20 w-full flex-none object-cover swipes:h-14" />
       {children}
       <StageSlots />
-      {me && !isMember && !isLoading && !page.isMembershipPending && (
-        <GroupJoinBar {...{ relayUrl, groupId }} isClosed={server !== 'workspace' && group?.isClosed === true} />
+      {mayAskToJoin(page, inviteCode) && (
+        <GroupJoinBar
+          key={inviteCode}
+          {...{ relayUrl, groupId }}
+          isClosed={server !== 'workspace' && group?.isClosed === true}
+        />
       )}
     </>
   );

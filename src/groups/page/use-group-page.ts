@@ -37,6 +37,16 @@ export interface GroupPageState {
   readonly isMembershipPending: boolean;
 }
 
+/** Whoever waits for an admin can still come in with an invite. */
+export const mayAskToJoin = (
+  page: Pick<GroupPageState, 'isLoading' | 'isMember' | 'isMembershipPending' | 'isPerhapsWaiting' | 'me'>,
+  inviteCode: string,
+): boolean =>
+  page.me !== undefined &&
+  !page.isLoading &&
+  !page.isMembershipPending &&
+  (!page.isMember || (page.isPerhapsWaiting && inviteCode !== ''));
+
 /** Most servers say at once what they are. What the device has is shown in the end even so. */
 const SERVER_WAIT_MS = 2_000;
 const NOBODY: readonly Pubkey[] = [];

@@ -39,7 +39,10 @@ export function useGroupPolls(
   const { data } = useRelayEvents({
     queryKey: [...votesKey, ...ids],
     relay: relayUrl,
-    filter: ids.length > 0 ? { kinds: [POLL_RESPONSE_KIND], '#e': ids, limit: VOTES_OF_EACH * ids.length } : undefined,
+    filter:
+      ids.length > 0
+        ? { kinds: [POLL_RESPONSE_KIND], '#e': ids, '#h': [groupId], limit: VOTES_OF_EACH * ids.length }
+        : undefined,
     freshMs: FRESH_MS,
     refetchMs: READ_AGAIN_MS,
   });

@@ -24,6 +24,7 @@ import { GroupBannerImage } from './group-banner-image.tsx';
 import { GroupList } from './group-list.tsx';
 import { ServerFace, useServerName } from './server-face.tsx';
 import { ServerMenu } from './server-menu.tsx';
+import { useNewGroups } from './use-new-groups.ts';
 
 const MESSAGES = messageDescriptorMap({
   serverMenu: { id: 'channelSidebar.serverMenu', defaultMessage: 'Server menu' },
@@ -55,6 +56,7 @@ function ServerColumn({ className, onNavigate = stay, relayUrl }: ChannelSidebar
   const { joinButton } = useGroupParts();
   const { data: info } = useRelayInfo(relayUrl);
   const listing = useRelayGroups(relayUrl);
+  useNewGroups(relayUrl);
   const groupIds = (listing.data ?? []).map(({ id }) => id);
   const { byGroup } = useGroupUnread(relayUrl, groupIds);
   const { markRead } = useReadMarker();

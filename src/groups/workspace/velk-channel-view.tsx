@@ -45,6 +45,10 @@ const MESSAGES = messageDescriptorMap({
   placeholder: { id: 'velkChat.placeholder', defaultMessage: 'Message {channel}' },
   empty: { id: 'velkChat.empty', defaultMessage: 'No messages yet' },
   nothingToRead: { id: 'velkChat.nothingToRead', defaultMessage: 'There is nothing here that you can read.' },
+  gone: {
+    id: 'tavrinePage.gone.title',
+    defaultMessage: "This channel isn't here. It was deleted, or you don't have access to it.",
+  },
   joinToSend: { id: 'velkChat.joinToSend', defaultMessage: 'Join this channel to send messages.' },
   archived: { id: 'velkChat.archived', defaultMessage: 'This channel is archived. Nobody can write here any more.' },
   signInToJoin: { id: 'velkChat.signInToJoin', defaultMessage: 'Sign in to join the conversation.' },
@@ -76,13 +80,16 @@ export function VelkChannelView(props: VelkChannelViewProps) {
   const me = useContext(CurrentUserContext).user?.pubkey;
   const isForum = channelType === 'forum';
   const isDirect = channelType === 'dm';
-  const { group, memberRoles, members = NOBODY } = useGroup(relayUrl, channelId).data ?? {};
+  const { data: state, isLoading: isStateLoading } = useGroup(relayUrl, channelId);
+  const { group, memberRoles, members = NOBODY } = state ?? {};
   const people = useDmConversationName(isDirect ? members.filter((pubkey) => pubkey !== me) : NOBODY);
   const name = isDirect ? people.name : group?.name;
   const isArchived = group !== undefined && isVelkChannelArchived(group.event);
-  const canWrite = props.canWrite && !isArchived;
   const serverPubkey = useRelayKey(relayUrl);
   const room = useVelkMessages(relayUrl, channelId, { forum: isForum, workflow: channelType === 'workflow' });
+  const isGone = props.canWrite && !group && !isStateLoading && !room.isLoading && !room.syncFailed;
+  const canWrite = props.canWrite && !isArchived && !isGone;
+  const obstacle = isArchived ? 'archived' : isGone ? 'gone' : me ? 'joinToSend' : 'signInToJoin';
   const place: Nip29Route = { kind: 'nip29', relayUrl, groupId: channelId };
   const thread = useNamedThread(place, room);
   const transport = useVelkTransport({
@@ -165,7 +172,7 @@ export function VelkChannelView(props: VelkChannelViewProps) {
               <ComposerSkeleton />
             ) : (
               <p className="flex-none border-t border-line px-4 py-3 text-sm text-muted-foreground">
-                {formatMessage(isArchived ? MESSAGES.archived : me ? MESSAGES.joinToSend : MESSAGES.signInToJoin)}
+                {formatMessage(MESSAGES[obstacle])}
               </p>
             ))
           }

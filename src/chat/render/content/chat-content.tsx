@@ -2,7 +2,6 @@
 
 // The one view of what a message says.
 import { memo, useDeferredValue, useState, useSyncExternalStore, type MouseEvent, type ReactNode } from 'react';
-import { HAS_GROUP_PAGES } from '#src/core/config/build-config.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { urlHostname } from '#src/core/media/media-urls.ts';
 import { useIsMediaHeld, useIsMuted, useMediaHostHold } from '#src/media/hold/media-hold.ts';
@@ -175,7 +174,8 @@ const PREVIEWS: ReadonlySet<MessageToken['type']> = new Set([
   'naddr-embed',
   'invite-embed',
   'gift-embed',
-  ...(HAS_GROUP_PAGES ? (['velk-invite-embed', 'group-invite-embed'] as const) : []),
+  'velk-invite-embed',
+  'group-invite-embed',
 ]);
 
 /** Media that waits has a button of its own. */

@@ -1,3 +1,4 @@
+import { HAS_GROUP_PAGES } from '#src/core/config/build-config.ts';
 import { isInviteLink } from '#src/shell/routes/invite-address.ts';
 import { sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
 import { splitTrailingPunctuation, stripUrlTrackingParams } from '#src/core/urls/tracking-params.ts';
@@ -25,7 +26,7 @@ export function readAddress(piece: InlinePiece, around: Surroundings, state: Tok
   const address = hasScheme ? written : `https://${written}`;
   const isRelay = /^ws/i.test(address);
   const group = isRelay ? parseGroupAddress(address) : undefined;
-  if (!group && !isOpenAddress(address)) return undefined;
+  if (group ? !HAS_GROUP_PAGES : !isOpenAddress(address)) return undefined;
   const url = state.imeta.has(address) || !state.stripTracking ? address : stripUrlTrackingParams(address);
 
   // Angle brackets around a link ask for no card; they go with the link.
@@ -63,7 +64,7 @@ function linkToken(url: string, alone: boolean, state: Tokenization): MessageTok
   if (own?.kind === 'profile') return { type: 'mention', pubkey: own.pubkey };
   if (own && alone) return { type: 'self-chat-embed', url, route: own.route, path: own.path };
   if (own) return { type: 'self-link', url, path: own.path };
-  if (isVelkInviteLink(url)) return { type: alone ? 'velk-invite-embed' : 'inline-link', url };
+  if (HAS_GROUP_PAGES && isVelkInviteLink(url)) return { type: alone ? 'velk-invite-embed' : 'inline-link', url };
   const event = parseEventLink(url);
   if (event?.kind === 'addr') return { type: 'naddr-embed', addr: event.addr, relays: event.relays, url };
   if (event) {

@@ -7,6 +7,8 @@ import { renderTokenCache } from './render-token-cache.ts';
 import { areOutdatedTokens, tokenizeContent } from './tokenize-content.ts';
 import type { MessageToken } from './types.ts';
 
+vi.hoisted(() => Object.assign(globalThis, { ENV: { RELAY_GROUPS: 'true' } }));
+
 const ANA = 'a1'.repeat(32);
 const EVENT = 'e1'.repeat(32);
 const RELAY = 'wss://relay.example' as RelayUrl;
@@ -216,6 +218,18 @@ test("a group's id takes the code of an invite along, without the marks of the s
     text('... so'),
   ]);
   expect(tokenize(id)).toEqual([{ type: 'group-invite-embed', url: id, group }]);
+});
+
+test('a site without groups leaves their addresses as they are', async () => {
+  vi.resetModules();
+  vi.stubGlobal('ENV', {});
+  const { tokenizeContent: tokenizeThere } = await import('./tokenize-content.ts');
+  const read = (content: string) =>
+    tokenizeThere({ id: EVENT, pubkey: ANA, kind: 9, tags: [], content }, undefined, false, true);
+  const url = 'https://velk.example/invite/abc';
+  expect(read(`see ${url}\n\nso`)).toEqual([text('see '), card(url), text('\n\nso')]);
+  const id = naddrEncode({ kind: 39000, pubkey: ANA, identifier: 'g', relays: ['relay.example'] });
+  for (const address of ["wss://relay.example'a", `nostr:${id}`]) expect(read(address)).toEqual([text(address)]);
 });
 
 test('what tags say about an address decides what it is', () => {

@@ -1,3 +1,4 @@
+import { HAS_GROUP_PAGES } from '#src/core/config/build-config.ts';
 import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import { isMagnetLink } from '#src/core/urls/magnet-link.ts';
 import { inlinePieceFinder, type InlinePiece } from './find-inline-pieces.ts';
@@ -78,6 +79,7 @@ function readId({ start, end, value }: InlinePiece, text: string): Reading | und
       const { addr, relays } = id;
       const relay = addr.kind === GROUP_METADATA_KIND ? normalizeRelayUrl(relays[0] ?? '') : undefined;
       if (!relay) return { token: { type: 'naddr-embed', addr, relays }, start, end };
+      if (!HAS_GROUP_PAGES) return undefined;
       const code = /^\?invite=(\S*)/.exec(text.slice(end))?.[1];
       const written = code === undefined ? undefined : withoutTrailing(code, '.,;:!?)]');
       const groupEnd = end + (written === undefined ? 0 : '?invite='.length + written.length);
