@@ -1,6 +1,5 @@
 import { LauncherShortcuts } from '#src/layout/launcher-shortcuts.ts';
-import { AndroidUpdateGate } from '#src/shell/updates/android-update-gate.tsx';
 import { ServiceList } from './service-list.tsx';
 
 /** What only the Android app has. */
-export const AndroidServices = () => <ServiceList services={[LauncherShortcuts, AndroidUpdateGate]} />;
+export const AndroidServices = () => <ServiceList services={[LauncherShortcuts]} />;

@@ -6,6 +6,7 @@ import { OpenRouteListener } from './open-route-listener.tsx';
 import { RouteNavigationProvider } from './route-navigation-provider.tsx';
 import { SignedInServicesGate } from './signed-in-gates.tsx';
 import { ThemePreview } from './theme-preview-place.tsx';
+import { UpdateNotices } from './update-notices.tsx';
 
 /** What the address leads to, and what needs to know the address. */
 export function AppRouter() {
@@ -18,6 +19,7 @@ export function AppRouter() {
         <Toaster />
         <ThemePreview />
       </OptionalPart>
+      <UpdateNotices />
       <RouteNavigationProvider>
         <AppRoutes />
       </RouteNavigationProvider>

@@ -41,8 +41,7 @@ import { PaymentChecks } from '#src/wallet/payments/payment-checks.ts';
 import { GraphicsCardCheck } from '#src/shell/gestures/graphics-card.ts';
 import { HeldMenus } from '#src/shell/gestures/held-menus.ts';
 import { UnsavedRecordings } from '#src/calls/recorder/unsaved-recordings.ts';
-import { DesktopUpdateToast } from '#src/shell/updates/desktop-update-toast.tsx';
-import { VersionCheck } from '#src/shell/updates/version-check.tsx';
+import { FollowSiteRelays } from '#src/settings/sync/follow-site-relays.ts';
 import { InviteBundlesAhead } from '#src/discover/cards/invite-bundles-ahead.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { FrequentReactions } from './frequent-reactions.tsx';
@@ -79,6 +78,7 @@ const SERVICES: readonly ComponentType[] = [
   KnownNames,
   ReadStateSync,
   SettingsServices,
+  FollowSiteRelays,
   FrequentReactions,
   WorkspaceMedia,
   FavoriteGifsSync,
@@ -113,12 +113,7 @@ const PUSH_SERVICES: readonly ComponentType[] = [
   OnAndroid,
 ];
 /** With the address and the way to change it. */
-const ROUTER_SERVICES: readonly ComponentType[] = [
-  NotificationPresenter,
-  RoomsOnScreen,
-  VersionCheck,
-  DesktopUpdateToast,
-];
+const ROUTER_SERVICES: readonly ComponentType[] = [NotificationPresenter, RoomsOnScreen];
 
 export const LaterServices = () => <ServiceList services={SERVICES} />;
 export const LaterPushServices = () => <ServiceList services={PUSH_SERVICES} />;

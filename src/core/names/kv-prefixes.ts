@@ -45,6 +45,9 @@ export const settingsRootKey = (pubkey: string) => `nip78root:${pubkey}`;
 /** Those that it has replaced; sealed too. */
 export const formerSettingsRootsKey = (pubkey: string) => `nip78root-prev:${pubkey}`;
 
+/** The relays that the site named when an account's setup was last brought to them. */
+export const siteRelaysKey = (pubkey: string) => `site-relays:${pubkey}`;
+
 /** Messages of channels that no relay is known to hold yet, by rumor id. */
 export const CHANNEL_OUTBOX_PREFIX = 't2out:';
 export const CHANNEL_SEALS_PREFIX = 't2seal:';

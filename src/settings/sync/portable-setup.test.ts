@@ -30,6 +30,7 @@ import { clearFoldCache } from '#src/core/store/fold-cache.ts';
 import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
 import type { SetupAccess } from './copy-setup.ts';
+import { followSiteRelays, formerSiteRelays } from './follow-site-relays.ts';
 import { pullLatest } from './pull-latest.ts';
 import { confirmsAbsence, publishRelayList } from './relay-list.ts';
 import { syncNow } from './sync-now.ts';
@@ -372,3 +373,24 @@ test.each([
 ])('answers of %s say that there is no list: %s needed, most of %s', (answered, required, others, isConfirmed) =>
   expect(confirmsAbsence(answered, required, others)).toBe(isConfirmed),
 );
+
+test('a site that moves takes its accounts along while a former relay answers', async () => {
+  const former = [one, two];
+  const settings = { appRelays: former, searchRelays: [four], useAppRelays: true };
+  const device = await withKeys(await openDevice(undefined, settings));
+  expect(await formerSiteRelays(pubkey, former)).toBeUndefined();
+  const profile = edition(0, [], { content: '{"name":"Ana"}' });
+  at(two).add(profile, edition(MUTES, [['p', 'crane']]));
+  const communityId = await joinCommunity(device);
+  at(one).script({ down: true });
+
+  expect(await formerSiteRelays(pubkey, [three])).toEqual(former);
+  await followSiteRelays(device, former, [three]);
+  expect(await formerSiteRelays(pubkey, [three])).toBeUndefined();
+  expect(device.settings.getConfig()).toMatchObject({ appRelays: [three], searchRelays: [four] });
+  at(two).script({ down: true });
+  expect(newestOn(three, 0)).toEqual(profile);
+  expect(newestOn(three, MUTES)?.tags).toEqual([['p', 'crane']]);
+  const communities = await syncCommunityList({ ...(await openDevice(undefined)), relays: [three] });
+  expect(communities.list.entries.map(({ community_id }) => community_id)).toEqual([communityId]);
+});

@@ -1,13 +1,16 @@
 // A community moves to other relays, and takes everything with it.
+import { nsecEncode } from 'nostr-tools/nip19';
+import { generateSecretKey } from 'nostr-tools/pure';
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
 import { startTestRelay, type TestRelay } from '../../network/relay.ts';
 import { LAST_WORDS, PRIVATE_CHANNEL } from '../../network/seed-conversation.ts';
 import { openBrowser } from '../support/open-browser.ts';
-import { openDeviceOn, startOwnRelays } from '../support/own-relays.ts';
-import { member, signIn } from '../support/steps.ts';
+import { changeSettings, openDeviceOn, startOwnRelays } from '../support/own-relays.ts';
+import { mainChat, member, signIn } from '../support/steps.ts';
 
 const WRAP_KIND = 1059;
+const COMMUNITY_LIST_KIND = 33_302;
 
 let browser: Browser;
 let own: Awaited<ReturnType<typeof startOwnRelays>>;
@@ -28,26 +31,28 @@ afterEach(async () => {
   await Promise.all([own.close(), next.close()]);
 });
 
-async function openOwner(): Promise<Page> {
-  const device = await openDeviceOn(browser, {
-    relays: [...own.relays, next].map(({ url }) => url),
-    // The account has its own lists on the first one.
-    asked: [own.relays[0].url],
-    media: [own.media.url],
-    inviteUrl: own.inviteUrl,
-  });
+const settings = (asked: TestRelay) => ({
+  relays: [...own.relays, next].map(({ url }) => url),
+  asked: [asked.url],
+  media: [own.media.url] as const,
+  inviteUrl: own.inviteUrl,
+});
+
+/** Accounts have their own lists on the relay that the program asks. */
+async function open(key: string, asked = own.relays[0]): Promise<Page> {
+  const device = await openDeviceOn(browser, settings(asked));
   devices.push(device);
   const page = await device.newPage();
-  await signIn(page, member('owner').nsec);
+  await signIn(page, key);
   return page;
 }
 
 const pageOf = (place: string): string => `${inject('network').app}/c/${inject('network').communityId}/${place}`;
 const wrapsOn = (relay: TestRelay) => relay.events.filter(({ kind }) => kind === WRAP_KIND);
 
-test('the owner moves the community while one relay is dead, and a new device opens it from the new one alone', async () => {
+test('the owner moves the community, and with all old relays shut down people still get in', async () => {
   const [first, dead] = own.relays;
-  const owner = await openOwner();
+  const [owner, greta] = [await open(member('owner').nsec), await open(member('greta').nsec)];
   await owner.getByText(LAST_WORDS).first().waitFor();
   dead.script({ down: true });
   await owner.goto(pageOf('history'));
@@ -77,13 +82,24 @@ test('the owner moves the community while one relay is dead, and a new device op
   const moved = new Set(wrapsOn(next).map(({ id }) => id));
   expect(wrapsOn(first).filter(({ id, pubkey }) => streams.has(pubkey) && !moved.has(id))).toEqual([]);
 
-  // What the account itself has there stays; of the community nothing does.
+  // Then the site's settings name the new relay, and whoever opens it takes the account along.
   await expect.poll(async () => owner.getByText('Save relays').count()).toBe(0);
-  const accounts = first.events.filter(({ kind }) => kind !== WRAP_KIND);
-  first.clear();
-  first.add(...accounts);
-  const newDevice = await openOwner();
+  dead.script();
+  for (const page of [owner, greta]) {
+    await changeSettings(page.context(), settings(next));
+    await page.goto(mainChat());
+  }
+  const authorsOf = (wanted: number) => next.events.flatMap(({ kind, pubkey }) => (kind === wanted ? [pubkey] : []));
+  const accounts = ['owner', 'greta'].map((name) => member(name).pubkey);
+  for (const kind of [0, COMMUNITY_LIST_KIND]) {
+    await expect.poll(() => authorsOf(kind), { timeout: 60_000 }).toEqual(expect.arrayContaining(accounts));
+  }
+  for (const relay of own.relays) relay.script({ down: true });
+
+  const newDevice = await open(member('owner').nsec, next);
   await newDevice.getByText(LAST_WORDS).first().waitFor();
   await newDevice.getByRole('link', { name: PRIVATE_CHANNEL.name }).first().click();
   await newDevice.getByText(PRIVATE_CHANNEL.lines[1]!.text).first().waitFor();
+  // A newcomer has nothing but the site's link, which names the old relays.
+  await open(nsecEncode(generateSecretKey()), next);
 });

@@ -80,6 +80,18 @@ export interface DevicePlaces {
 /** A device whose program finds other relays and media servers in its settings than the shared ones. */
 export async function openDeviceOn(
   browser: Browser,
+  places: DevicePlaces,
+  options: BrowserContextOptions = {},
+): Promise<BrowserContext> {
+  // A service worker would fetch the whole program once more.
+  const device = await browser.newContext({ ...options, serviceWorkers: 'block' });
+  await changeSettings(device, places);
+  return device;
+}
+
+/** For the pages that the device opens from now on. */
+export async function changeSettings(
+  device: BrowserContext,
   {
     applicationForm = '',
     inviteUrl,
@@ -88,8 +100,7 @@ export async function openDeviceOn(
     asked = relays,
     voice = inject('network').voice ?? { brokers: [], media: '' },
   }: DevicePlaces,
-  options: BrowserContextOptions = {},
-): Promise<BrowserContext> {
+): Promise<void> {
   const shared = await (await fetch(`${inject('network').app}/env.js`)).text();
   const settings = JSON.parse(shared.slice(shared.indexOf('{'), shared.lastIndexOf('}') + 1)) as {
     readonly GIFVERSE_ORIGIN: string;
@@ -118,12 +129,9 @@ export async function openDeviceOn(
     OSTREL_INVITE_URL: inviteUrl,
     OSTREL_APPLY: applicationForm,
   });
-  // A service worker would fetch the whole program once more.
-  const device = await browser.newContext({ ...options, serviceWorkers: 'block' });
   // Were the server's answer exchanged instead, the browser would keep nothing that it loads.
   await device.addInitScript(`{
     const own = ${own};
-    Object.defineProperty(globalThis, 'ENV', { get: () => own, set() {} });
+    Object.defineProperty(globalThis, 'ENV', { get: () => own, set() {}, configurable: true });
   }`);
-  return device;
 }

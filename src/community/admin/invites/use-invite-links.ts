@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowSeconds } from '#src/core/clock.ts';
+import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import { shareWebOrigin } from '#src/core/config/web-origin.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { parseInviteLink, rebaseInviteUrl } from '#src/community/protocol/invites/invite-link.ts';
@@ -66,8 +67,8 @@ export function useInviteEpochs(community: Community | undefined) {
 export interface PresentInviteLinks {
   /** Those that lead to the community's present keys, or are not known to lead elsewhere. */
   readonly liveLinks: readonly InviteLinkEntry[];
-  /** The newest that surely does, and has not ended. */
-  readonly findLink: () => Promise<string | undefined>;
+  /** The newest that surely does, has not ended, and names a relay that the community still has. `among`: their signers. */
+  readonly findLink: (among?: readonly Hex64[]) => Promise<string | undefined>;
 }
 
 /** What the account can hand out without making a new link. */
@@ -75,10 +76,16 @@ export function usePresentInviteLinks(community: Community | undefined): Present
   const links = useOwnInviteLinks(community);
   const { data: epochs, refetch: readEpochs } = useInviteEpochs(community);
   const current = Number(community?.rootEpoch ?? 0n);
-  const findLink = async () => {
+  const isOffered = (url: string, among: readonly Hex64[] | undefined) => {
+    const { bootstrapRelays = [], linkSigner } = parseInviteLink(url) ?? {};
+    const isReachable = normalizeRelayList(bootstrapRelays).some((relay) => community?.relays.includes(relay));
+    return isReachable && (!among || (linkSigner !== undefined && among.includes(linkSigner)));
+  };
+  const findLink = async (among?: readonly Hex64[]) => {
     const served = links.length > 0 ? (epochs ?? (await readEpochs()).data) : undefined;
     const now = nowSeconds();
     return links
+      .filter(({ url }) => isOffered(url, among))
       .filter(({ expires_at: end, token }) => (end === undefined || end > now) && served?.get(token) === current)
       .toSorted((a, b) => b.created_at - a.created_at)[0]?.url;
   };

@@ -313,6 +313,13 @@ test('a link opens a moment after the first relay has it, whatever the others do
   expect(bundle.name).toBe('Harbour');
 });
 
+test('a link whose relays are gone leads to a community that has moved to those of the program', async () => {
+  relays[1].add(...relays[0].events);
+  const link = town.invite([relays[0].url]);
+  relays[0].script({ down: true });
+  expect((await openInvite(pool, link, [relays[1].url])).name).toBe('Harbour');
+});
+
 test("the community's own relays know a newer bundle, also when it comes later", async () => {
   at(5_000);
   relays[1].add(await town.bundleEvent({ name: 'New Harbour' }));

@@ -1,6 +1,6 @@
 // From an invite link to what it offers: first on the relays that the link names, then on those of the community itself,
 // which get a new bundle first.
-import { nowMs } from '#src/core/clock.ts';
+import { nowMs, sleep } from '#src/core/clock.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import { RelaySubscriptionClosedError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -19,6 +19,8 @@ type Pool = Pick<RelayPool, 'relay'>;
 
 const RELAY_TIMEOUT_MS = 8_000;
 const GRACE_MS = 250;
+/** So long the relays of a link have for themselves. */
+const OWN_TURN_MS = 1_500;
 
 export type SecondHopResult = { readonly bundle: InviteBundle } | { readonly revoked: true };
 
@@ -59,6 +61,28 @@ async function fetchBundleEvents(
   return found.toSorted((a, b) => b.created_at - a.created_at);
 }
 
+/** Where the relays of the link have no bundle, or are gone, a community that has moved is found on the program's own. */
+async function findBundleEvents(
+  pool: Pool,
+  link: ParsedInviteLink,
+  firstRelays: readonly string[],
+  fallbackRelays: readonly string[],
+): Promise<NostrEvent[]> {
+  const asking = fetchBundleEvents(pool, link, firstRelays);
+  const others = normalizeRelayList(fallbackRelays).filter((url) => !normalizeRelayList(firstRelays).includes(url));
+  if (others.length === 0) return asking;
+  const found = asking.then(requireSome);
+  const hasFound = await Promise.race([found.then(Boolean, () => false), sleep(OWN_TURN_MS).then(() => false)]);
+  if (hasFound) return found;
+  // When none has it, the relays of the link say why.
+  return Promise.any([found, fetchBundleEvents(pool, link, others).then(requireSome)]).catch(() => asking);
+}
+
+function requireSome(events: NostrEvent[]): NostrEvent[] {
+  if (events.length === 0) throw new InviteNotFoundError();
+  return events;
+}
+
 /** Fails with an `InviteError` for a link that leads nowhere any more, and with another one when no relay has it. */
 export async function openInvite(
   pool: Pool,
@@ -68,7 +92,7 @@ export async function openInvite(
 ): Promise<InviteBundle> {
   const firstRelays = link.bootstrapRelays.length > 0 ? link.bootstrapRelays : fallbackRelays;
   const cached = await readBundleHead(link.linkSigner);
-  const [newest] = await fetchBundleEvents(pool, link, firstRelays).catch((error: unknown) => {
+  const [newest] = await findBundleEvents(pool, link, firstRelays, fallbackRelays).catch((error: unknown) => {
     if (cached) return [];
     throw error;
   });

@@ -35,8 +35,10 @@ export interface MirrorResult {
   readonly perRelay: ReadonlyMap<RelayUrl, MirrorCount>;
   /** The former relays that have given everything. */
   readonly readToEnd: readonly RelayUrl[];
-  /** Those of the new list that hold everything now. */
+  /** Those of the new list that hold everything now, but for what can be spared. */
   readonly complete: readonly RelayUrl[];
+  /** How much of that each of them lacks. */
+  readonly spared: ReadonlyMap<RelayUrl, number>;
 }
 
 export interface MirrorOptions {
@@ -82,6 +84,7 @@ class CommunityMirror {
   /** Take nothing any more. */
   readonly #closed = new Set<RelayUrl>();
   readonly #incomplete = new Set<RelayUrl>();
+  readonly #spared = new Map<RelayUrl, number>();
   #found = 0;
   #parts = 0;
 
@@ -99,6 +102,7 @@ class CommunityMirror {
       perRelay: this.#counts,
       readToEnd: this.#sources.filter((relay) => !this.#unread.has(relay)),
       complete: this.#targets.filter((relay) => !this.#incomplete.has(relay)),
+      spared: this.#spared,
     };
   }
 
@@ -175,7 +179,10 @@ class CommunityMirror {
       accepted: accepted + events.size - missing.length,
       rejected: rejected + missing.length,
     });
-    if (!this.#incomplete.has(relay) && (await isOwed(part, missing))) this.#incomplete.add(relay);
+    if (this.#incomplete.has(relay)) return;
+    const owed = await countOwed(part, missing);
+    if (owed > 0 && !part.isSpare) this.#incomplete.add(relay);
+    else if (owed > 0) this.#spared.set(relay, (this.#spared.get(relay) ?? 0) + owed);
   }
 }
 
@@ -225,8 +232,8 @@ const isRateLimitError = (error: unknown): boolean => /^rate-limited:/i.test(rea
 const isUnanswered = (error: unknown): boolean =>
   error instanceof Error && (error.name === 'TimeoutError' || error.message.endsWith("can't be reached"));
 
-/** Whether people lose something when a relay lacks these events. Junk and what has expired is no loss. */
-async function isOwed(part: MirrorPart, events: readonly NostrEvent[]): Promise<boolean> {
+/** How much people lose when a relay lacks these events. Junk and what has expired is no loss. */
+async function countOwed(part: MirrorPart, events: readonly NostrEvent[]): Promise<number> {
   const lasting = events.filter(({ tags }) => !isExpired(tags, nowSeconds()));
-  return lasting.length > 0 && (await part.open(lasting)).length > 0;
+  return lasting.length > 0 ? (await part.open(lasting)).length : 0;
 }

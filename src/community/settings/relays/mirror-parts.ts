@@ -39,6 +39,8 @@ export interface MirrorPart {
   readonly keys: readonly LoginKey[];
   /** What of it anybody can read. The rest is junk, which need not move. */
   readonly open: (events: readonly NostrEvent[]) => Promise<readonly OpenedRumorRow[]>;
+  /** The community can move without them when no relay takes them. */
+  readonly isSpare: boolean;
 }
 
 /** Many relays take no message of more than 64 KiB, and few like long ones. */
@@ -51,14 +53,11 @@ const DAY_SECS = 86_400;
 export async function* mirrorParts(community: Community, state: ControlState): AsyncGenerator<MirrorPart, void> {
   const channels = [...state.channels.values()];
   const deliveries = await mapInSlices(channels, ({ channelIdHex }) => accessStreamOf(community, channelIdHex));
-  const planes = [
-    ...(await mirrorAddresses(community)),
-    ...deliveries,
-    ...heldAppDataStreamKeys(community),
-    ...pulseReadKeys(community, 'day'),
-    ...pulseReadKeys(community, 'hour'),
-  ];
-  yield* chunksOf(planes, ADDRESSES_A_REQUEST).map(planePart);
+  const spare = [...heldGuestbookStreamKeys(community), ...heldAppDataStreamKeys(community)];
+  const statistics = [...pulseReadKeys(community, 'day'), ...pulseReadKeys(community, 'hour')];
+  yield* planeParts([...(await mirrorAddresses(community)), ...deliveries]);
+  yield* planeParts(spare, { isSpare: true });
+  yield* planeParts(statistics, { isSpare: true, open: async () => [] });
   yield* mailParts(community);
   for (const channel of buildCommunityChannelList(community, state)) {
     for (const part of await channelParts(channel)) {
@@ -78,13 +77,12 @@ async function withoutDeleted(
   return rows.filter(({ rumorId }) => !deleted.some((ids) => ids.has(rumorId)));
 }
 
-/** The streams of entries, members and keys, under all roots that this account has. */
+/** The streams of entries and keys, under all roots that this account has. */
 async function mirrorAddresses(community: Community): Promise<StreamKey[]> {
   const { heldRoots, id, privateChannels } = community;
   const places = privateChannels.flatMap((channel) => rekeyPlaces(heldRoots, channel));
   const keys = [
     ...heldControlStreamKeys(community),
-    ...heldGuestbookStreamKeys(community),
     deriveDissolvedStreamKey(id),
     ...(await mapInSlices(heldRoots, ({ epoch, key }) => deriveBaseRekeyPseudonymKey(key, id, epoch + 1n))),
     ...(await mapInSlices(places, ({ channelId, epoch, root }) => deriveRekeyPseudonymKey(root, channelId, epoch))),
@@ -113,11 +111,14 @@ const streamFilter = (keys: readonly StreamKey[]): NostrFilter => ({
   authors: keys.map(({ pk }) => pk),
 });
 
-const planePart = (keys: readonly StreamKey[]): MirrorPart => ({
-  filter: streamFilter(keys),
-  keys,
-  open: (wraps) => openWraps(wraps, keys),
-});
+const planeParts = (streams: readonly StreamKey[], more: Partial<MirrorPart> = {}): MirrorPart[] =>
+  chunksOf(streams, ADDRESSES_A_REQUEST).map((keys) => ({
+    filter: streamFilter(keys),
+    keys,
+    open: (wraps) => openWraps(wraps, keys),
+    isSpare: false,
+    ...more,
+  }));
 
 /** The streams of one channel, of all its epochs. */
 export async function channelParts(channel: CommunityChannel): Promise<MirrorPart[]> {
@@ -127,6 +128,7 @@ export async function channelParts(channel: CommunityChannel): Promise<MirrorPar
     filter: streamFilter(some),
     keys: some,
     open: (wraps) => openChatBatch(wraps, channel, { remember: false }),
+    isSpare: false,
   }));
 }
 
@@ -139,11 +141,11 @@ function mailParts(community: Community): MirrorPart[] {
   const forms = applyFormKeysOf(community);
   const readers = [...forms, ...reportKeysOf(community)];
   const authors = [owner, ...forms.map(({ pk }) => pk)];
-  const open = async () => [];
+  const rest = { open: async () => [], isSpare: true };
   return [
-    { filter: { kinds: [APPLY_KIND], authors, '#d': [FORM_ID, signpostId(idHex)] }, keys: [], open },
+    { filter: { kinds: [APPLY_KIND], authors, '#d': [FORM_ID, signpostId(idHex)] }, keys: [], ...rest },
     ...(readers.length > 0
-      ? [{ filter: { kinds: [GIFT_WRAP_KIND], '#p': readers.map(({ pk }) => pk) }, keys: readers, open }]
+      ? [{ filter: { kinds: [GIFT_WRAP_KIND], '#p': readers.map(({ pk }) => pk) }, keys: readers, ...rest }]
       : []),
   ];
 }

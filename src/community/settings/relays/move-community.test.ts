@@ -6,6 +6,7 @@ import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { AdminDevice } from '#src/community/admin/admin-device.fixture.ts';
 import { createChannel } from '#src/community/admin/channels/create-channel.ts';
 import { pulseWriteKey } from '#src/community/features/pulse/records/pulse-record.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
@@ -15,7 +16,7 @@ import { communityStore } from '#src/community/sync/store/community-store.ts';
 import { type RelayScript, startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
 import { shortenWaits, wrapMessages, wrapText } from './channel-wraps.fixture.ts';
 import { mirrorParts } from './mirror-parts.ts';
-import { moveCommunity } from './move-community.ts';
+import { FewRefusedError, moveCommunity } from './move-community.ts';
 
 const NOW = nowSeconds();
 let device: AdminDevice;
@@ -143,6 +144,27 @@ test('a message that no new relay takes holds the community back until it is del
   const deletion = { id: message!.id, pubkey: device.user.pubkey, kind: 5, tags, content: '', created_at: NOW };
   await communityStore(device.community.idHex).event(deletion);
   expect(await moveTo(next)).toContain('refused 1 of');
+});
+
+test('statistics hold up no move, and what can be spared none that the mover has agreed to', async () => {
+  const { community } = device;
+  const [old] = device.relays;
+  const statistics = pulseWriteKey(community, 'day');
+  old.add(wrapText({ current: { group: statistics } } as CommunityChannel, 'junk', NOW - 25 * 365 * 86_400));
+  const next = await openRelay({
+    refuseEvents: ({ pubkey }) => (pubkey === statistics.pk ? 'invalid: too old' : undefined),
+  });
+  expect(await moveTo(next)).toContain('refused 1 of');
+
+  const guestbook = currentGuestbookStreamKey(community).pk;
+  expect(old.events.some(({ pubkey }) => pubkey === guestbook)).toBe(true);
+  const strict = await openRelay({
+    refuseEvents: ({ pubkey }) => (pubkey === guestbook ? 'invalid: not here' : undefined),
+  });
+  await expect(moveTo(strict)).rejects.toThrow(FewRefusedError);
+  const relays = normalizeRelayList([strict.url]);
+  await moveCommunity(device.access(), { relays, isWithoutFew: true });
+  expect((await device.state()).metadata?.relays).toEqual(relays);
 });
 
 test('keys that somebody has numbered out of all reason hold up nothing', async () => {

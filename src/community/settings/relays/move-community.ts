@@ -28,6 +28,11 @@ const TEXTS = messageDescriptorMap({
     defaultMessage:
       'No relay of the new list holds the whole history, so the community stays where it is and nothing is lost. {refusals}',
   },
+  fewRefused: {
+    id: 'communitySettingsView.relays.fewRefused',
+    defaultMessage:
+      'The new relays refuse {count, plural, one {# entry} other {# entries}}, such as who has joined. Messages, channels and keys are all there.',
+  },
   refused: {
     id: 'communitySettingsView.relays.refused',
     defaultMessage: '{relay} refused {rejected} of {found} events',
@@ -39,8 +44,15 @@ const OVERLAP_SECS = GIFT_WRAP_JITTER_SECS + 3_600;
 
 let leaving = new AbortController();
 
+/** Only entries that the community can do without are missing on the new relays. */
+export class FewRefusedError extends Error {
+  override readonly name = 'FewRefusedError';
+}
+
 interface Move {
   readonly relays: readonly RelayUrl[];
+  /** Leaves behind what a `FewRefusedError` was about. */
+  readonly isWithoutFew?: boolean;
   readonly onProgress?: (progress: MirrorProgress) => void;
 }
 
@@ -48,7 +60,10 @@ interface Move {
  * Gives a community other relays, once one of them holds everything. Resolves to what the others lack, in words; fails with
  * a text for the person, and then the community is where it was.
  */
-export async function moveCommunity(access: OpenCommunityAccess, { onProgress, relays }: Move): Promise<string> {
+export async function moveCommunity(
+  access: OpenCommunityAccess,
+  { isWithoutFew = false, onProgress, relays }: Move,
+): Promise<string> {
   registerExitReset('moving a community', () => {
     leaving.abort(new DOMException('Mirror cancelled.', 'AbortError'));
     leaving = new AbortController();
@@ -67,7 +82,7 @@ export async function moveCommunity(access: OpenCommunityAccess, { onProgress, r
   const isOtherOrder = relays.length === now.relays.length && relays.every((url) => now.relays.includes(url));
   const { community, refusals } = isOtherOrder
     ? { community: now, refusals: '' }
-    : await copyEverything(access, (present, sinceSecs) => copy(present, { onProgress, sinceSecs }));
+    : await copyEverything(access, isWithoutFew, (present, sinceSecs) => copy(present, { onProgress, sinceSecs }));
   signal.throwIfAborted();
   onProgress?.({ phase: 'edition', relay: '', done: 0, total: 0 });
   const publishedSecs = nowSeconds();
@@ -83,26 +98,30 @@ export async function moveCommunity(access: OpenCommunityAccess, { onProgress, r
  */
 async function copyEverything(
   access: OpenCommunityAccess,
+  isWithoutFew: boolean,
   copy: (community: Community, sinceSecs?: number) => Promise<MirrorResult>,
 ): Promise<{ readonly community: Community; readonly refusals: string }> {
   for (;;) {
     const community = communityNow(access);
     const begunSecs = nowSeconds();
     const all = await copy(community);
-    requireWhole(all, all.complete);
+    requireWhole(all, all.complete, isWithoutFew);
     if (hasChanged(community, access)) continue;
     const latest = await copy(community, begunSecs - OVERLAP_SECS);
     requireWhole(
       latest,
       latest.complete.filter((url) => all.complete.includes(url)),
+      isWithoutFew,
     );
     if (!hasChanged(community, access)) return { community, refusals: refusalsOf(all) };
   }
 }
 
-function requireWhole(copied: MirrorResult, complete: readonly RelayUrl[]): void {
+function requireWhole(copied: MirrorResult, complete: readonly RelayUrl[], isWithoutFew: boolean): void {
   if (copied.readToEnd.length === 0) throw new Error(translate(TEXTS.unread));
   if (complete.length === 0) throw new Error(translate(TEXTS.incomplete, { refusals: refusalsOf(copied) }));
+  const count = Math.min(...complete.map((url) => copied.spared.get(url) ?? 0));
+  if (count > 0 && !isWithoutFew) throw new FewRefusedError(translate(TEXTS.fewRefused, { count }));
 }
 
 /** With the keys and relays that the account has by now. */

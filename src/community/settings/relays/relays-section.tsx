@@ -1,3 +1,4 @@
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { Pencil } from 'lucide-react';
 import { useState } from 'react';
@@ -16,9 +17,10 @@ import { ProgressStatusBar } from '#src/shell/ui/status/progress-status-bar.tsx'
 import { toast, toastFailure } from '#src/shell/ui/toasts/toast.ts';
 import { useIsMounted } from '#src/shell/ui/use-is-mounted.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
+import type { Community, ControlState } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import type { MirrorProgress } from './mirror-community.ts';
-import { moveCommunity, withoutScheme } from './move-community.ts';
+import { FewRefusedError, moveCommunity, withoutScheme } from './move-community.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'communitySettingsView.relays.title', defaultMessage: 'Relays' },
@@ -29,10 +31,14 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage: 'Up to {max} relays; past that, clients trim the list.',
   },
   needOne: { id: 'communitySettingsView.relays.needOne', defaultMessage: 'A community needs at least one relay.' },
-  confirmReplaceAll: {
-    id: 'communitySettingsView.relays.confirmReplaceAll',
+  confirmMove: {
+    id: 'communitySettingsView.relays.confirmMove',
     defaultMessage:
-      'This replaces every current relay at once. Members offline during the switch may lose track of the community, and previously shared invite links will keep pointing at the old relays. Keeping at least one current relay through a transition is safer. Continue?',
+      'This replaces every current relay at once. Keep the old ones running for some weeks: members who are away find the new ones there, and so does whoever has an older invite link. {hidden, plural, =0 {} one {# private channel that you can’t read stays behind.} other {# private channels that you can’t read stay behind.}}',
+  },
+  moveWithoutFew: {
+    id: 'communitySettingsView.relays.moveWithoutFew',
+    defaultMessage: 'Move without them?',
   },
   replaceAll: { id: 'communitySettingsView.relays.replaceAll', defaultMessage: 'Replace every relay' },
   gathering: {
@@ -87,13 +93,17 @@ export function RelaysSection() {
     const isReplaced = shown.length > 0 && !edited.some((url) => shown.includes(url));
     const warning = {
       title: formatMessage(MESSAGES.replaceAll),
-      description: formatMessage(MESSAGES.confirmReplaceAll),
+      description: formatMessage(MESSAGES.confirmMove, { hidden: countHiddenChannels(community, control) }).trim(),
       confirmLabel: formatMessage(COMMON_MESSAGES.continue),
     };
     if (isReplaced && !(await ask(warning))) return;
+    await moveTo(edited as readonly RelayUrl[]);
+  };
+  const moveTo = async (relays: readonly RelayUrl[], isWithoutFew = false): Promise<void> => {
     setProgress({ phase: 'fetch', relay: '', done: 0, total: 0 });
+    let fewRefused: FewRefusedError | undefined;
     try {
-      const refusals = await move({ relays: edited as readonly RelayUrl[], onProgress: setProgress });
+      const refusals = await move({ relays, isWithoutFew, onProgress: setProgress });
       toast({
         title: formatMessage(MESSAGES.updated),
         ...(refusals && { description: refusals, variant: 'destructive' }),
@@ -102,10 +112,20 @@ export function RelaysSection() {
     } catch (cause) {
       const failed = formatMessage(MESSAGES.failed);
       setError(reasonOr(cause, failed));
+      if (cause instanceof FewRefusedError) fewRefused = cause;
       if (!isMounted()) toastFailure(failed, cause);
     } finally {
       setProgress(null);
     }
+    if (!fewRefused || !isMounted()) return;
+    const question = {
+      title: formatMessage(MESSAGES.moveWithoutFew),
+      description: fewRefused.message,
+      confirmLabel: formatMessage(COMMON_MESSAGES.continue),
+    };
+    if (!(await ask(question))) return;
+    setError(undefined);
+    await moveTo(relays, true);
   };
 
   return (
@@ -152,6 +172,14 @@ export function RelaysSection() {
       {question}
     </section>
   );
+}
+
+/** Only their members have the keys to read them. */
+function countHiddenChannels(community: Community | undefined, control: ControlState | undefined): number {
+  const held = new Set(community?.privateChannels.map(({ id }) => bytesToHex(id)));
+  const channels = [...(control?.channels.values() ?? [])];
+  return channels.filter(({ channelIdHex, deleted, isPrivate }) => isPrivate && !deleted && !held.has(channelIdHex))
+    .length;
 }
 
 function MoveProgress({ done, phase, relay, total }: MirrorProgress) {
