@@ -3,7 +3,7 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Room } from 'livekit-client';
+import type { Room, RoomOptions } from 'livekit-client';
 import { chromium, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll } from 'vitest';
 import { CHROMIUM_ARGS, chromiumPath } from '../../chromium.ts';
@@ -16,6 +16,7 @@ import { member, signIn } from './steps.ts';
 /** In hertz. No two are confused by an octave, and the program's own tones are others. */
 export const TONES = { alice: 500, bob: 700, owner: 900, ines: 1_150 } as const;
 export type CallerName = keyof typeof TONES;
+const AUDIBLE_DB = -50;
 
 const CALL_ARGS = [
   ...CHROMIUM_ARGS,
@@ -89,6 +90,13 @@ export const joinVoice = (page: Page, channel = 'on-air'): Promise<void> =>
 export const unmute = (page: Page): Promise<void> =>
   page.getByRole('button', { name: 'Unmute microphone' }).first().click();
 
+/** As a link in the program leads there, so that the page stays. */
+export const visit = (page: Page, path: string): Promise<void> =>
+  page.evaluate((to) => {
+    history.pushState(null, '', to);
+    dispatchEvent(new PopStateEvent('popstate'));
+  }, path);
+
 /** In the list of members, as the owner does it beside the call. */
 export async function ban(owner: Page, name: string): Promise<void> {
   const button = (label: string) => owner.getByRole('button', { name: label }).first();
@@ -102,11 +110,14 @@ export async function ban(owner: Page, name: string): Promise<void> {
   await owner.getByText('Member banned').waitFor();
 }
 
-/** The names of those whom this page hears at this moment. */
+/** The names of those who come out of this page's loudspeaker at this moment. */
 export async function heardBy(page: Page): Promise<CallerName[]> {
-  const peaks = await page.evaluate(listen);
   const names = Object.keys(TONES) as CallerName[];
-  return names.filter((name) => peaks.some((hz) => Math.abs(hz - TONES[name]) < 20));
+  const levels = await page.evaluate(
+    listen,
+    names.map((name) => TONES[name]),
+  );
+  return names.filter((_, at) => levels[at]! > AUDIBLE_DB);
 }
 
 /**
@@ -119,8 +130,11 @@ export async function intrude(page: Page, { brokers: [broker], media }: VoiceSer
   await spy.addScriptTag({ path: 'node_modules/livekit-client/dist/livekit-client.umd.js' });
   await spy.evaluate(
     async ([url, token, hz]) => {
-      const { LivekitClient } = globalThis as unknown as { LivekitClient: { Room: new () => Room } };
-      const room = new LivekitClient.Room();
+      const { LivekitClient } = globalThis as unknown as {
+        LivekitClient: { Room: new (options: RoomOptions) => Room };
+      };
+      const room = new LivekitClient.Room({ webAudioMix: true });
+      room.on('trackSubscribed', (track) => void track.attach());
       await room.connect(url, token);
       const context = new AudioContext();
       const voice = new OscillatorNode(context, { frequency: hz });
@@ -134,6 +148,28 @@ export async function intrude(page: Page, { brokers: [broker], media }: VoiceSer
   return spy;
 }
 
+/** Publishes the page's voice once more, as a client may that calls its microphone something else. */
+export const speakAsUnknown = (page: Page): Promise<void> =>
+  page.evaluate(async () => {
+    interface Fiber {
+      readonly child: Fiber | null;
+      readonly sibling: Fiber | null;
+      readonly memoizedProps: { readonly value?: Partial<Room> | null } | null;
+    }
+    const holdsRoom = (fiber: Fiber) => fiber.memoizedProps?.value?.localParticipant !== undefined;
+    const root = [...document.querySelectorAll('body > *')]
+      .flatMap((element) => Object.entries(element))
+      .find(([name]) => name.startsWith('__reactContainer$'))?.[1] as Fiber;
+    const waiting = [root];
+    while (!holdsRoom(waiting.at(-1)!)) {
+      const { child, sibling } = waiting.pop()!;
+      waiting.push(...[child, sibling].filter((each) => each !== null));
+    }
+    const { localParticipant } = waiting.at(-1)!.memoizedProps!.value as Room;
+    const voice = await navigator.mediaDevices.getUserMedia({ audio: true });
+    await localParticipant.publishTrack(voice.getAudioTracks()[0]!, { source: 'unknown' as never });
+  });
+
 /** From now on the page's relays tell it nothing, as if its program did not listen. */
 export const ignoreRelays = (page: Page): Promise<void> =>
   page.evaluate(() => {
@@ -143,7 +179,8 @@ export const ignoreRelays = (page: Page): Promise<void> =>
 interface Listening {
   ignoresRelays?: boolean;
   connections?: RTCPeerConnection[];
-  ear?: AudioContext;
+  /** Of each context, what it gives the loudspeaker. */
+  outputs?: Map<BaseAudioContext, AnalyserNode>;
 }
 
 function prepareListening(): void {
@@ -156,6 +193,20 @@ function prepareListening(): void {
       connections.push(this);
     }
   };
+  const outputs = (page.outputs = new Map<BaseAudioContext, AnalyserNode>());
+  const { prototype } = AudioNode;
+  const connect = Object.getOwnPropertyDescriptor(prototype, 'connect')?.value as (...target: unknown[]) => unknown;
+  Object.assign(prototype, {
+    connect(this: AudioNode, ...target: unknown[]) {
+      if (target[0] === this.context.destination) {
+        const output =
+          outputs.get(this.context) ?? new AnalyserNode(this.context, { fftSize: 8_192, smoothingTimeConstant: 0 });
+        outputs.set(this.context, output);
+        Reflect.apply(connect, this, [output]);
+      }
+      return Reflect.apply(connect, this, target);
+    },
+  });
   globalThis.WebSocket = class extends WebSocket {
     constructor(url: string | URL, protocols?: string | string[]) {
       super(url, protocols);
@@ -167,28 +218,26 @@ function prepareListening(): void {
   };
 }
 
-/** The loudest pitch of each voice that arrives, as its receiver decodes it. */
-async function listen(): Promise<number[]> {
-  const page = globalThis as unknown as Listening;
-  const ear = (page.ear ??= new AudioContext());
-  const tracks = (page.connections ?? [])
-    .filter(({ connectionState }) => connectionState === 'connected')
-    .flatMap((connection) => connection.getReceivers().map(({ track }) => track))
-    .filter(({ kind, muted, readyState }) => kind === 'audio' && readyState === 'live' && !muted);
-  const analysers = tracks.map((track) => {
-    const analyser = new AnalyserNode(ear, { fftSize: 8_192, smoothingTimeConstant: 0 });
-    const source = ear.createMediaStreamSource(new MediaStream([track]));
-    source.connect(analyser);
-    return { analyser, source };
-  });
+/** How loud these pitches come out of the loudspeaker, in decibels. Noise has no pitch. */
+async function listen(pitches: readonly number[]): Promise<number[]> {
+  const { outputs = new Map() } = globalThis as unknown as Listening;
   await new Promise((resolve) => setTimeout(resolve, 250));
-  return analysers.flatMap(({ analyser, source }) => {
-    const loudness = new Float32Array(analyser.frequencyBinCount);
-    analyser.getFloatFrequencyData(loudness);
-    source.disconnect();
-    const peak = loudness.indexOf(Math.max(...loudness));
-    return loudness[peak]! > -50 ? (peak * ear.sampleRate) / analyser.fftSize : [];
-  });
+  const spectra = [...outputs]
+    .filter(([{ state }]) => state === 'running')
+    .map(([{ sampleRate }, output]) => {
+      const loudness = new Float32Array(output.frequencyBinCount);
+      output.getFloatFrequencyData(loudness);
+      return { loudness, perHz: output.fftSize / sampleRate };
+    });
+  return pitches.map((hz) =>
+    Math.max(
+      ...spectra.map(({ loudness, perHz }) => {
+        const at = Math.round(hz * perHz);
+        const around = Math.max(...loudness.slice(at - 16, at - 7), ...loudness.slice(at + 8, at + 17));
+        return loudness[at]! > around + 10 ? loudness[at]! : -Infinity;
+      }),
+    ),
+  );
 }
 
 /** A second of one tone, which browsers repeat without a seam. */

@@ -1,6 +1,6 @@
 // How loud each person is here: as chosen on this device, and as the channel's rights want it.
-import { type Room, RoomEvent, Track } from 'livekit-client';
-import { useEffect } from 'react';
+import { type Room, RoomEvent } from 'livekit-client';
+import { useEffect, useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { screenShareVolume, subscribeVolumeChanges, userVolume } from '#src/core/voice-preferences.ts';
 import { useCallIdentityResolver } from '../../context.ts';
@@ -10,39 +10,37 @@ import {
   subscribeVoicePermissions,
   voiceVolumeFactor,
 } from '../../signals/permission-resolver.ts';
-import type { CallIdentityResolver } from '../../types.ts';
+import type { CallIdentity, CallIdentityResolver } from '../../types.ts';
 import { onRoomEvents } from '../room-events.ts';
 import { useMediaRoom } from '../room-state.ts';
 
-export function ParticipantVolumes(): null {
-  const room = useMediaRoom();
-  const resolve = useCallIdentityResolver();
-  useEffect(() => keepVolumes(room, resolve), [room, resolve]);
-  useEffect(() => duckBehindPriority(room, resolve), [room, resolve]);
-  return null;
-}
+/** From 0 to 2. Whoever may not speak has 0, and so has whoever is muted on this device. */
+export const useVoiceVolume = (person: CallIdentity): number =>
+  useSyncExternalStore(subscribeVolumes, () => factorOf(person) * userVolume(person.pubkey));
 
-function keepVolumes(room: Room, resolve: CallIdentityResolver): Release {
-  const apply = () => {
-    for (const participant of room.remoteParticipants.values()) {
-      const { pubkey } = resolve(participant.identity);
-      const factor = voiceVolumeFactor(pubkey);
-      participant.setVolume(factor * userVolume(pubkey), Track.Source.Microphone);
-      participant.setVolume(factor * screenShareVolume(pubkey), Track.Source.ScreenShareAudio);
-    }
-  };
-  apply();
-  const releases = [
-    onRoomEvents(room, [RoomEvent.Connected, RoomEvent.ParticipantConnected], apply),
-    subscribeVolumeChanges(apply),
-    subscribeVoicePermissions(apply),
-  ];
+/** The same for the sound of the person's shared screen. */
+export const useScreenVolume = (person: CallIdentity): number =>
+  useSyncExternalStore(subscribeVolumes, () => factorOf(person) * screenShareVolume(person.pubkey));
+
+/** Nobody can silence a connection by claiming it too. */
+const factorOf = ({ claimants, pubkey }: CallIdentity): number =>
+  Math.max(...(claimants ?? [pubkey]).map(voiceVolumeFactor));
+
+function subscribeVolumes(onChange: () => void): Release {
+  const releases = [subscribeVolumeChanges(onChange), subscribeVoicePermissions(onChange)];
   return () => {
     for (const release of releases) release();
   };
 }
 
 /** While a priority speaker talks, all others are quieter. */
+export function PrioritySpeakers(): null {
+  const room = useMediaRoom();
+  const resolve = useCallIdentityResolver();
+  useEffect(() => duckBehindPriority(room, resolve), [room, resolve]);
+  return null;
+}
+
 function duckBehindPriority(room: Room, resolve: CallIdentityResolver): Release {
   const look = () =>
     setPrioritySpeaking(
