@@ -58,6 +58,9 @@ export function registerDecryptConsentPrompt(show: () => void): Release {
   };
 }
 
+/** While nothing on the page can ask, each request is a no for now. */
+export const canAskDecryptConsent = (): boolean => showPrompt !== undefined;
+
 /** The decision, or the answer to a prompt that all who ask meanwhile share. Without a prompt it is a no for now. */
 export function requestDecryptConsent(): Promise<DecryptConsent> {
   const decided = getDecryptConsent();

@@ -1,17 +1,30 @@
 // Brings the signals of direct calls to the other person and to the account's own devices.
 import { BoundedSet } from '#src/core/bounded-set.ts';
-import { sleep } from '#src/core/clock.ts';
+import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { EventId, Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import {
+  canAskDecryptConsent,
+  type DecryptConsent,
+  requestDecryptConsent,
+} from '#src/accounts/login/decrypt-consent.ts';
 import { openEphemeralWrap, subscribeEphemeralInbox } from '#src/dm/inbox/ephemeral-inbox.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
 import { mayDecryptQuietly } from '#src/dm/inbox/take-letters.ts';
 import { ephemeralWrap, sealRumor } from '#src/dm/protocol/gift-wrap.ts';
 import { buildDmRumor } from '#src/dm/protocol/rumor.ts';
 import type { Dm17Context } from '#src/dm/types.ts';
-import { DM_CALL_KIND, parseDmCallSignal, signalTags, type DmCallSignal, type DmCallWords } from './call-signals.ts';
+import {
+  DM_CALL_KIND,
+  parseDmCallSignal,
+  RING_MS,
+  signalTags,
+  type DmCallSignal,
+  type DmCallWords,
+} from './call-signals.ts';
 
 export interface CallPost {
   readonly account: Dm17Context;
@@ -23,12 +36,13 @@ export interface CallPost {
 /** How far a signal reaches. */
 export interface SignalReach {
   readonly onlyOwnDevices?: boolean;
-  /** Until this fails the other one hears it again. */
+  /** Until this fails the other one hears it again, so that it also rings on devices that start meanwhile. */
   readonly isStillTrue?: () => boolean;
 }
 
 const PUBLISH_TIMEOUT_MS = 8_000;
 /** Relays keep no signal for a device that has just started, or has lost them for a moment. */
+const RING_AGAIN_MS = 5_000;
 const REPEAT_AFTER_MS = [1_500, 4_000];
 const MAX_HEARD = 512;
 
@@ -47,7 +61,7 @@ export async function sendCallSignal(
   const tellPeer = async () => {
     const [inbox, seal] = await Promise.all([inboxOf(peer).catch(() => []), sealRumor(rumor, peer, signer)]);
     const say = async () => publish(nostr, [...new Set([...inbox, ...relays])], await ephemeralWrap(seal, peer));
-    if (isStillTrue) void repeat(say, isStillTrue);
+    if (isStillTrue) void ringOn(say, isStillTrue);
     return say();
   };
   const tellOwnDevices = async () => {
@@ -55,7 +69,7 @@ export async function sendCallSignal(
     const say = async () => publish(nostr, ownRelays, await ephemeralWrap(seal, self));
     void say();
     // They would go on ringing.
-    if (words.phase === 'answer' || words.phase === 'decline') await repeat(say, () => true);
+    if (words.phase === 'answer' || words.phase === 'decline') await repeat(say);
   };
 
   syncLog('calls', `says: ${words.phase} of ${words.callId.slice(0, 8)}${onlyOwnDevices ? ', to own devices' : ''}`);
@@ -64,10 +78,17 @@ export async function sendCallSignal(
   return isSent;
 }
 
-async function repeat(say: () => Promise<boolean>, isStillTrue: () => boolean): Promise<void> {
+async function ringOn(say: () => Promise<boolean>, isStillTrue: () => boolean): Promise<void> {
+  await sleep(RING_AGAIN_MS);
+  while (isStillTrue()) {
+    void say();
+    await sleep(RING_AGAIN_MS);
+  }
+}
+
+async function repeat(say: () => Promise<boolean>): Promise<void> {
   for (const pauseMs of REPEAT_AFTER_MS) {
     await sleep(pauseMs);
-    if (!isStillTrue()) return;
     void say();
   }
 }
@@ -81,6 +102,20 @@ const publish = (pool: Pick<RelayPool, 'relay'>, relays: readonly RelayUrl[], wr
     () => false,
   );
 
+let answer: Promise<DecryptConsent> | undefined;
+
+/** Once a visit: most signals only say that somebody types. */
+async function mayOpenSignals(account: Dm17Context): Promise<boolean> {
+  if (mayDecryptQuietly(account)) return true;
+  if (!answer && canAskDecryptConsent()) {
+    answer = requestDecryptConsent();
+    registerExitReset('consent to open call signals', () => {
+      answer = undefined;
+    });
+  }
+  return (await answer) === 'allowed';
+}
+
 /** Calls back once for each signal, whichever relays pass it on. */
 export function watchCallSignals(
   { account, ownRelays }: Pick<CallPost, 'account' | 'ownRelays'>,
@@ -90,8 +125,10 @@ export function watchCallSignals(
   const heard = new BoundedSet<EventId>(MAX_HEARD);
   let isOver = false;
   const open = async (wrap: NostrEvent) => {
-    // Most of these say that somebody types: nobody is asked to approve the opening of each.
-    const row = mayDecryptQuietly(account) ? await openEphemeralWrap(wrap, signer, self) : undefined;
+    const heardMs = steadyMs();
+    // The person may take a while to answer.
+    if (!(await mayOpenSignals(account)) || isOver || steadyMs() - heardMs > RING_MS) return;
+    const row = await openEphemeralWrap(wrap, signer, self);
     const signal = row && parseDmCallSignal(row);
     if (!signal || isOver || !heard.addNew(row.rumorId)) return;
     syncLog('calls', `heard: ${signal.phase} of ${signal.callId.slice(0, 8)}`);

@@ -217,9 +217,9 @@ test.each<[string, (bo: Device) => void, DirectCallNotice[], DirectCallNotice[]]
     ['never rang'],
     ['missed in another call'],
   ],
-  ['does not answer', () => {}, ['no answer'], []],
+  ['does not answer', () => {}, ['no answer'], ['missed']],
   ['is not there', (bo) => void (bo.isOnline = false), ['never rang'], []],
-  ['has a key elsewhere', (bo) => bo.calls.follow({ ...bo.world, mayReplyQuietly: false }), ['never rang'], []],
+  ['has a key elsewhere', (bo) => bo.calls.follow({ ...bo.world, mayReplyQuietly: false }), ['never rang'], ['missed']],
 ])('what the caller hears when the other one %s', async (_, arrange, heard, seen) => {
   const [ana, bo] = [new Device(ANA), new Device(BO)];
   arrange(bo);

@@ -220,6 +220,7 @@ export class DirectCalls {
       this.#ring(offer);
       return this.#reply('ringing', offer);
     }
+    this.#settled.add(callId);
     if (this.#active.dm) this.#reply('busy', offer);
     world.tell(this.#active.dm ? 'missed in a direct call' : 'missed in another call');
   }
@@ -292,7 +293,11 @@ export class DirectCalls {
 
   #ring(offer: DmCallOffer): void {
     clearTimeout(this.#expiry);
-    this.#expiry = setTimeout(() => this.#clearIncoming(), Math.max(0, offer.createdAtMs + RING_MS - nowMs()));
+    const miss = () => {
+      this.#clearIncoming();
+      this.#world.tell('missed');
+    };
+    this.#expiry = setTimeout(miss, Math.max(0, offer.createdAtMs + RING_MS - nowMs()));
     this.#change({ incoming: offer });
   }
 

@@ -97,9 +97,7 @@ async function listen(
     const startMs = steadyMs();
     const filter = { kinds: [EPHEMERAL_WRAP_KIND], '#p': [pubkey], since: nowSeconds() - SIGNAL_WINDOW_SECS };
     try {
-      for await (const message of pool
-        .relay(relay)
-        .req([filter], { signal, cache: false, turn: 'later', isLasting: true })) {
+      for await (const message of pool.relay(relay).req([filter], { signal, cache: false, isLasting: true })) {
         if (message[0] === 'EVENT' && seen.addNew(`${pubkey}|${message[2].id}`)) handlers.notify(message[2]);
       }
     } catch (error) {

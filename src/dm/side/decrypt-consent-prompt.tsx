@@ -13,9 +13,9 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage: 'Your messages are end-to-end encrypted. OSTREL needs your signer to unlock them.',
   },
   explainer: {
-    id: 'loginSetup.decrypt.explainer',
+    id: 'loginSetup.decrypt.callsAndMessages',
     defaultMessage:
-      'Allow it once and OSTREL decrypts quietly from here on. Decline and messages stay locked until you tap <strong>Decrypt</strong> on them.',
+      "Allow it once and OSTREL decrypts quietly from here on, and rings when somebody calls you. Decline and calls won't ring here, and messages stay locked until you tap <strong>Decrypt</strong> on them.",
   },
   allow: { id: 'loginSetup.decrypt.allow', defaultMessage: 'Decrypt my messages' },
   notNow: { id: 'loginSetup.notNow', defaultMessage: 'Not now' },

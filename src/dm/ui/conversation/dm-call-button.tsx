@@ -1,6 +1,7 @@
 import { MessageCircleWarning, Phone } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { needsDecryptConsent, useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -18,6 +19,10 @@ import { useDmCallPeerLikelihood } from '../../side/use-call-likelihood.ts';
 const MESSAGES = messageDescriptorMap({
   join: { id: 'dmsPage.call.join', defaultMessage: 'Join voice call' },
   start: { id: 'dmsPage.call.start', defaultMessage: 'Start voice call' },
+  silent: {
+    id: 'dmsPage.call.silentHere',
+    defaultMessage: "Start voice call (calls to you don't ring here, since OSTREL may not decrypt)",
+  },
   warnTitle: { id: 'dmsPage.call.warnTitle', defaultMessage: 'Message them before you call' },
   warnHeading: { id: 'dmsPage.call.warnHeading', defaultMessage: 'message them before you call' },
   warning: {
@@ -55,6 +60,9 @@ export function DmCallButton({ hasWritten, peer }: DmCallButtonProps) {
 function CallButton({ hasWritten, peer }: DmCallButtonProps) {
   const { formatMessage } = useAppIntl();
   const { acceptCall, caller, startCall } = useDmCall();
+  const { user } = useCurrentUser();
+  const { declined } = useDecryptConsent();
+  const isSilent = declined && user !== undefined && needsDecryptConsent(user.method);
   const [isWarning, setWarning] = useState(false);
   const [isCalling, setCalling] = useState(false);
   const isRinging = caller === peer;
@@ -68,7 +76,7 @@ function CallButton({ hasWritten, peer }: DmCallButtonProps) {
   return (
     <>
       <IconButton
-        label={formatMessage(isRinging ? MESSAGES.join : MESSAGES.start)}
+        label={formatMessage(isRinging ? MESSAGES.join : isSilent ? MESSAGES.silent : MESSAGES.start)}
         {...(isUnheard && { 'data-tip': formatMessage(MESSAGES.warnTitle), 'aria-haspopup': 'dialog' })}
         disabled={isCalling}
         className={cn('touch:size-11', isRinging && 'animate-pulse text-success', isUnheard && 'opacity-50')}

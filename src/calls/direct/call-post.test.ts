@@ -1,0 +1,72 @@
+import 'fake-indexeddb/auto';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import {
+  registerDecryptConsentPrompt,
+  resetDecryptConsent,
+  setDecryptConsent,
+} from '#src/accounts/login/decrypt-consent.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import { closeConnections, Person } from '#src/dm/person.fixture.ts';
+import { startTestRelay, type TestRelay } from '../../../test/network/relay.ts';
+import { sendCallSignal, watchCallSignals } from './call-post.ts';
+import type { DmCallSignal } from './call-signals.ts';
+import { newDmCallSecret } from './dm-call-keys.ts';
+
+let relay: TestRelay;
+beforeAll(async () => {
+  relay = await startTestRelay();
+});
+beforeEach(() => resetDecryptConsent());
+afterEach(async () => {
+  await runExitResets();
+  await closeConnections();
+});
+afterAll(() => relay.close());
+
+const [ana, bo] = [new Person(), new Person()];
+const offer = { phase: 'offer', broker: 'https://voice.example', ...newDmCallSecret() } as const;
+
+function ring(isStillTrue: () => boolean) {
+  const account = ana.context([relay.url]);
+  return sendCallSignal({ account, ownRelays: [], inboxOf: async () => [relay.url] }, offer, bo.pubkey, {
+    isStillTrue,
+  });
+}
+
+function listen(method: 'nsec' | 'extension') {
+  const heard: DmCallSignal['phase'][] = [];
+  watchCallSignals({ account: bo.context([relay.url], { method }), ownRelays: [relay.url] }, ({ phase }) =>
+    heard.push(phase),
+  );
+  return heard;
+}
+
+test('a device that starts while somebody calls hears it a few seconds later, and once', async () => {
+  let isRinging = true;
+  await ring(() => isRinging);
+  await new Promise((resolve) => setTimeout(resolve, 5_500)); // What is repeated for a lost moment has gone by.
+  const heard = listen('nsec');
+  await vi.waitFor(() => expect(heard).toEqual(['offer']), 7_000);
+  isRinging = false;
+}, 20_000);
+
+test.each([
+  ['allowed', ['offer']],
+  ['declined', []],
+] as const)('whose key lies elsewhere is asked at the first signal, and once: %s', async (answer, expected) => {
+  const ask = vi.fn<() => void>();
+  const release = registerDecryptConsentPrompt(ask);
+  const requests = () => relay.received.filter(([type]) => type === 'REQ').length;
+  const before = requests();
+  const heard = listen('extension');
+  await vi.waitFor(() => expect(requests()).toBeGreaterThan(before));
+  await ring(() => false);
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledOnce());
+  expect(heard).toEqual([]);
+  setDecryptConsent(answer);
+  await vi.waitFor(() => expect(heard).toEqual(expected));
+  await ring(() => false);
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(ask).toHaveBeenCalledOnce();
+  release();
+});
