@@ -130,11 +130,13 @@ describe('somebody signed out', () => {
 
 /** Opens an address over the page that is there. */
 let openOver: (path: string) => void;
+let goTo: (path: string) => void;
 function Opener() {
   const navigate = useNavigate();
   const backgroundLocation = useLocation();
   useEffect(() => {
     openOver = (path) => void navigate(path, { state: { backgroundLocation } });
+    goTo = (path) => void navigate(path);
   });
   return null;
 }
@@ -148,6 +150,17 @@ test('a profile opens over the page that was there, and Back closes it', async (
   history.back();
   await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument();
   expect([address(), page.isConnected]).toEqual(['/discover', true]);
+});
+
+test('what goes on in the frame stays at addresses without one, and on the way from there to the start', async () => {
+  const screen = await open('/discover', { children: <Opener /> });
+  await screen.getByRole('main').findElement();
+  // Calls and mini-apps live as long as this element.
+  const shell = document.querySelector('.h-dvh.overflow-clip');
+  goTo('/a/b');
+  await screen.getByRole('link', { name: 'Back to base' }).click();
+  await expect.poll(address).toBe(CHAT);
+  expect(shell?.isConnected).toBe(true);
 });
 
 test('the settings take the focus from the page beneath, and give it back when nothing above them wants Escape', async () => {

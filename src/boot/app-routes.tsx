@@ -1,4 +1,5 @@
 import { Suspense, useEffect, useState, type ReactNode } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { HAS_GROUP_PAGES } from '#src/core/config/build-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { toHexPubkey } from '#src/core/nostr/nip19.ts';
@@ -97,8 +98,11 @@ export function AppRoutes() {
   const profile = useProfileOverlay(location);
   const shown = useStableLocation(backgroundFor(location));
   const page = parsePageAddress(shown.pathname);
+  const isBare = !page || BARE.includes(page.kind);
+  const hasFrame = useKeptFrame(isBare);
   // The last step of the history may have been that of an overlay, so it is none of the page's.
   const pageRouter: RouterState = { location: shown, navigationType: 'POP' };
+  const content = page ? PAGE_OF[page.kind] : <NotFound />;
   useEffect(() => {
     if (isHomeLikeRoute(shown.pathname)) return undefined;
     const frame = requestAnimationFrame(markBootSettled);
@@ -109,7 +113,9 @@ export function AppRoutes() {
       <SettingsOverlayContext value={settings}>
         <RouterContext value={pageRouter}>
           <PageIdContext value={page ? idOf(page) : ''}>
-            <Suspense fallback={<BootSplash />}>{page ? drawPage(page) : <NotFound />}</Suspense>
+            <Suspense fallback={<BootSplash />}>
+              {hasFrame ? <MainLayout isBare={isBare}>{content}</MainLayout> : content}
+            </Suspense>
           </PageIdContext>
         </RouterContext>
       </SettingsOverlayContext>
@@ -121,8 +127,14 @@ function signedIn(page: ReactNode): ReactNode {
   return <RequireSignIn>{page}</RequireSignIn>;
 }
 
-const drawPage = ({ kind }: PageAddress): ReactNode =>
-  BARE.includes(kind) ? PAGE_OF[kind] : <MainLayout>{PAGE_OF[kind]}</MainLayout>;
+/** The frame also holds calls and mini-apps. So once it is there it stays, also around what shows without it. */
+function useKeptFrame(isBare: boolean): boolean {
+  const isSignedIn = useCurrentUser().user !== undefined;
+  const [wasThere, setThere] = useState(!isBare);
+  const isThere = !isBare || (wasThere && isSignedIn);
+  if (isThere !== wasThere) setThere(isThere);
+  return isThere;
+}
 
 function idOf(page: PageAddress): string {
   if ('communityId' in page) return page.communityId;

@@ -34,9 +34,11 @@ export type ActiveCall =
   | (RelayGroupCallTarget & { readonly tavrine?: undefined; readonly dm: DmCallTarget; readonly dmPeer: Pubkey });
 
 export interface CallIdentity {
-  /** The identity itself while nobody has claimed it. */
+  /** The identity itself while it isn't known whose it is. */
   readonly pubkey: string;
   readonly verified: boolean;
+  /** Members who all say that it is theirs. */
+  readonly claimants?: readonly Pubkey[] | undefined;
   readonly role: 'member' | 'screen-share';
 }
 

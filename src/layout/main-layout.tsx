@@ -68,14 +68,20 @@ const QuickSwitcher = lazyPart('page', async () => (await import('./quick-switch
 
 const LOADING = { id: 'mainLayout.loadingPage', defaultMessage: 'Loading page' };
 
-export const MainLayout = ({ children }: { readonly children: ReactNode }) => (
+interface MainLayoutProps {
+  /** Only what goes on while people look elsewhere is there, and the page has the whole window. */
+  readonly isBare?: boolean;
+  readonly children: ReactNode;
+}
+
+export const MainLayout = ({ children, isBare = false }: MainLayoutProps) => (
   <RemoveFromDeviceContext value={removeFromDevice}>
     <PeopleDrawing>
       <PlaceCardsContext value={PLACE_CARDS}>
         <CallProvider>
           <DmCallProvider>
             <AppsProvider>
-              <Frame>{children}</Frame>
+              {isBare ? <Suspense fallback={<PageLoadingFallback />}>{children}</Suspense> : <Frame>{children}</Frame>}
             </AppsProvider>
           </DmCallProvider>
         </CallProvider>

@@ -2,7 +2,7 @@ import '#src/styles/styles.css';
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { Room } from 'livekit-client';
 import { afterEach, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { AudioRouteState } from '#src/core/native/ongoing-call.ts';
 import { installPhoneShell } from '#src/core/native/scripted-phone-shell.ts';
@@ -21,7 +21,7 @@ async function openMenu(...devices: readonly [kind: MediaDeviceKind, deviceId: s
   openDevice.mockRejectedValue(new DOMException('', 'NotAllowedError'));
   const room = new Room();
   await render(
-    <QueryClientProvider client={new QueryClient()}>
+    <QueryClientProvider client={new QueryClient({ defaultOptions: { queries: { staleTime: 60_000 } } })}>
       <MediaRoomContext value={room}>
         <AudioSettingsMenu />
       </MediaRoomContext>
@@ -38,6 +38,18 @@ test('microphones that the browser hides have numbers, and it says why', async (
   await expect.element(row('Automatic')).toHaveAttribute('aria-disabled', 'true');
   await expect.element(page.getByText('Allow microphone access in browser settings.')).toBeVisible();
   await expect.element(page.getByText('Camera')).not.toBeInTheDocument();
+});
+
+test('what was plugged in while the menu was closed is in it when it opens', async () => {
+  await openMenu(['audioinput', 'a', 'Laptop']);
+  await expect.element(row('Laptop')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(row('Laptop')).not.toBeInTheDocument();
+  vi.mocked(navigator.mediaDevices.enumerateDevices).mockResolvedValue([
+    { kind: 'audioinput', deviceId: 'b', label: 'Headset' } as MediaDeviceInfo,
+  ]);
+  await page.getByRole('button', { name: 'Audio settings' }).click();
+  await expect.element(row('Headset')).toBeVisible();
 });
 
 test('what is switched while the microphone is off holds when it is opened', async () => {

@@ -40,6 +40,8 @@ export function VoiceBar({ label, onLabelClick, compact = false }: VoiceBarProps
   if (connection === ConnectionState.Reconnecting || (isRejoining && !isConnected)) {
     return (
       <WaitingRow text={formatMessage(TEXTS.reconnecting)}>
+        <MicButton />
+        <CameraButton />
         <LeaveCallButton />
       </WaitingRow>
     );

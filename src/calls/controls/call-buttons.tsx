@@ -1,12 +1,16 @@
 import { Hand, Mic, MicOff, PhoneOff, SmilePlus, Video, VideoOff } from 'lucide-react';
+import { Track } from 'livekit-client';
 import { useState } from 'react';
+import { reasonOr } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/overlays/popover.tsx';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { playLeaveTone } from '../audio/tones.ts';
 import { useCall, useCallFeatures } from '../context.ts';
+import { toggleWaitingDevice, useWaitingDevices } from '../rooms/connection/waiting-devices.ts';
 import { useMediaRoom, useOwnParticipant } from '../rooms/room-state.ts';
 import type { PushToTalkRuntime } from './push-to-talk.ts';
 import { useMicToggle } from './use-mic-toggle.ts';
@@ -19,6 +23,8 @@ const MESSAGES = messageDescriptorMap({
   unmuteMic: { id: 'callControls.unmuteMic', defaultMessage: 'Unmute microphone' },
   cameraOff: { id: 'callControls.cameraOff', defaultMessage: 'Turn off camera' },
   cameraOn: { id: 'callControls.cameraOn', defaultMessage: 'Turn on camera' },
+  cameraFailed: { id: 'callControls.cameraFailed', defaultMessage: "Couldn't turn on the camera" },
+  cameraUnavailable: { id: 'callControls.cameraUnavailable', defaultMessage: 'The camera is unavailable.' },
   leave: { id: 'callControls.leave', defaultMessage: 'Leave call' },
   lowerHand: { id: 'callControls.lowerHand', defaultMessage: 'Lower hand' },
   raiseHand: { id: 'callControls.raiseHand', defaultMessage: 'Raise hand' },
@@ -55,13 +61,28 @@ function micLabel({ ready, pressed, bindingLabel }: PushToTalkRuntime, isOn: boo
 
 export function CameraButton({ className }: CallButtonProps) {
   const { formatMessage } = useAppIntl();
-  const { localParticipant } = useMediaRoom();
-  const isOn = useOwnParticipant()?.hasCamera === true;
-  const toggle = () =>
-    localParticipant.setCameraEnabled(!isOn).catch((error: unknown) => console.warn('failed to toggle camera', error));
+  const room = useMediaRoom();
+  const isSending = useOwnParticipant()?.hasCamera === true;
+  const waiting = useWaitingDevices(room);
+  const isOn = waiting?.has(Track.Source.Camera) ?? isSending;
+  const toggle = async () => {
+    if (waiting) return toggleWaitingDevice(room, Track.Source.Camera);
+    try {
+      await room.localParticipant.setCameraEnabled(!isOn);
+    } catch (error) {
+      console.warn('failed to toggle camera', error);
+      if (isOn) return;
+      toast({
+        title: formatMessage(MESSAGES.cameraFailed),
+        description: reasonOr(error, formatMessage(MESSAGES.cameraUnavailable)),
+        variant: 'destructive',
+      });
+    }
+  };
   return (
     <IconButton
       label={formatMessage(isOn ? MESSAGES.cameraOff : MESSAGES.cameraOn)}
+      data-control="camera"
       className={cn(isOn && 'bg-wash-2 text-foreground!', className)}
       onClick={() => void toggle()}
     >

@@ -1,9 +1,10 @@
-import type { Room } from 'livekit-client';
+import { type Room, Track } from 'livekit-client';
 import { reasonOr } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { playMuteTone, playUnmuteTone } from '../audio/tones.ts';
+import { toggleWaitingDevice, useWaitingDevices } from '../rooms/connection/waiting-devices.ts';
 import { useMediaRoom, useOwnParticipant } from '../rooms/room-state.ts';
 import { muteMicrophone } from './mute-microphone.ts';
 import { type PushToTalkRuntime, requestPushToTalkRelease, usePushToTalkRuntime } from './push-to-talk.ts';
@@ -24,9 +25,16 @@ export function useMicToggle(): MicToggle {
   const { formatMessage } = useAppIntl();
   const room = useMediaRoom();
   const pushToTalk = usePushToTalkRuntime();
-  const isMicrophoneEnabled = useOwnParticipant()?.hasMicrophone === true;
+  const isSending = useOwnParticipant()?.hasMicrophone === true;
+  const waiting = useWaitingDevices(room);
+  const isMicrophoneEnabled = waiting?.has(Track.Source.Microphone) ?? isSending;
 
   const toggle = async () => {
+    if (waiting && !pushToTalk.ready) {
+      if (isMicrophoneEnabled) playMuteTone();
+      else playUnmuteTone();
+      return toggleWaitingDevice(room, Track.Source.Microphone);
+    }
     if (pushToTalk.ready || isMicrophoneEnabled) {
       playMuteTone();
       if (pushToTalk.ready) requestPushToTalkRelease();

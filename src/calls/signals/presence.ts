@@ -383,6 +383,7 @@ export interface OtherTransportMember {
 
 export interface VoiceRoster {
   readonly present: readonly VoicePresent[];
+  /** Who says that a connection is theirs. */
   readonly claims: ReadonlyMap<MediaIdentity, readonly Pubkey[]>;
   readonly otherTransport: readonly OtherTransportMember[];
 }
@@ -430,7 +431,27 @@ export function buildVoiceRoster(entries: Iterable<VoiceRosterEntry>, nowMs: num
 const byArrival = (a: VoiceRosterEntry, b: VoiceRosterEntry): number =>
   a.sinceMs - b.sinceMs || (a.author < b.author ? -1 : 1);
 
-/** Whose connection this is. Two who claim the same one contradict each other. */
+/** When this device first heard each claim that is still made. */
+export type ClaimTimes = ReadonlyMap<MediaIdentity, ReadonlyMap<Pubkey, number>>;
+
+export const noteClaimTimes = (before: ClaimTimes, { claims }: VoiceRoster, heardMs: number): ClaimTimes =>
+  new Map(
+    Array.from(claims, ([identity, authors]) => {
+      const known = before.get(identity);
+      return [identity, new Map(authors.map((author) => [author, known?.get(author) ?? heardMs]))];
+    }),
+  );
+
+/** Whoever has the channel's key can claim what belongs to others, so a later claim doesn't count beside an earlier one. */
+export const firstClaims = (times: ClaimTimes): VoiceRoster['claims'] =>
+  new Map(
+    Array.from(times, ([identity, authors]) => {
+      const firstMs = Math.min(...authors.values());
+      return [identity, [...authors.keys()].filter((author) => authors.get(author) === firstMs)];
+    }),
+  );
+
+/** Whose connection this is. Of two who have claimed it first nobody knows. */
 export function claimedAuthor({ claims }: VoiceRoster, identity: MediaIdentity): Pubkey | undefined {
   const authors = claims.get(identity);
   return authors?.length === 1 ? authors[0] : undefined;

@@ -6,6 +6,7 @@ import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
+import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
 import { lendStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { checkChannelBinding } from '#src/community/protocol/codec/channel-binding.ts';
 import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
@@ -25,8 +26,11 @@ import {
 import {
   applyVoicePresence,
   buildVoiceRoster,
+  type ClaimTimes,
   EMPTY_VOICE_ROSTER,
+  firstClaims,
   isNewVoiceJoin,
+  noteClaimTimes,
   parseVoicePresence,
   parseVoiceReaction,
   PRESENCE_LIFETIME_MS,
@@ -44,6 +48,8 @@ import {
 type Pool = Pick<RelayPool, 'relay'>;
 
 const LOOK_AGAIN_MS = PRESENCE_LIFETIME_MS / 6;
+/** Everybody who is there has said so by then. Which of two claims from before is the older one can't be known. */
+const LISTENED_LONG_ENOUGH_MS = 35_000;
 /** Screens that are drawn anew let go of the call for a moment. */
 const LINGER_MS = 1_000;
 
@@ -81,6 +87,8 @@ class RosterWatch {
   readonly #releases: readonly Release[];
   /** Each relay brings its own copy of a signal. */
   readonly #seen = new Map<string, number>();
+  #claims: ClaimTimes;
+  #knowsOrderFromMs: number;
   #looks: string;
   #state: ControlState | undefined;
   #linger: ReturnType<typeof setTimeout> | undefined;
@@ -91,11 +99,16 @@ class RosterWatch {
     this.#listeners = former ? former.#listeners : new Listeners();
     this.roster = former ? former.roster : EMPTY_VOICE_ROSTER;
     this.#looks = looksOf(this.roster);
+    this.#claims = former ? former.#claims : new Map();
+    this.#knowsOrderFromMs = former ? former.#knowsOrderFromMs : nowMs() + LISTENED_LONG_ENOUGH_MS;
     const { group } = channel.current;
     this.#releases = [
       lendStreamAuthKeys([group], community.relays),
       ...community.relays.map((url) => watchGroupWraps(pool, url, group.pk, (wrap) => this.#receive(wrap))),
       every(LOOK_AGAIN_MS, () => this.#rebuild()),
+      onRelaySocketOpen((url) => {
+        if (community.relays.some((relay) => relay === url)) this.#listenAgain();
+      }),
       subscribeDeferredFolds(() => {
         // A ban counts at once.
         if (shownControlState(community) !== this.#state) this.#rebuild();
@@ -130,6 +143,12 @@ class RosterWatch {
     for (const release of this.#releases) release();
   }
 
+  /** After a long time without relays this device knows as little as one that has just come. */
+  #listenAgain(): void {
+    this.#rebuild();
+    if (this.#claims.size === 0) this.#knowsOrderFromMs = nowMs() + LISTENED_LONG_ENOUGH_MS;
+  }
+
   #rebuild(): void {
     const now = nowMs();
     const { idHex, isPrivate, current } = this.#channel;
@@ -139,7 +158,9 @@ class RosterWatch {
     this.#state = shownControlState(this.#community);
     const state = this.#state;
     const allowed = [...map.values()].filter(({ author }) => canJoinVoiceChannel(state, idHex, isPrivate, author));
-    const roster = buildVoiceRoster(allowed, now);
+    const built = buildVoiceRoster(allowed, now);
+    this.#claims = noteClaimTimes(this.#claims, built, Math.max(now, this.#knowsOrderFromMs));
+    const roster = { ...built, claims: firstClaims(this.#claims) };
     const looks = looksOf(roster);
     if (looks === this.#looks) return;
     this.#looks = looks;

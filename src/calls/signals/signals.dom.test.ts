@@ -122,6 +122,23 @@ test('everybody sees who comes, how they take part, and who goes', async () => {
   await vi.waitFor(() => expect(identities()).toEqual([]));
 });
 
+test('whoever claims the connection of somebody else takes it from nobody who has heard the first claim', async () => {
+  const claimed = () => voiceRosterOf(channel).claims.get('one');
+  enter(ana, 'one');
+  await vi.waitFor(() => expect(claimed()).toEqual([ana.pubkey]));
+  // Who has just come can't tell which of the two was first.
+  const thief = enter(newMember(), 'one');
+  await vi.waitFor(() => expect(claimed()).toHaveLength(2));
+  thief.leave();
+  await vi.waitFor(() => expect(claimed()).toEqual([ana.pubkey]));
+
+  vi.setSystemTime(Date.now() + 40_000);
+  enter(ben, 'one');
+  await vi.waitFor(() => expect(present()).toHaveLength(2));
+  expect(claimed()).toEqual([ana.pubkey]);
+  vi.useRealTimers();
+});
+
 test('the roster stays the same while everybody only says again that they are there', async () => {
   const { announcer } = enter(ana, 'one');
   await vi.waitFor(() => expect(identities()).toEqual(['one']));

@@ -1,5 +1,5 @@
 import { ConnectionState } from 'livekit-client';
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { steadyMs } from '#src/core/clock.ts';
 import { useIsDesktop } from '#src/shell/gestures/use-media-query.ts';
 import { playScreenShareStartTone, playScreenShareStopTone } from '../audio/tones.ts';
@@ -143,14 +143,49 @@ export function CallStage({ open }: CallStageProps) {
       />
     );
   }
-  if (!open || !hasVideo || exiting) return faces;
+  const hasPictures = open && hasVideo && !exiting;
   return (
-    <DockedStage>
-      <StageHeader {...header} onHideVideo={() => setStageOpen(false)} />
-      {pictures}
-      <CallControlsBar />
-      <ReactionsOverlay />
-    </DockedStage>
+    <KeptFocus view={hasPictures ? 'pictures' : 'faces'}>
+      {hasPictures ? (
+        <DockedStage>
+          <StageHeader {...header} onHideVideo={() => setStageOpen(false)} />
+          {pictures}
+          <CallControlsBar />
+          <ReactionsOverlay />
+        </DockedStage>
+      ) : (
+        faces
+      )}
+    </KeptFocus>
+  );
+}
+
+interface KeptFocusProps {
+  readonly view: 'pictures' | 'faces';
+  readonly children: ReactNode;
+}
+
+/** Both views have the same buttons. The keyboard goes on at the one that it was on, when another view takes its place. */
+function KeptFocus({ children, view }: KeptFocusProps) {
+  const stage = useRef<HTMLDivElement>(null);
+  const control = useRef<string>(undefined);
+  useLayoutEffect(() => {
+    if (!control.current || document.activeElement !== document.body) return;
+    stage.current?.querySelector<HTMLElement>(`[data-control="${control.current}"]`)?.focus({ preventScroll: true });
+  }, [view]);
+  return (
+    <div
+      ref={stage}
+      className="contents"
+      onFocus={({ target }) => {
+        control.current = target.dataset['control'];
+      }}
+      onBlur={() => {
+        control.current = undefined;
+      }}
+    >
+      {children}
+    </div>
   );
 }
 

@@ -53,7 +53,7 @@ export function StageHeader(props: StageHeaderProps) {
         {isTheater ? <Minimize /> : <Maximize />}
       </IconButton>
       {onHideVideo && (
-        <IconButton label={formatMessage(MESSAGES.hideVideo)} onClick={onHideVideo}>
+        <IconButton label={formatMessage(MESSAGES.hideVideo)} data-control="video" onClick={onHideVideo}>
           <EyeOff />
         </IconButton>
       )}

@@ -11,6 +11,7 @@ import {
   PortalContainerContext,
   usePortalContainer,
 } from '#src/shell/ui/overlays/portal-container.ts';
+import { RecordingIndicator } from '../recorder/recording-indicator.tsx';
 import { CallControlsBar } from './call-controls-bar.tsx';
 import { useSelfHidingControls } from './fullscreen/use-self-hiding-controls.ts';
 import { FULLSCREEN_CONTROLS } from './fullscreen/watch-activity.ts';
@@ -83,6 +84,9 @@ export function TheaterPictures({ header, stripHeight, children }: TheaterPictur
     >
       {children}
       <div className={cn(fade, 'top-[calc(0.5rem+env(safe-area-inset-top))] right-2 [--radius:0.75rem]')}>{header}</div>
+      {!hasControls && (
+        <RecordingIndicator className="absolute! top-[calc(0.5rem+env(safe-area-inset-top))] right-2 z-10 bg-popover!" />
+      )}
       <div
         {...{ [FULLSCREEN_CONTROLS]: '' }}
         className={cn(fade, 'inset-x-0 flex justify-center [--radius:0.75rem]')}

@@ -14,7 +14,6 @@ describe('sound in a call', needs('livekit-server'), () => {
   test('devices, filters and volumes change at once, and the call goes on', async () => {
     const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob')]);
     for (const page of [alice, bob]) await joinVoice(page);
-    await bob.evaluate(tapSpeakers);
     await unmute(alice);
     await hears(bob, 'alice');
     expect(await sentSound(alice)).toMatchObject({ echoCancellation: false, noiseSuppression: false });
@@ -111,25 +110,7 @@ const sentSound = (page: Page) =>
 
 type Outputs = ReadonlyMap<AudioContext, AnalyserNode>;
 
-/** Measures whatever the page gives its speakers from now on. */
-function tapSpeakers(): void {
-  const outputs = new Map<BaseAudioContext, AnalyserNode>();
-  const { prototype } = AudioNode;
-  const connect = Object.getOwnPropertyDescriptor(prototype, 'connect')?.value as (...target: unknown[]) => unknown;
-  Object.assign(prototype, {
-    connect(this: AudioNode, ...target: unknown[]) {
-      if (target[0] === this.context.destination) {
-        const output = outputs.get(this.context) ?? new AnalyserNode(this.context, { fftSize: 8_192 });
-        outputs.set(this.context, output);
-        Reflect.apply(connect, this, [output]);
-      }
-      return Reflect.apply(connect, this, target);
-    },
-  });
-  Object.assign(globalThis, { outputs });
-}
-
-/** How loud that is, as a root mean square, and on which speakers. */
+/** How loud the page is, as a root mean square, and on which speakers. */
 const played = (page: Page) =>
   page.evaluate(async () => {
     const { outputs } = globalThis as unknown as { outputs: Outputs };

@@ -26,7 +26,11 @@ describe('a call during a ban', needs('livekit-server'), () => {
       await joinVoice(page);
       await unmute(page);
     }
+    // Bob goes on with another device. The first one leaves, or it would take his name from the second.
     await joinVoice(defiant!);
+    await bob!.getByText('You joined this call somewhere else').waitFor();
+    await button(bob!, 'Leave call').waitFor({ state: 'detached' });
+    await unmute(defiant!);
     await Promise.all([hears(owner!, 'alice', 'bob'), hears(defiant!, 'alice', 'owner')]);
     const spy = await intrude(alice!, voice());
     await expect.poll(() => soundsFor(spy)).toBe(3);
@@ -44,7 +48,6 @@ describe('a call during a ban', needs('livekit-server'), () => {
 
     await ignoreRelays(defiant!);
     await ban(owner!, 'Bob');
-    await button(bob!, 'Leave call').waitFor({ state: 'detached' });
     await Promise.all([hears(owner!, 'alice'), hears(alice!, 'owner'), hears(defiant!)]);
     await button(defiant!, 'Leave call').waitFor();
     await button(alice!, 'Lower hand').waitFor();

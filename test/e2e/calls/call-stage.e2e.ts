@@ -18,7 +18,15 @@ describe('the stage of a call', needs('livekit-server'), () => {
     const [alice, bob] = await Promise.all([arrive('alice'), arrive('bob', PHONE)]);
     await bob.getByRole('button', { name: 'Back to channels' }).tap();
     await Promise.all([joinVoice(alice), joinVoice(bob)]);
-    await press(alice, 'Turn on camera');
+    const stage = alice.getByRole('region', { name: 'Call' });
+    const keyboardIsOn = (name: string) =>
+      expect
+        .poll(() => alice.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent))
+        .toBe(name);
+    await stage.getByRole('button', { name: 'Turn on camera' }).press('Enter');
+    await keyboardIsOn('Turn off camera');
+    await stage.getByRole('button', { name: 'Hide video' }).press('Enter');
+    await keyboardIsOn('Show video');
 
     // A phone has no room for them beside the conversation.
     const theater = bob.getByRole('dialog', { name: 'Call' });

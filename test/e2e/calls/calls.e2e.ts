@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { needs } from '../../real-servers.ts';
-import { type CallerName, heardBy, joinVoice, openCallers, unmute } from '../support/callers.ts';
+import { type CallerName, heardBy, joinVoice, openCallers, unmute, visit } from '../support/callers.ts';
 
 describe('a call in a channel', needs('livekit-server'), () => {
   const { arrive, relays, voice } = openCallers();
@@ -25,6 +25,9 @@ describe('a call in a channel', needs('livekit-server'), () => {
     await unmute(bob);
     await alice.getByRole('link', { name: 'Chat', exact: true }).first().click();
     await alice.getByRole('button', { name: 'Return to call' }).waitFor();
+    await visit(alice, '/no/page');
+    await alice.getByRole('link', { name: 'Back to base' }).click();
+    await alice.getByRole('textbox', { name: 'Message #Chat' }).waitFor();
     await hears(alice, 'bob', 'owner');
 
     await bob.reload();

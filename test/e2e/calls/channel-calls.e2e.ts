@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { needs } from '../../real-servers.ts';
-import { type CallerName, heardBy, joinVoice, openCallers, unmute } from '../support/callers.ts';
+import { type CallerName, heardBy, joinVoice, openCallers, speakAsUnknown, unmute } from '../support/callers.ts';
 
 describe('calls in the column of channels', needs('livekit-server'), () => {
   const { arrive, voice } = openCallers();
@@ -66,6 +66,7 @@ describe('calls in the column of channels', needs('livekit-server'), () => {
       await owner.getByRole('menuitem', { name, exact: true }).click();
       if (dialog) await owner.getByRole('dialog').getByRole('button', { name: dialog, exact: true }).click();
     };
+    await speakAsUnknown(bob);
     await hears(alice, 'bob');
     await act('Server mute');
     await hears(alice);

@@ -36,6 +36,8 @@ describe('a call between two people', needs('livekit-server'), () => {
     const [alice, desk, laptop] = await Promise.all([meet('alice', 'Bob'), meet('bob', 'Alice'), meet('bob', 'Alice')]);
     await button(alice, 'Start voice call').click();
     await Promise.all([desk, laptop].map((page) => ringing(page).waitFor()));
+    await laptop.reload();
+    await ringing(laptop).waitFor({ timeout: 20_000 });
     await button(desk, 'Accept call').click();
     await ringing(laptop).waitFor({ state: 'hidden' });
     await Promise.all([hears(alice, 'bob'), hears(desk, 'alice')]);

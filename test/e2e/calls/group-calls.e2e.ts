@@ -25,6 +25,12 @@ describe("a call in a relay's group", needs('livekit-server'), () => {
     await expect.poll(() => heardBy(alice), { timeout: 60_000 }).toEqual(['bob']);
     await expect.poll(() => heardBy(bob), { timeout: 60_000 }).toEqual(['alice']);
     for (const page of [alice, owner]) await people(page).getByText('Bob Lindqvist').waitFor();
-    await alice.getByRole('button', { name: '#Night watch' }).first().waitFor();
+    const label = alice.getByRole('button', { name: '#Night watch' }).first().getByText('#Night watch');
+    expect(await label.evaluate(({ clientWidth, scrollWidth }) => scrollWidth - clientWidth)).toBe(0);
+
+    await alice.getByRole('button', { name: 'More options' }).first().click();
+    await alice.getByRole('menuitem', { name: 'Leave channel' }).click();
+    await alice.getByText('You are no longer in the call').waitFor();
+    await expect.poll(() => heardBy(bob)).toEqual([]);
   });
 });

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import type { Download, Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { needs } from '../../real-servers.ts';
-import { ban, joinVoice, openCallers, TONES, unmute } from '../support/callers.ts';
+import { ban, joinVoice, openCallers, TONES, unmute, visit } from '../support/callers.ts';
 
 describe('a recorded call', needs('livekit-server'), () => {
   const { arrive } = openCallers({ isClosed: true });
@@ -22,6 +22,12 @@ describe('a recorded call', needs('livekit-server'), () => {
     await alice.getByText('is recording this call').first().waitFor();
     await owner.getByText('1 voice', { exact: true }).waitFor();
     await owner.keyboard.press('Escape');
+    await alice.getByRole('button', { name: 'Settings', exact: true }).click();
+    await alice.getByRole('dialog', { name: 'Settings' }).waitFor();
+    await seesRecording(alice);
+    await visit(alice, '/discover');
+    await alice.getByRole('searchbox', { name: 'Search themes…' }).waitFor();
+    await seesRecording(alice);
     // Everybody else meets in another room, with new keys.
     await ban(owner, 'Bob');
     await bob.getByRole('button', { name: 'Leave call' }).waitFor({ state: 'detached' });
@@ -43,11 +49,18 @@ describe('a recorded call', needs('livekit-server'), () => {
     await owner.close();
     const next = await device.newPage();
     const recovered = next.waitForEvent('download');
-    await next.goto(alice.url());
+    await next.goto(new URL('/', alice.url()).href);
     await next.getByRole('textbox').first().click();
     expect(await pitchOf(await recovered, alice)).toBeCloseTo(TONES.alice, -1);
   });
 });
+
+/** Nothing lies over what says so, nor over the buttons of the call. */
+async function seesRecording(page: Page): Promise<void> {
+  for (const name of ['is recording this call', 'Mute microphone', 'Leave call']) {
+    await page.getByRole('button', { name }).first().click({ trial: true });
+  }
+}
 
 const openSoundMenu = (page: Page) => page.getByRole('button', { name: 'Audio settings' }).first().click();
 

@@ -28,7 +28,11 @@ describe('a shared screen', needs('livekit-server'), () => {
     const fullscreen = bob.locator(':fullscreen');
     await fullscreen.getByRole('button', { name: 'Audio settings' }).click();
     await bob.getByRole('menuitem', { name: 'Record call…' }).click();
-    await fullscreen.getByRole('dialog', { name: 'Record call' }).getByRole('button', { name: 'Close' }).click();
+    const recorder = fullscreen.getByRole('dialog', { name: 'Record call' });
+    await recorder.getByRole('button', { name: 'Start recording' }).click();
+    await recorder.getByRole('button', { name: 'Stop recording' }).waitFor();
+    await recorder.getByRole('button', { name: 'Close' }).click();
+    await fullscreen.getByRole('button', { name: 'is recording this call' }).click({ trial: true });
     await fullscreen.getByRole('button', { name: 'Exit fullscreen' }).click();
 
     // Another codec is sent anew, without a press by anybody else.

@@ -3,6 +3,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { EMPTY_VOICE_ROSTER, type VoiceRoster } from '../../signals/presence.ts';
 import { planFrameAccess } from './frame-access.ts';
 import { type CallMembership, isBannedSinceJoin, reasonToLeave } from './reason-to-leave.ts';
+import { isReplaced } from './use-newer-device.ts';
 import { busiestBroker } from './use-other-calls-notice.tsx';
 
 const [ANA, BO, OWNER] = ['a', 'b', 'c'].map((digit) => digit.repeat(64)) as [Pubkey, Pubkey, Pubkey];
@@ -14,6 +15,7 @@ const MEMBER: CallMembership = {
   isDissolved: false,
   isMember: true,
   hasChannel: true,
+  mayJoin: true,
 };
 
 test.each<[string, Partial<CallMembership>, string | undefined]>([
@@ -24,7 +26,8 @@ test.each<[string, Partial<CallMembership>, string | undefined]>([
   ['may finish the call of a community that has ended', { isDissolved: true, isMember: false }, undefined],
   ['has left', { isMember: false, hasChannel: undefined }, 'removed'],
   ['is not known yet', { isMember: undefined, hasChannel: undefined }, undefined],
-  ['sees the channel go', { hasChannel: false }, 'channel-gone'],
+  ['sees the channel go', { hasChannel: false, mayJoin: false }, 'channel-gone'],
+  ['may no longer join calls', { mayJoin: false }, 'may-not-join'],
 ])('a member who %s', (_, changes, reason) => expect(reasonToLeave({ ...MEMBER, ...changes })).toBe(reason));
 
 test.each<[string, Pubkey, number | undefined, boolean]>([
@@ -39,7 +42,7 @@ test.each<[string, Pubkey, number | undefined, boolean]>([
   expect(isBannedSinceJoin(state, member, joinedMs)).toBe(isBanned);
 });
 
-test('only connections that one member claims can be seen and heard', () => {
+test('only connections that members claim can be seen and heard', () => {
   const claims = new Map([
     ['one', [ANA]],
     ['two', [ANA, BO]],
@@ -50,9 +53,23 @@ test('only connections that one member claims can be seen and heard', () => {
     own: 'open',
     one: 'open',
     gone: 'open',
-    two: 'blocked',
+    two: 'open',
     nobody: 'blocked',
   });
+});
+
+test.each<[string, number, string | undefined, boolean]>([
+  ['a newer one of the account has come', 2, 'other', true],
+  ['the other one is older, such as that of a page before its reload', 0, 'other', false],
+  ['both have come in the same second, and one goes', 1, 'other', true],
+  ['the others know this one', 2, 'mine', false],
+  ['the announced one has not come yet', 2, 'later', false],
+])('a device leaves when %s', (_, joinedMs, announced, isLeaving) => {
+  const connections = [
+    { identity: 'mine', isLocal: true, joinedMs: 1 },
+    { identity: 'other', isLocal: false, joinedMs },
+  ];
+  expect(isReplaced(connections, announced)).toBe(isLeaving);
 });
 
 test('the other call is the one with the most members, and of two the first', () => {

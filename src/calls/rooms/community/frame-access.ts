@@ -1,10 +1,9 @@
-// Who can be seen and heard in a channel's call: connections that exactly one member claims. All others get a key that
-// opens nothing.
+// Who can be seen and heard in a channel's call: connections that members claim. All others get a key that opens nothing.
 import { RoomEvent } from 'livekit-client';
 import { useEffect } from 'react';
 import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
 import { deriveVoiceSenderKey } from '#src/community/protocol/keys/stream-keys.ts';
-import { claimedAuthor, type VoiceRoster } from '../../signals/presence.ts';
+import type { VoiceRoster } from '../../signals/presence.ts';
 import type { MediaIdentity } from '../../types.ts';
 import type { PerSenderKeyProvider } from '../connection/frame-keys.ts';
 import { onRoomEvents } from '../room-events.ts';
@@ -19,7 +18,7 @@ export function planFrameAccess(
   roster: VoiceRoster,
 ): ReadonlyMap<MediaIdentity, FrameAccess> {
   const accessOf = (identity: MediaIdentity): FrameAccess =>
-    own.includes(identity) || claimedAuthor(roster, identity) ? 'open' : 'blocked';
+    own.includes(identity) || roster.claims.has(identity) ? 'open' : 'blocked';
   return new Map([...own, ...others, ...roster.claims.keys()].map((identity) => [identity, accessOf(identity)]));
 }
 

@@ -1,7 +1,7 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
 
-export type ReasonToLeave = 'banned' | 'kicked' | 'blocked' | 'removed' | 'channel-gone';
+export type ReasonToLeave = 'banned' | 'kicked' | 'blocked' | 'removed' | 'channel-gone' | 'may-not-join';
 
 export interface CallMembership {
   readonly isBanned: boolean;
@@ -14,6 +14,8 @@ export interface CallMembership {
   readonly isMember: boolean | undefined;
   /** Undefined while the community's channels are being read. */
   readonly hasChannel: boolean | undefined;
+  /** By the rights of the member's roles. */
+  readonly mayJoin: boolean;
 }
 
 /** Why a member can't stay in a channel's call. */
@@ -23,7 +25,8 @@ export function reasonToLeave(membership: CallMembership): ReasonToLeave | undef
   if (membership.isBlocked) return 'blocked';
   if (membership.isDissolved) return undefined;
   if (membership.isMember === false) return 'removed';
-  return membership.hasChannel === false ? 'channel-gone' : undefined;
+  if (membership.hasChannel === false) return 'channel-gone';
+  return membership.mayJoin ? undefined : 'may-not-join';
 }
 
 /** Who was banned once and let in again may stay. `joinedMs`: since when the account is in the community. */

@@ -18,7 +18,7 @@ import { useVoiceReactions } from '../../signals/use-voice-reactions.ts';
 import { useVoiceRoster } from '../../signals/use-voice-roster.ts';
 import type { CallIdentityResolver, MediaIdentity, TavrineCallTarget } from '../../types.ts';
 import { logCallEnd } from '../connection/use-encrypted-room.ts';
-import { CallErrorBar, type RoomProps, TavrineCallLabel } from '../host/call-bars.tsx';
+import { CallErrorBar, ChannelCallLabel, type RoomProps } from '../host/call-bars.tsx';
 import { CallRoomHost } from '../host/call-room-host.tsx';
 import { RequestingAccess } from '../host/requesting-access.tsx';
 import { useCallNotificationIcon } from '../host/use-call-notification-icon.ts';
@@ -28,6 +28,7 @@ import { useFrameAccess } from './frame-access.ts';
 import { useCallRights } from './use-call-rights.ts';
 import { useFollowedChannel } from './use-followed-channel.ts';
 import { useMediaSession } from './use-media-session.ts';
+import { useNewerDevice } from './use-newer-device.ts';
 import { useOtherCallsNotice } from './use-other-calls-notice.tsx';
 import { useRecordingSignals } from './use-recording-signals.ts';
 import { useSentAlong } from './use-sent-along.ts';
@@ -75,6 +76,7 @@ export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly
   useSentAlong(room, hevcScreenShare);
   useFrameAccess(session, shellIdentities, roster);
   useCallRights(room, { control, channel, timeouts, present: roster.present, self });
+  useNewerDevice(room, roster.present.find(({ author }) => author === self)?.identity, onLeave);
   useVoiceOrders({ community, channel, control, room, onLeave });
   useOtherCallsNotice({
     roster,
@@ -101,7 +103,7 @@ export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly
     if (self && isOwn) return { pubkey: self, verified: true, role: 'member' };
     if (self && shellIdentities.includes(identity)) return { pubkey: self, verified: true, role: 'screen-share' };
     const owner = claimedAuthor(roster, identity);
-    if (!owner) return { pubkey: identity, verified: false, role: 'member' };
+    if (!owner) return { pubkey: identity, verified: false, claimants: roster.claims.get(identity), role: 'member' };
     return { pubkey: owner, verified: true, role: isScreenShareIdentity(roster, identity) ? 'screen-share' : 'member' };
   };
   const features = {
@@ -124,7 +126,7 @@ export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly
             renewToken={renewToken}
             room={room}
             placeBar={placeBar}
-            label={<TavrineCallLabel community={names.host} channel={names.channel} onFocus={focus} />}
+            label={<ChannelCallLabel host={names.host} channel={names.channel} onFocus={focus} />}
             onDisconnected={(reason) => {
               logCallEnd('tavrine voice', reason);
               onLeave();

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
+import { canJoinVoiceChannel } from '#src/community/protocol/rules/voice-access.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useCommunityDissolved } from '#src/community/sync/control/use-community-dissolved.ts';
@@ -12,7 +13,8 @@ import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-pr
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { kickedSince } from '#src/community/moderation/standing/community-removal-of.ts';
 import type { TavrineCallTarget } from '../../types.ts';
-import { isBannedSinceJoin, reasonToLeave } from './reason-to-leave.ts';
+import { tellCallLeft } from '../tell-call-left.ts';
+import { isBannedSinceJoin, type ReasonToLeave, reasonToLeave } from './reason-to-leave.ts';
 
 /** While keys change, a channel can be missing for a moment. */
 const GONE_AFTER_MS = 2_000;
@@ -43,6 +45,7 @@ export function useFollowedChannel({ channel: joined, community: first }: Tavrin
     isDissolved: typeof useCommunityDissolved(community).data === 'number',
     isMember: isListRead ? entry !== undefined && !isCommunityExcluded(entry) : undefined,
     hasChannel: control && found !== undefined,
+    mayJoin: self === undefined || canJoinVoiceChannel(control, joined.idHex, channel.isPrivate, self),
   });
   const note = useEffectEvent((what: string) => syncLog('voice', `${first.idHex.slice(0, 8)} call sync: ${what}`));
   const room = channel.voice.room.pk;
@@ -50,17 +53,18 @@ export function useFollowedChannel({ channel: joined, community: first }: Tavrin
   useEffect(() => {
     if (isMoved) note('the keys have changed, going on in another room');
   }, [room, isMoved]);
-  const leave = useEffectEvent(onLeave);
+  const leave = useEffectEvent((why: ReasonToLeave) => {
+    note(`hanging up (${why})`);
+    const text =
+      why === 'may-not-join' ? 'mayNotJoin' : why === 'channel-gone' || why === 'blocked' ? 'gone' : 'noMember';
+    const isOfChannel = why === 'may-not-join' || why === 'channel-gone';
+    tellCallLeft(text, isOfChannel ? `#${channel.name}` : (control?.metadata?.name ?? community.name));
+    onLeave();
+  });
   useEffect(() => {
     if (!reason) return undefined;
-    const isSure = reason !== 'removed' && reason !== 'channel-gone';
-    const timer = setTimeout(
-      () => {
-        note(`hanging up (${reason})`);
-        leave();
-      },
-      isSure ? 0 : GONE_AFTER_MS,
-    );
+    const isSure = reason === 'banned' || reason === 'kicked' || reason === 'blocked';
+    const timer = setTimeout(() => leave(reason), isSure ? 0 : GONE_AFTER_MS);
     return () => clearTimeout(timer);
   }, [reason]);
   return { community, channel, control, timeouts };

@@ -1,6 +1,33 @@
-import { Room, RoomEvent } from 'livekit-client';
+import { type LocalTrackPublication, Room, RoomEvent, Track } from 'livekit-client';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { connectRoom, type RoomAccess } from './connect-room.ts';
+import { toggleWaitingDevice, waitingDevicesOf } from './waiting-devices.ts';
+
+test('after a break a room sends what was on, and what the person has changed meanwhile', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => {
+    vi.useRealTimers();
+    vi.restoreAllMocks();
+  });
+  const room = new Room();
+  const { localParticipant } = room;
+  const connect = vi.spyOn(room, 'connect').mockRejectedValue(new Error('refused'));
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const setMicrophone = vi.spyOn(localParticipant, 'setMicrophoneEnabled').mockResolvedValue(undefined);
+  const setCamera = vi.spyOn(localParticipant, 'setCameraEnabled').mockResolvedValue(undefined);
+  const access = { url: 'wss://media.example', token: 'old' };
+  connectRoom(room, { access, renewAccess: undefined, onRejoiningChange: () => {}, onEnd: () => {} });
+  const microphone = { isMuted: false, source: Track.Source.Microphone } as LocalTrackPublication;
+  room.emit(RoomEvent.LocalTrackPublished, microphone, localParticipant);
+  room.emit(RoomEvent.Disconnected);
+  expect([...waitingDevicesOf(room)!]).toEqual([Track.Source.Microphone]);
+  toggleWaitingDevice(room, Track.Source.Microphone);
+  toggleWaitingDevice(room, Track.Source.Camera);
+  connect.mockResolvedValue(undefined);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([setMicrophone.mock.calls, setCamera.mock.calls]).toEqual([[], [[true]]]);
+  expect(waitingDevicesOf(room)).toBeUndefined();
+});
 
 test('whoever leaves while a new token is asked for stays away', async () => {
   vi.useFakeTimers();

@@ -11,6 +11,7 @@ import { isNativePlatform } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { isPushToTalkReady } from '../../controls/push-to-talk.ts';
 import { isRejoinableDisconnect, keepRejoining } from './rejoin.ts';
+import { type Device, setWaitingDevices, waitingDevicesOf } from './waiting-devices.ts';
 
 /** What lets somebody into a media room. */
 export interface RoomAccess {
@@ -37,7 +38,7 @@ export function connectRoom(room: Room, { onEnd, onRejoiningChange, renewAccess,
   const rejoin = async (reason?: DisconnectReason) => {
     isRejoining = true;
     onRejoiningChange(true);
-    const sources = switchedOn.sources();
+    setWaitingDevices(room, switchedOn.devices());
     const isBack = await keepRejoining(async (attempt) => {
       // Brokers may be out of reach as well.
       if (attempt > 0) access = (await renewAccess?.().catch(() => undefined)) ?? access;
@@ -45,10 +46,12 @@ export function connectRoom(room: Room, { onEnd, onRejoiningChange, renewAccess,
       if (released.signal.aborted) return;
       await room.connect(access.url, access.token);
     }, released.signal);
+    const devices = waitingDevicesOf(room) ?? [];
+    setWaitingDevices(room);
     if (released.signal.aborted) return;
     isRejoining = false;
     onRejoiningChange(false);
-    if (isBack) await switchOnAgain(room, sources);
+    if (isBack) await switchOnAgain(room, devices);
     else onEnd(reason);
   };
   const onDisconnected = (reason?: DisconnectReason) => {
@@ -79,7 +82,6 @@ export function connectRoom(room: Room, { onEnd, onRejoiningChange, renewAccess,
   };
 }
 
-type Device = Track.Source.Microphone | Track.Source.Camera;
 const DEVICES: readonly Device[] = [Track.Source.Microphone, Track.Source.Camera];
 
 /** The key may have been let go of meanwhile. */
@@ -103,7 +105,7 @@ function watchSwitchedOn(room: Room) {
     .on(RoomEvent.TrackMuted, note)
     .on(RoomEvent.TrackUnmuted, note);
   return {
-    sources: () => DEVICES.filter((source) => on.has(source) && !followsKey(source)),
+    devices: () => DEVICES.filter((source) => on.has(source) && !followsKey(source)),
     release() {
       room
         .off(RoomEvent.LocalTrackPublished, note)
@@ -114,8 +116,8 @@ function watchSwitchedOn(room: Room) {
   };
 }
 
-async function switchOnAgain({ localParticipant }: Room, sources: readonly Device[]): Promise<void> {
-  for (const source of sources) {
+async function switchOnAgain({ localParticipant }: Room, devices: Iterable<Device>): Promise<void> {
+  for (const source of devices) {
     try {
       if (source === Track.Source.Camera) await localParticipant.setCameraEnabled(true);
       else await localParticipant.setMicrophoneEnabled(true);

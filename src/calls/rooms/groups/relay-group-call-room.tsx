@@ -1,4 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
+import { useEffect, useEffectEvent, useRef } from 'react';
+import { serverKey } from '#src/accounts/lists/groups/group-list.ts';
+import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { useBlossomServers, useMediaPolicy, useProxiedMediaUrl } from '#src/core/media/use-media-policy.ts';
 import { useRelayInfo } from '#src/core/relay/use-relay-info.ts';
@@ -10,10 +13,11 @@ import { useRelayLivekitToken } from '../../signals/use-voice-token.ts';
 import type { RelayGroupCallTarget } from '../../types.ts';
 import { useVoiceRoomOptions } from '../connection/create-voice-room.ts';
 import { logCallEnd } from '../connection/use-encrypted-room.ts';
-import { CallErrorBar, type RoomProps } from '../host/call-bars.tsx';
+import { CallErrorBar, ChannelCallLabel, type RoomProps } from '../host/call-bars.tsx';
 import { CallRoomHost } from '../host/call-room-host.tsx';
 import { RequestingAccess } from '../host/requesting-access.tsx';
 import { useCallNotificationIcon } from '../host/use-call-notification-icon.ts';
+import { tellCallLeft } from '../tell-call-left.ts';
 import { useCallPlace } from '../use-call-place.ts';
 
 interface RelayGroupCallRoomProps extends RoomProps {
@@ -28,6 +32,7 @@ export function RelayGroupCallRoom({ call, onLeave, placeBar, ...stage }: RelayG
   const { icon: picture, name, relayName } = useNames(call);
   const icon = useCallNotificationIcon(picture, () => thumbnailFromUrl(picture));
   const path = buildRoutePath({ kind: 'nip29', relayUrl: relayUrl as RelayUrl, groupId });
+  useLeavingWithGroup(call, `#${name}`, onLeave);
   const focus = useCallPlace(path, { title: `#${name}`, subtitle: relayName, ...(icon && { icon }) });
 
   // A call that goes on needs no new token yet.
@@ -42,18 +47,34 @@ export function RelayGroupCallRoom({ call, onLeave, placeBar, ...stage }: RelayG
       options={options}
       scopeRelayUrl={relayUrl}
       placeBar={placeBar}
-      label={
-        <button type="button" onClick={focus} className="flex min-w-0 items-baseline gap-1 text-start">
-          <span className="truncate text-muted-foreground max-sidebar:hidden">{relayName}</span>
-          <span className="truncate font-medium">#{name}</span>
-        </button>
-      }
+      label={<ChannelCallLabel host={relayName} channel={name} onFocus={focus} />}
       onDisconnected={(reason) => {
         logCallEnd('voice', reason);
         onLeave();
       }}
     />
   );
+}
+
+/** Whoever takes the server or the group off their list has no part in its call either. */
+function useLeavingWithGroup({ groupId, relayUrl }: RelayGroupCallTarget, place: string, onLeave: () => void) {
+  const { data: list } = useUserGroupList();
+  const server = serverKey(relayUrl);
+  const ties =
+    list &&
+    [
+      ...list.servers.filter((url) => serverKey(url) === server),
+      ...list.groups.filter(({ id, relay }) => id === groupId && serverKey(relay) === server),
+    ].length;
+  const before = useRef(ties);
+  const leave = useEffectEvent(() => {
+    tellCallLeft('noMember', place);
+    onLeave();
+  });
+  useEffect(() => {
+    if (ties !== undefined && ties < (before.current ?? 0)) leave();
+    before.current = ties;
+  }, [ties]);
 }
 
 function useNames({ groupId, relayUrl }: RelayGroupCallTarget) {

@@ -59,16 +59,17 @@ export function CallErrorBar({ placeBar, error, onLeave }: CallErrorBarProps) {
   );
 }
 
-interface TavrineCallLabelProps {
-  readonly community: string;
+interface ChannelCallLabelProps {
+  /** Where the channel is. */
+  readonly host: string;
   readonly channel: string;
   readonly onFocus: () => void;
 }
 
 /** Leads to the channel of the call. */
-export const TavrineCallLabel = ({ community, channel, onFocus }: TavrineCallLabelProps) => (
+export const ChannelCallLabel = ({ host, channel, onFocus }: ChannelCallLabelProps) => (
   <button type="button" onClick={onFocus} className="flex max-w-full min-w-0 items-baseline gap-1 text-start">
-    <span className="shrink-9999 truncate text-muted-foreground">{community}</span>
+    <span className="shrink-9999 truncate text-muted-foreground">{host}</span>
     <span className="truncate font-medium">#{channel}</span>
   </button>
 );

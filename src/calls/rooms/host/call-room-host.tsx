@@ -24,7 +24,7 @@ import { RemoteAudio } from '../services/remote-audio.tsx';
 import { SpeakingProvider } from '../services/speaking.tsx';
 import { StreamWatchingProvider } from '../services/stream-watching.tsx';
 import { unmuteOnJoin } from '../services/unmute-on-join.ts';
-import { ParticipantVolumes } from '../services/volumes.ts';
+import { PrioritySpeakers } from '../services/volumes.ts';
 import { CallProgressBar, type PlaceBar, type PlaceStage } from './call-bars.tsx';
 import { useAndroidMicHold } from './use-android-mic-hold.ts';
 
@@ -107,7 +107,7 @@ function ConnectedRoom({
           <PushToTalkDriver />
           <PublishPeople />
           <NativeCallMic />
-          <ParticipantVolumes />
+          <PrioritySpeakers />
           <SpeakingProvider>
             <PublishSpeakers />
             <CallRecorderProvider>

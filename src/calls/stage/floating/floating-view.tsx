@@ -1,5 +1,6 @@
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { MediaIdentity } from '../../types.ts';
+import { RecordingIndicator } from '../../recorder/recording-indicator.tsx';
 import { CallControlsBar } from '../call-controls-bar.tsx';
 import { CONNECTING } from '../call-status.tsx';
 import { ReactionsOverlay } from '../reactions/reactions-overlay.tsx';
@@ -66,6 +67,7 @@ export function FloatingView(props: FloatingViewProps) {
             onStep={step}
           />
         )}
+        <RecordingIndicator className="absolute! inset-x-0 top-2 mx-auto w-fit bg-popover!" />
         <ReactionsOverlay />
       </div>
       {hasControls && (

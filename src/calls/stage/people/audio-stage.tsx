@@ -92,7 +92,7 @@ export function AudioStage(props: AudioStageProps) {
       </div>
       <div className={cn('relative flex flex-wrap items-center justify-center gap-2', isTheater && 'p-4')}>
         {hasVideo && (
-          <Button size="small" icon={<Video className="size-4" />} onClick={props.onShowVideo}>
+          <Button size="small" data-control="video" icon={<Video className="size-4" />} onClick={props.onShowVideo}>
             {formatMessage(MESSAGES.showVideo)}
           </Button>
         )}

@@ -8,6 +8,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { MountWhenOpened } from '#src/shell/ui/overlays/mount-when-opened.tsx';
 import { PortalContainerContext, usePortalContainer } from '#src/shell/ui/overlays/portal-container.ts';
 import { VoiceUserContextMenu } from '../../people/voice-user-menu.tsx';
+import { RecordingIndicator } from '../../recorder/recording-indicator.tsx';
 import { ScreenShareDiagnosticsDialog } from '../../sharing/diagnostics-dialog.tsx';
 import { CallControlsBar } from '../call-controls-bar.tsx';
 import { useSelfHidingControls } from '../fullscreen/use-self-hiding-controls.ts';
@@ -77,6 +78,9 @@ export function ScreenFrame({ picture, nameplate, action, owner, details, focuse
         {!isFullscreen && <FocusToggleButton focused={focused} onClick={onToggleFocus} />}
       </TileCorner>
       <TileFoot>{nameplate}</TileFoot>
+      {isFullscreen && (
+        <RecordingIndicator className="absolute! inset-x-0 top-[calc(0.5rem+env(safe-area-inset-top))] mx-auto w-fit bg-popover!" />
+      )}
       {isFullscreen && (
         <div
           {...{ [FULLSCREEN_CONTROLS]: '' }}

@@ -1,6 +1,7 @@
 // The places into which something draws that outlives the screen.
 import { useContext, useEffect, useRef } from 'react';
 import { PaneCoveredContext } from '#src/shell/gestures/pane-covered.ts';
+import { useIsSettingsOverlayOpen } from '#src/shell/routes/overlays.ts';
 import { chatScopeKey, useChatScope, type ChatScope } from './chat-scope.ts';
 import { AppStageContext, CallStageContext, type OfferPlace } from './stage-contexts.ts';
 
@@ -28,14 +29,16 @@ function AppStageSlot({ scope }: StageSlotProps) {
 
 function CallStageSlot({ scope }: StageSlotProps) {
   const stage = useContext(CallStageContext);
-  const isCovered = useContext(PaneCoveredContext);
+  const isAside = useContext(PaneCoveredContext);
+  const isCovered = useIsSettingsOverlayOpen() || isAside;
   return stage && isOf(scope, stage) && !isCovered && <StagePlace offer={stage.registerCallStageSlot} />;
 }
 
 /** At the foot of a list of conversations. */
 export function CallBarSlot() {
   const stage = useContext(CallStageContext);
-  return stage && <StagePlace offer={stage.registerCallBarSlot} />;
+  const isCovered = useIsSettingsOverlayOpen();
+  return stage && !isCovered && <StagePlace offer={stage.registerCallBarSlot} />;
 }
 
 const isOf = (scope: ChatScope, stage: { readonly scope: ChatScope | undefined }) =>

@@ -1,8 +1,10 @@
 import { X } from 'lucide-react';
-import { useEffect, type MouseEvent } from 'react';
+import { useEffect, useLayoutEffect, useState, type MouseEvent } from 'react';
+import { createPortal } from 'react-dom';
 import { Toaster as SonnerToaster, toast as sonner } from 'sonner';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useFullscreenElement } from '../../gestures/use-fullscreen-element.ts';
 import { useIsMobile } from '../../gestures/use-media-query.ts';
 import { cn } from '../cn.ts';
 import { IconButton } from '../inputs/icon-button.tsx';
@@ -30,7 +32,7 @@ export default function ToasterView() {
       }),
     [],
   );
-  return (
+  return createPortal(
     <SonnerToaster
       expand
       position="top-right"
@@ -40,8 +42,20 @@ export default function ToasterView() {
       offset={OFFSET}
       mobileOffset={OFFSET}
       className="pointer-events-auto z-300! font-[inherit]! [--width:22rem]!"
-    />
+    />,
+    useTopmostHost(),
   );
+}
+
+/** Moves into what fills the screen, and takes the toasts along that show already. */
+function useTopmostHost(): HTMLElement {
+  const [host] = useState(() => document.createElement('div'));
+  const fullscreenElement = useFullscreenElement();
+  useLayoutEffect(() => {
+    (fullscreenElement ?? document.body).append(host);
+    return () => host.remove();
+  }, [host, fullscreenElement]);
+  return host;
 }
 
 function ToastCard({ toast }: { readonly toast: Toast }) {

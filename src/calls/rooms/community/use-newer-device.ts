@@ -1,0 +1,46 @@
+import type { Room } from 'livekit-client';
+import { useEffect, useEffectEvent, useRef } from 'react';
+import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
+import { toast } from '#src/shell/ui/toasts/toast.ts';
+import type { MediaIdentity } from '../../types.ts';
+import { type RoomParticipant, roomState, watchRoom } from '../room-state.ts';
+
+const MESSAGES = messageDescriptorMap({
+  title: { id: 'persistentVoiceRoom.newerDevice.title', defaultMessage: 'You joined this call somewhere else' },
+  description: {
+    id: 'persistentVoiceRoom.newerDevice.description',
+    defaultMessage: 'The call goes on there. This device has left it.',
+  },
+});
+
+/**
+ * An account takes part by one connection, since the others know it by the last one that it has announced. Of two the
+ * older one leaves. `announced`: the account's connection as the others know it now.
+ */
+export function useNewerDevice(
+  room: Room | undefined,
+  announced: MediaIdentity | undefined,
+  onLeave: () => void,
+): void {
+  const hasLeft = useRef(false);
+  const look = useEffectEvent(() => {
+    if (!room || hasLeft.current || !isReplaced(roomState(room).participants, announced)) return;
+    hasLeft.current = true;
+    toast({ title: translate(MESSAGES.title), description: translate(MESSAGES.description) });
+    onLeave();
+  });
+  useEffect(() => look(), [room, announced]);
+  useEffect(() => (room ? watchRoom(room, () => look()) : undefined), [room]);
+}
+
+type Connection = Pick<RoomParticipant, 'identity' | 'isLocal' | 'joinedMs'>;
+
+/** Whether the announced connection is another one than this device's, and has come later. */
+export function isReplaced(connections: readonly Connection[], announced: MediaIdentity | undefined): boolean {
+  const own = connections.find(({ isLocal }) => isLocal);
+  const other = connections.find(({ identity, isLocal }) => !isLocal && identity === announced);
+  if (own?.joinedMs === undefined || other?.joinedMs === undefined) return false;
+  // The server's clock has whole seconds.
+  return own.joinedMs < other.joinedMs || (own.joinedMs === other.joinedMs && own.identity < other.identity);
+}
