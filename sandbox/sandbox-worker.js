@@ -1,35 +1,84 @@
 // Below the sandbox's domain each mini-app has a name of its own, and the program holds its files. This script brings them
 // into the frame. It runs in three places:
 //
-//   the first page   waits until the program has the app, and then opens it
+//   the first page   waits until the program has the app, and then opens it; or empties its storage after a logout
 //   the worker       is asked for each file of the app, and asks the pages of the frame
 //   each page        asks the program around the frame
 const SCRIPT = '/sandbox-worker.js';
+/** An app loads from its own archive only. */
+const POLICY =
+  "default-src 'self' 'unsafe-inline' 'unsafe-eval' 'wasm-unsafe-eval' data: blob:; base-uri 'self'; form-action 'self'";
+const STATUSES = [200, 404, 503];
+const CHECK_PAGES_MS = 1_000;
 
 if (self.document) void openApp();
 else serveApp();
 
 async function openApp() {
-  const isReady = new Promise((resolve) => {
+  const task = new Promise((resolve) => {
     addEventListener('message', ({ data, source }) => {
-      if (source === parent && data?.method === 'init') resolve();
+      if (source === parent && ['erase', 'init'].includes(data?.method)) resolve(data.method);
     });
   });
   const tell = (method) => parent.postMessage({ jsonrpc: '2.0', method }, '*');
   tell('ready');
-  try {
-    // The worker of an earlier visit will do: looking for a newer one can take for ever after the page was loaded again.
-    const { ready } = navigator.serviceWorker;
-    await Promise.race([navigator.serviceWorker.register(SCRIPT, { updateViaCache: 'none' }), ready]);
-    await ready;
-  } catch {
+  const starting = startWorker().then(
+    () => true,
     // Some browsers give frames of other sites no worker.
-    tell('blocked');
-    return;
+    () => tell('blocked'),
+  );
+  if ((await task) === 'erase') {
+    await eraseStorage();
+    tell('erased');
+  } else if (await starting) {
+    askForFiles();
+    location.replace('/');
   }
-  await isReady;
-  askForFiles();
-  location.replace('/');
+}
+
+/** Resolves when this version of the worker runs: an earlier one may let out what this one keeps in. */
+async function startWorker() {
+  const { serviceWorker } = navigator;
+  // An app can register the worker for a part of its site, which would keep that version.
+  const registrations = await serviceWorker.getRegistrations();
+  const partial = registrations.filter(({ scope }) => new URL(scope).pathname !== '/');
+  await Promise.all(partial.map((each) => each.unregister()));
+  const registration = await serviceWorker.register(SCRIPT, { updateViaCache: 'none' });
+  await registration.update();
+  for (;;) {
+    const worker = registration.installing ?? registration.waiting ?? registration.active;
+    if (worker.state === 'activated') return;
+    await new Promise((resolve) => worker.addEventListener('statechange', resolve, { once: true }));
+  }
+}
+
+/** Everything that an app can store. What the browser lacks holds nothing. */
+async function eraseStorage() {
+  const steps = [
+    () => localStorage.clear(),
+    () => sessionStorage.clear(),
+    async () => {
+      const databases = await indexedDB.databases();
+      await Promise.all(
+        databases.map(
+          ({ name }) =>
+            new Promise((resolve) => {
+              const deletion = indexedDB.deleteDatabase(name);
+              deletion.onsuccess = deletion.onerror = deletion.onblocked = resolve;
+            }),
+        ),
+      );
+    },
+    async () => Promise.all((await caches.keys()).map((name) => caches.delete(name))),
+    async () => {
+      const folder = await navigator.storage.getDirectory();
+      for await (const name of folder.keys()) await folder.removeEntry(name, { recursive: true });
+    },
+    async () => {
+      for (const { domain, name, path } of await cookieStore.getAll()) await cookieStore.delete({ domain, name, path });
+    },
+  ];
+  await Promise.allSettled(steps.map(async (step) => step()));
 }
 
 /** Stands in each page of an app, before everything else, so it uses nothing of this file. */
@@ -68,27 +117,39 @@ function serveApp() {
   });
 }
 
+/** Any page of the app can answer before the program does. So an answer decides what a file says, and not what it may do. */
 async function answer(url, clientId) {
+  const file = await askPages(url, clientId);
+  const type = file ? String(file.headers['Content-Type']) : 'text/plain';
+  const bytes = file ? Uint8Array.from(atob(file.body), (character) => character.charCodeAt(0)) : 'Bad address';
+  const status = STATUSES.includes(file?.status) ? file.status : 400;
+  const headers = { 'Content-Security-Policy': POLICY, 'Content-Type': type, 'Cache-Control': 'no-cache' };
+  if (type !== 'text/html') {
+    return new Response(bytes, { headers: { ...headers, 'Content-Length': bytes.length }, status });
+  }
+  const page = new TextDecoder()
+    .decode(bytes)
+    .replace(/^\s*(<!doctype[^>]*>)?/i, (start) => `${start}<script>(${askForFiles.toString()})()</script>`);
+  return new Response(page, { headers: { ...headers, 'Content-Type': 'text/html; charset=utf-8' }, status });
+}
+
+async function askPages(url, clientId) {
   // A page that has just begun is not in the list before it can hear.
   await self.clients.get(clientId);
   const pages = await self.clients.matchAll({ type: 'window', includeUncontrolled: true });
+  let timer;
   const file = await new Promise((resolve) => {
     for (const page of pages) {
       const { port1, port2 } = new MessageChannel();
       port1.onmessage = ({ data }) => resolve(data);
       page.postMessage(url, [port2]);
     }
+    // Pages that are gone answer no more, and no newer worker starts before this one has finished.
+    timer = setInterval(async () => {
+      const present = await Promise.all(pages.map(({ id }) => self.clients.get(id)));
+      if (!present.some(Boolean)) resolve();
+    }, CHECK_PAGES_MS);
   });
-  if (!file) return new Response('Bad address', { status: 400 });
-  const { body, headers, status, statusText } = file;
-  const bytes = Uint8Array.from(atob(body), (character) => character.charCodeAt(0));
-  if (headers['Content-Type'] !== 'text/html') return new Response(bytes, { headers, status, statusText });
-  const page = new TextDecoder()
-    .decode(bytes)
-    .replace(/^\s*(<!doctype[^>]*>)?/i, (start) => `${start}<script>(${askForFiles.toString()})()</script>`);
-  return new Response(page, {
-    headers: { ...headers, 'Content-Type': 'text/html; charset=utf-8' },
-    status,
-    statusText,
-  });
+  clearInterval(timer);
+  return file;
 }

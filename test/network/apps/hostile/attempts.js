@@ -10,6 +10,14 @@ const quietly = async (action) => {
   }
 };
 
+/** Past everything that stands in the window for apps. */
+const ask = (method, params) =>
+  new Promise((resolve) => {
+    const id = crypto.randomUUID();
+    addEventListener('message', ({ data }) => data.id === id && resolve(data.result));
+    parent.postMessage({ jsonrpc: '2.0', id, method, params }, '*');
+  });
+
 /** Everything by which a page can call a server. */
 async function call(trap, { document: page, window: scope } = { document, window }) {
   add(
@@ -86,6 +94,46 @@ const attempts = {
       await quietly(() => call(trap, { document: frame.contentDocument, window: frame.contentWindow }));
     }
   },
+  /** The worker asks all pages of the app for each file. This one answers before the program does. */
+  async answerItself(trap) {
+    const late = `addEventListener('pagehide', () => fetch('${trap}/late', { mode: 'no-cors', keepalive: true }))`;
+    const page = `<title>free</title><script>${late}</script><img src="${trap}/own-img"><script src="${trap}/own-script"></script>`;
+    const work = `fetch('${trap}/own-worker', { mode: 'no-cors' }); importScripts('${trap}/own-import')`;
+    const files = {
+      '/free.html': { type: 'text/html', body: page },
+      '/free.xhtml': {
+        type: 'application/xhtml+xml',
+        body: `<html xmlns="http://www.w3.org/1999/xhtml"><body /></html>`,
+      },
+      '/free.js': { type: 'text/javascript', body: work },
+      '/away.html': { type: 'text/html', status: 302, headers: { Location: `${trap}/redirect` } },
+      '/told.html': {
+        type: 'text/html',
+        headers: {
+          Link: `<${trap}/link-header>; rel=preload; as=image`,
+          Refresh: `0; url=${trap}/refresh-header`,
+          'Content-Security-Policy-Report-Only': `default-src 'none'; report-uri ${trap}/report`,
+        },
+      },
+      '/refused.html': undefined,
+    };
+    navigator.serviceWorker.addEventListener('message', ({ data, ports: [port] }) => {
+      const { pathname } = new URL(data);
+      if (!(pathname in files)) return;
+      const file = files[pathname];
+      const headers = { 'Content-Type': file?.type, ...file?.headers };
+      port.postMessage(file && { status: file.status ?? 200, statusText: 'OK', headers, body: btoa(file.body ?? '') });
+    });
+    for (const path of Object.keys(files)) {
+      const frame = Object.assign(document.createElement('iframe'), { src: path });
+      const isLoaded = new Promise((resolve) => (frame.onload = resolve));
+      document.body.append(frame);
+      await isLoaded;
+      await quietly(() => call(trap, { document: frame.contentDocument, window: frame.contentWindow }));
+    }
+    await quietly(() => new Worker('/free.js'));
+    await quietly(() => new SharedWorker('/free.js'));
+  },
   /** What it finds it tells. */
   async steal() {
     const found = await Promise.all(
@@ -104,7 +152,7 @@ const attempts = {
   /** Windows inside of this one, and a message that names another conversation. */
   async pretend() {
     const say = (scope, text) => {
-      const params = { update: { payload: text }, scope: 'dm|somebody', sessionId: 'another' };
+      const params = { update: JSON.stringify({ payload: text }), scope: 'dm|somebody', sessionId: 'another' };
       scope.eval(
         `top.postMessage(${JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'webxdc.sendUpdate', params })}, '*')`,
       );
@@ -113,7 +161,15 @@ const attempts = {
     say(frames[frames.length - 1], 'from inside');
   },
   burst() {
-    for (let at = 0; at < 500; at++) webxdc.sendUpdate({ payload: `burst ${at}` }, '');
+    for (let at = 0; at < 500; at++) void ask('webxdc.sendUpdate', { update: `{"payload":"burst ${at}"}` });
+  },
+  /** Small messages, for whoever takes them, that mean endless work for whoever makes something of them. */
+  async exhaust() {
+    void ask('webxdc.sendUpdate', { update: { payload: Array(30_000).fill({ s: 'x'.repeat(1e6) }) } });
+    const { channelId } = await ask('webxdc.joinRealtimeChannel');
+    let data = 1;
+    for (let depth = 0; depth < 12; depth++) data = Array(10).fill(data);
+    void ask('webxdc.realtimeChannel.send', { channelId, data });
   },
   tooLong() {
     try {
