@@ -8,6 +8,7 @@ import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { RailSlot } from '#src/shell/ui/panes/rail-slot.tsx';
 import { ProfileRelayHints } from '#src/chat/timeline/list/page/profile-relay-hints.tsx';
 import { useLegacyFocusParams } from '#src/chat/timeline/list/page/use-legacy-focus-params.ts';
+import { type MessageHome, MessageHomeContext } from '#src/chat/timeline/room/chat-scope.ts';
 import { RoomMain } from '#src/chat/timeline/room/room-main.tsx';
 import { ChannelColumn } from './column/channel-column.tsx';
 import { MemberSide } from './members/member-side.tsx';
@@ -62,7 +63,13 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
     if (isBare && landing) openChannel(landing.idHex);
     close();
   };
-  const scope = community && channel && ({ kind: 'tavrine', community, channel } as const);
+  const homeOf = (channelId: string): MessageHome | undefined => {
+    const home = channels.find(({ idHex }) => idHex === channelId);
+    if (!community || !home) return undefined;
+    return { scope: { kind: 'tavrine', community, channel: home }, open: () => openChannel(home.idHex) };
+  };
+  // A pane belongs to no channel.
+  const scope = channel && !route.pane ? homeOf(channel.idHex)?.scope : undefined;
   return (
     <PageContexts page={page}>
       {community && <ProfileRelayHints relays={community.relays} />}
@@ -84,7 +91,9 @@ function CommunityPageBody({ route }: { readonly route: TavrineRoute }) {
           ),
         }}
       >
-        <PageMain route={route} header={<PageHeader onBack={reveal} />} />
+        <MessageHomeContext value={homeOf}>
+          <PageMain route={route} header={<PageHeader onBack={reveal} />} />
+        </MessageHomeContext>
       </RoomMain>
       {swipes && (
         <LaterPart>

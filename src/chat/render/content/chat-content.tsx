@@ -12,6 +12,7 @@ import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 import { DEFINITION_TAG } from '#src/chat/timeline/fold/definitions/definition-tags.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { settleEveryoneMentions } from '#src/chat/render/text/everyone-mentions.ts';
 import { subscribePublicSuffixes } from '#src/chat/render/text/markdown/icann-domain.ts';
 import { applyTextMentions, taggedPeople } from '#src/chat/render/text/text-mentions.ts';
@@ -204,7 +205,7 @@ const hasFewShortcodes = (content: string): boolean => {
 };
 
 /** What may load, and the viewer for the pictures that do. */
-function useMessageMedia({ id, pubkey }: ContentEvent, tokens: readonly MessageToken[]) {
+function useMessageMedia({ id, pubkey, tags }: ContentEvent, tokens: readonly MessageToken[]) {
   const [opened, setOpened] = useState<ContentImageRef>();
   const isAuthorHeld = useIsMediaHeld(pubkey);
   const isAuthorBlocked = useIsMuted(pubkey);
@@ -215,7 +216,8 @@ function useMessageMedia({ id, pubkey }: ContentEvent, tokens: readonly MessageT
   };
   const isHeld = isAuthorHeld && isHostHeld('');
   const reveal = () => revealMedia(id);
-  const media = { messageId: id, holdReason, isAuthorBlocked, isHeld, reveal, openImage: setOpened };
+  const channelId = tagValue(tags, 'channel');
+  const media = { messageId: id, channelId, holdReason, isAuthorBlocked, isHeld, reveal, openImage: setOpened };
   const lightbox = opened && (
     <AskedPart onFailure={() => setOpened(undefined)}>
       <MessageLightbox tokens={tokens} opened={opened} onOpen={setOpened} holdReason={holdReason} />

@@ -16,6 +16,7 @@ const VIEW: TokenView = {
   hasQuotes: false,
   media: {
     messageId: 'b'.repeat(64),
+    channelId: undefined,
     holdReason: () => undefined,
     isAuthorBlocked: false,
     isHeld: false,

@@ -25,6 +25,8 @@ export interface TokenView {
 
 export interface MediaView {
   readonly messageId: string;
+  /** Missing for messages outside the channels of communities. */
+  readonly channelId: string | undefined;
   /**
    * Why a file waits: the host on which it lies, or an empty text when all media of its sender does. No proxy stands before
    * what is called directly.

@@ -30,6 +30,7 @@ export function MediaEmbed({ token, media }: MediaEmbedProps) {
         icon={picture}
         topic={token.topic}
         messageId={media.messageId}
+        channelId={media.channelId}
       />
     );
   if (kind === 'file') return <FileAttachmentCard {...file} {...{ url, name, size }} thumbnail={picture} />;

@@ -10,7 +10,12 @@ import { FallbackImage } from '#src/media/pictures/fallback-image.tsx';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import type { FileToken } from '#src/chat/render/text/types.ts';
 import { AppsContext, type MiniApp, type MiniApps } from '#src/chat/timeline/room/apps-context.ts';
-import { chatScopeKey, useChatScope, type ChatScope } from '#src/chat/timeline/room/chat-scope.ts';
+import {
+  chatScopeKey,
+  type MessageHome,
+  MessageHomeContext,
+  useChatScope,
+} from '#src/chat/timeline/room/chat-scope.ts';
 
 const MESSAGES = messageDescriptorMap({
   defaultName: { id: 'xdcAttachment.defaultName', defaultMessage: 'Webxdc app' },
@@ -26,13 +31,18 @@ export interface WebxdcAttachmentCardProps extends Pick<
   /** Missing while the pictures of its sender wait. */
   readonly icon: string | undefined;
   readonly messageId: string;
+  readonly channelId: string | undefined;
 }
 
-/** A mini-app that somebody has sent. It starts in its conversation; elsewhere it can be saved. */
-export function WebxdcAttachmentCard({ icon, messageId, name, summary, topic, ...file }: WebxdcAttachmentCardProps) {
+/**
+ * A mini-app that somebody has sent. It starts only in its own conversation: in any other one, people who can't read the
+ * message would see what is done in it. Where that can't be opened, the app can be saved.
+ */
+export function WebxdcAttachmentCard(props: WebxdcAttachmentCardProps) {
+  const { channelId, icon, messageId, name, summary, topic, ...file } = props;
   const { formatMessage } = useAppIntl();
   const apps = useContext(AppsContext);
-  const scope = useChatScope();
+  const home = useMessageHome(channelId);
   const glyph = <Blocks aria-hidden className="size-5" />;
   const title = summary || formatMessage(MESSAGES.defaultName);
   const kind = formatMessage(MESSAGES.kind);
@@ -43,13 +53,13 @@ export function WebxdcAttachmentCard({ icon, messageId, name, summary, topic, ..
     ) : (
       glyph
     );
-  if (apps && scope) {
+  if (apps && home) {
     const { encryption, url } = file;
     const sessionId = topic || webxdcUrlRealtimeTopic(url, messageId);
     return (
       <div className={FILE_CARD_CLASS}>
         <FileCardFace icon={picture} title={title} details={kind} />
-        <LaunchButton {...{ apps, scope, sessionId }} app={{ type: 'webxdc', url, name: title, encryption }} />
+        <LaunchButton {...{ apps, home, sessionId }} app={{ type: 'webxdc', url, name: title, encryption }} />
       </div>
     );
   }
@@ -65,22 +75,33 @@ export function WebxdcAttachmentCard({ icon, messageId, name, summary, topic, ..
   );
 }
 
+function useMessageHome(channelId: string | undefined): MessageHome | undefined {
+  const scope = useChatScope();
+  const homeOf = useContext(MessageHomeContext);
+  return channelId === undefined ? scope && { scope, open: () => {} } : homeOf(channelId);
+}
+
 interface LaunchButtonProps {
   readonly apps: MiniApps;
-  readonly scope: ChatScope;
+  readonly home: MessageHome;
   readonly sessionId: string;
   readonly app: MiniApp;
 }
 
-function LaunchButton({ app, apps: { activeApp, launchApp }, scope, sessionId }: LaunchButtonProps): ReactNode {
+function LaunchButton({ app, apps: { activeApp, launchApp }, home, sessionId }: LaunchButtonProps): ReactNode {
   const { formatMessage } = useAppIntl();
-  const isOpen =
-    activeApp?.app.type === 'webxdc' &&
-    activeApp.sessionId === sessionId &&
-    chatScopeKey(activeApp.scope) === chatScopeKey(scope);
+  const here = useChatScope();
+  const homeKey = chatScopeKey(home.scope);
+  const isHere = here !== undefined && chatScopeKey(here) === homeKey;
+  const isRunning =
+    activeApp?.app.type === 'webxdc' && activeApp.sessionId === sessionId && chatScopeKey(activeApp.scope) === homeKey;
+  const launch = () => {
+    if (!isHere) home.open();
+    launchApp(home.scope, app, sessionId);
+  };
   return (
-    <Button disabled={isOpen} onClick={() => launchApp(scope, app, sessionId)}>
-      {formatMessage(isOpen ? MESSAGES.open : MESSAGES.launch)}
+    <Button disabled={isRunning && isHere} onClick={launch}>
+      {formatMessage(isRunning ? MESSAGES.open : MESSAGES.launch)}
     </Button>
   );
 }
