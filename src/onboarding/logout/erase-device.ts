@@ -15,6 +15,7 @@ import {
 import {
   FONT_SCALE_KEY,
   LOGIN_KEY,
+  OWED_APP_ORIGINS_KEY,
   OWED_WIPE_KEY,
   REDUCE_EFFECT_PART_KEYS,
   REDUCE_EFFECTS_KEY,
@@ -30,11 +31,13 @@ import { wipeLocalDatabases } from '#src/core/store/local-db.ts';
 import { pushStatePut } from '#src/core/store/push-state.ts';
 import { forgetVaultKey } from '#src/core/vault/vault-key.ts';
 import { silenceDevice } from '#src/notify/push/silence-device.ts';
+import { oweAppOrigins } from '#src/apps/frame/app-origins.ts';
 import { getEffectiveLocale, LOCALE_STORAGE_KEY } from '#src/i18n/locale-choice.ts';
 
 /** What belongs to the device rather than to an account. The list of logins is empty by then. */
 const LOGOUT_KEEP_KEYS: ReadonlySet<string> = new Set([
   LOGIN_KEY,
+  OWED_APP_ORIGINS_KEY,
   WEB_PUSH_RETIREMENT_KEY,
   FONT_SCALE_KEY,
   LOCALE_STORAGE_KEY,
@@ -51,6 +54,7 @@ const notificationService = nativePlugin<{
 
 export async function eraseDevice(): Promise<void> {
   await Promise.race([Promise.all([silencePhone(), silenceDevice()]), sleep(SILENCE_TIMEOUT_MS)]);
+  oweAppOrigins();
   clearPageStorage();
   await attempt(forgetVaultKey);
   await attempt(wipeLocalDatabases);

@@ -4,7 +4,7 @@ import { SIGNED_OUT, loginStorage } from '#src/accounts/login/login-storage.ts';
 import { sleep } from '#src/core/clock.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { WIPE_LOCK } from '#src/core/names/locks.ts';
-import { OWED_WIPE_KEY } from '#src/core/names/storage-keys.ts';
+import { OWED_APP_ORIGINS_KEY, OWED_WIPE_KEY } from '#src/core/names/storage-keys.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
 
 /** A browser whose storage hangs must not keep the person out. */
@@ -22,7 +22,14 @@ export function beginWipe(): void {
 
 /** Runs before anything of the program reads or writes the device. */
 export async function finishOwedWipe(): Promise<void> {
-  if (!isWipeOwed()) return;
+  if (isWipeOwed()) await finishWipe();
+  // Mini-apps store under other origins, which can be out of reach for days. Nothing waits for them.
+  if (readLocal(OWED_APP_ORIGINS_KEY) !== null) emptyMiniApps().catch(() => {}); // The next start tries again.
+}
+
+const emptyMiniApps = async () => (await import('#src/apps/frame/app-origins.ts')).emptyOwedOrigins();
+
+async function finishWipe(): Promise<void> {
   // Without it the program does not start, and the mark stays.
   const { eraseDevice } = await import('./erase-device.ts');
   const finishing = withTabLock(WIPE_LOCK, async () => {

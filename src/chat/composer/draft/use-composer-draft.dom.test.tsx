@@ -136,6 +136,9 @@ test('of a chat that leaves nothing on the device the page alone has the draft, 
   first.close();
   const page = openComposers(chat);
   expect(page.textOf(chat)).toBe('Is the');
+  // Refused before the text box was emptied.
+  act(() => page.drafts.get(chat)!.giveBack('Is the'));
+  expect(page.textOf(chat)).toBe('Is the');
   act(() => page.drafts.get(chat)!.clear());
   act(() => page.drafts.get(chat)!.setText('ladder back?'));
   act(() => page.drafts.get(chat)!.giveBack('Is the'));

@@ -72,8 +72,12 @@ export function useComposerDraft(key: string) {
       setText((current) => (current.startsWith(content) ? current : content + current));
     });
     const stopListening = listenForReturns(key, (returned) =>
-      // Of what passes no other copy is left, so it comes back before what has been written since.
-      setText((current) => (current && isPassing(key) ? `${returned}\n${current}` : current || returned)),
+      setText((current) => {
+        // What was refused immediately is still in the text box.
+        if (!current || current === returned) return returned;
+        // Of what passes no other copy is left, so it comes back before what has been written since.
+        return isPassing(key) ? `${returned}\n${current}` : current;
+      }),
     );
     return () => {
       isGone = true;
