@@ -8,12 +8,18 @@ export interface WebxdcStateUpdate {
   readonly summary?: string | undefined;
 }
 
+/** As a conversation lists it. */
+export interface ListedUpdate extends WebxdcStateUpdate {
+  /** The same for good, on every device. */
+  readonly id: string;
+}
+
 export type UpdateNotes = Omit<WebxdcStateUpdate, 'payload'>;
 
 /** The same object while none of its members changes. */
 export interface MiniAppSync {
   /** Oldest first. */
-  readonly stateUpdates: readonly WebxdcStateUpdate[];
+  readonly stateUpdates: readonly ListedUpdate[];
   /** Throws with a text for the app when the update is too long to travel. */
   readonly sendState: (payload: unknown, notes: UpdateNotes) => void;
   readonly onRealtime: (listener: (bytes: Uint8Array) => void) => () => void;

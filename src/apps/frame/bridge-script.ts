@@ -1,8 +1,11 @@
 import type { WebxdcApi } from './webxdc-api.ts';
 import bridge from './bridge.js?raw';
 
-/** The script at the head of each page of an app. It knows who the person is. */
-export function bridgeScript({ selfAddr, selfName, sendUpdateInterval, sendUpdateMaxSize }: WebxdcApi): string {
+/** The script at the head of each page of an app. It knows who the person is, and how many updates the app may send. */
+export function bridgeScript(
+  { selfAddr, selfName, sendUpdateInterval, sendUpdateMaxSize }: WebxdcApi,
+  updatesLeft: number,
+): string {
   const person = JSON.stringify({ selfAddr, selfName, sendUpdateInterval, sendUpdateMaxSize });
-  return `{ const person = ${person};\n${bridge}}`;
+  return `{ const person = ${person}, updatesLeft = ${updatesLeft};\n${bridge}}`;
 }

@@ -1,5 +1,6 @@
-// What a mini-app finds in its window. This runs before any script of the app, after a line that says who the `person` is.
-/* global person */
+// What a mini-app finds in its window. This runs before any script of the app, after a line that says who the `person` is
+// and how many updates the app may send at once.
+/* global person, updatesLeft */
 (() => {
   // No policy keeps these two from telling others what the app knows, or from following the person to other chats.
   for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection', 'cookieStore']) delete window[name];
@@ -33,13 +34,26 @@
   });
 
   /** As long as it is on its way, where it stands as a text in the text of a message. */
-  const lengthOf = (update) => new TextEncoder().encode(JSON.stringify(JSON.stringify(update))).length;
+  const lengthOf = (json) => new TextEncoder().encode(JSON.stringify(json)).length;
+
+  // The program counts the same way. The app hears of it here, while it can still keep the update.
+  let left = updatesLeft;
+  let countedMs = performance.now();
+  const takeUpdate = () => {
+    const nowMs = performance.now();
+    left = Math.min(100, left + (nowMs - countedMs) / person.sendUpdateInterval);
+    countedMs = nowMs;
+    if (left < 1) throw new Error('Only one update a second can be sent');
+    left--;
+  };
 
   window.webxdc = {
     ...person,
     sendUpdate(update, descr) {
-      if (lengthOf(update) > person.sendUpdateMaxSize * 1.125) throw new Error('The update is too long to be sent');
-      tell('webxdc.sendUpdate', { update: JSON.parse(JSON.stringify(update)), descr });
+      const json = JSON.stringify(update);
+      if (lengthOf(json) > person.sendUpdateMaxSize * 1.125) throw new Error('The update is too long to be sent');
+      takeUpdate();
+      tell('webxdc.sendUpdate', { update: json, descr });
     },
     setUpdateListener(listener, serial = 0) {
       hearUpdate = listener;
@@ -62,7 +76,8 @@
         },
         send(data) {
           if (isLeft) return;
-          void joining.then(({ channelId }) => tell('webxdc.realtimeChannel.send', { channelId, data }));
+          const bytes = Uint8Array.from(data);
+          void joining.then(({ channelId }) => tell('webxdc.realtimeChannel.send', { channelId, data: bytes }));
         },
         leave() {
           if (isLeft) return;

@@ -30,8 +30,8 @@ const MAX_MESSAGES_A_SECOND = 10_000;
 const TAKEN_IN = 4;
 /** Taking the keyboard from somebody who writes counts as so many. */
 const TAKEN_KEYBOARD = 2_000;
-/** And so does a millisecond of reading: a single message can take seconds. */
-const READING_MS = 15;
+/** And so does a millisecond of reading and handling: a single message can take seconds. */
+const WORKING_MS = 15;
 
 /** Holds a stranger's program. What it loads comes from here, and it reaches nothing else. */
 export function SandboxFrame({ id, onFlood, title, ...host }: SandboxFrameProps) {
@@ -61,14 +61,18 @@ export function SandboxFrame({ id, onFlood, title, ...host }: SandboxFrameProps)
     };
     const post = (message: WebxdcRpcMessage) => {
       countUp(weightOf(message));
+      if (isOver) return;
       frame.current?.contentWindow?.postMessage(message, origin);
     };
     const take = (event: MessageEvent) => {
       if (event.origin !== origin || !event.source || event.source !== frame.current?.contentWindow) return;
       const startMs = steadyMs();
       const data: unknown = event.data;
-      countUp(TAKEN_IN + (steadyMs() - startMs) * READING_MS);
+      const readMs = steadyMs();
+      countUp(TAKEN_IN + (readMs - startMs) * WORKING_MS);
+      if (isOver) return;
       void answer(data, post);
+      countUp((steadyMs() - readMs) * WORKING_MS);
     };
     window.addEventListener('message', take);
     const release = keepKeyboard(frame.current!, sheet.current!, () => countUp(TAKEN_KEYBOARD));

@@ -3,6 +3,7 @@ import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { useCurrentUserProfile } from '#src/core/profiles/use-author.ts';
 import { profileDisplayName } from '#src/shell/ui/people/display-name.ts';
 import type { MiniAppSync, WebxdcStateUpdate } from '../types.ts';
+import { storedSerials } from './serials/stored-serials.ts';
 import { createWebxdcSession, type WebxdcSession } from './webxdc-session.ts';
 
 /** What an app finds in its window, on this side of the frame. */
@@ -29,10 +30,10 @@ const FIXED = {
   importFiles: () => Promise.resolve([]),
 };
 
-/** A new object whenever the person, their name or the updates change. */
-export function useWebxdcApi(sync: MiniAppSync): WebxdcApi {
+/** A new object whenever the person, their name or the updates change. `appId` names the app's origin. */
+export function useWebxdcApi(sync: MiniAppSync, appId: string): WebxdcApi {
   const { metadata, user } = useCurrentUserProfile();
-  const [session] = useState(() => createWebxdcSession(sync));
+  const [session] = useState(() => createWebxdcSession(sync, storedSerials(appId)));
   useEffect(() => session.follow(sync), [session, sync]);
   const selfAddr = (user && safeNpubEncode(user.pubkey)) ?? 'anonymous';
   const selfName = profileDisplayName(metadata, user?.pubkey);

@@ -1,10 +1,11 @@
-import { useContext, useState } from 'react';
+import { useContext, useEffect, useState } from 'react';
 import type { AppEncryption } from '#src/chat/timeline/room/apps-context.ts';
 import { type ChatScope, chatScopeKey } from '#src/chat/timeline/room/chat-scope.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { MiniAppSync } from '../types.ts';
 import { appOriginId, sandboxSeed } from './app-origin.ts';
+import { noteAppOrigin } from './app-origins.ts';
 import { useWebxdcApi } from './webxdc-api.ts';
 import { WebxdcFrame, type WebxdcFrameProps } from './webxdc-frame.tsx';
 
@@ -26,6 +27,7 @@ export function WebxdcApp({ scope, sync, url, sessionId, name, encryption }: Web
   const { user } = useContext(CurrentUserContext);
   const [seed] = useState(sandboxSeed);
   const id = appOriginId(seed, { scopeKey: chatScopeKey(scope), sessionId, url, encryption, pubkey: user?.pubkey });
+  useEffect(() => noteAppOrigin(id), [id]);
   const title = name || formatMessage(DEFAULT_NAME);
   return (
     <div className="h-[min(70vh,600px,var(--app-room,100vh))] w-full bg-white">
@@ -36,5 +38,5 @@ export function WebxdcApp({ scope, sync, url, sessionId, name, encryption }: Web
 
 /** Another app knows nothing of what this one has heard. */
 function ConnectedFrame({ sync, ...frame }: Omit<WebxdcFrameProps, 'webxdc'> & { readonly sync: MiniAppSync }) {
-  return <WebxdcFrame {...frame} webxdc={useWebxdcApi(sync)} />;
+  return <WebxdcFrame {...frame} webxdc={useWebxdcApi(sync, frame.id)} />;
 }

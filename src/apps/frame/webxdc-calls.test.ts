@@ -1,15 +1,48 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WebxdcApi } from './webxdc-api.ts';
 import { createWebxdcCalls } from './webxdc-calls.ts';
 
-test('an update of few bytes that means a text without end is refused before it is written', async () => {
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function open(appId: string) {
   const sendUpdate = vi.fn<WebxdcApi['sendUpdate']>();
-  const api = { sendUpdate, sendUpdateMaxSize: 32_768 } as Partial<WebxdcApi> as WebxdcApi;
-  const calls = createWebxdcCalls();
-  const send = (payload: unknown) => calls.run(api, 'webxdc.sendUpdate', { update: { payload } }, () => {});
-  expect(() => send(Object.assign([], { length: 100_000_000 }))).toThrow('too long');
-  expect(() => send('x'.repeat(70_000))).toThrow('too long');
-  await send(Array.from({ length: 16_000 }, () => 0));
-  expect(sendUpdate).toHaveBeenCalledOnce();
-  calls.end();
+  const sendData = vi.fn<(bytes: Uint8Array) => void>();
+  const joinRealtimeChannel = () => ({ send: sendData, setListener: () => {}, leave: () => {} });
+  const api = { sendUpdate, joinRealtimeChannel, sendUpdateMaxSize: 32_768 } as Partial<WebxdcApi> as WebxdcApi;
+  const calls = createWebxdcCalls(appId);
+  const run = (method: string, params: Record<string, unknown>) => calls.run(api, method, params, () => {});
+  return { run, sendData, sendUpdate, send: (update: unknown) => run('webxdc.sendUpdate', { update }) };
+}
+
+test('a small message that means endless work is refused before anything is made of it', () => {
+  const { run, send, sendData, sendUpdate } = open('endless');
+  const payload = Array.from({ length: 30_000 }).fill({ s: 'x'.repeat(1e6) });
+  expect(() => send({ payload })).toThrow('too long');
+  expect(() => send(JSON.stringify({ payload: 'x'.repeat(70_000) }))).toThrow('too long');
+  send('{"payload":[1]}');
+  expect(sendUpdate.mock.calls).toEqual([[{ payload: [1] }]]);
+
+  let nested: unknown = 1;
+  for (let depth = 0; depth < 12; depth++) nested = Array.from({ length: 10 }).fill(nested);
+  const { channelId } = run('webxdc.joinRealtimeChannel', {}) as { channelId: string };
+  expect(() => run('webxdc.realtimeChannel.send', { channelId, data: nested })).toThrow('Uint8Array');
+  run('webxdc.realtimeChannel.send', { channelId, data: Uint8Array.of(7) });
+  expect(sendData.mock.calls).toEqual([[Uint8Array.of(7)]]);
+});
+
+test('updates leave at once, and beyond a hundred one a second, however often the app is started', () => {
+  const sendAll = (count: number) => {
+    const { send, sendUpdate } = open('quick');
+    try {
+      for (let at = 0; at < count; at++) send('{}');
+    } catch {
+      // The rest is refused.
+    }
+    return sendUpdate.mock.calls.length;
+  };
+  expect(sendAll(100)).toBe(100);
+  expect(sendAll(100)).toBeLessThan(20);
+  vi.advanceTimersByTime(5_000);
+  expect(sendAll(100)).toBe(5);
 });

@@ -1,14 +1,12 @@
 // Runs what a mini-app asks of its chat.
 import { isRecord } from '#src/core/shapes.ts';
 import type { WebxdcStateUpdate } from '../types.ts';
-import { createPacedUpdates } from './paced-updates.ts';
 import { notify, type PostRpc } from './rpc.ts';
+import { takeUpdate } from './update-allowance.ts';
 import type { WebxdcApi } from './webxdc-api.ts';
 import type { RealtimeChannel } from './webxdc-session.ts';
 
 type Params = Readonly<Record<string, unknown>>;
-
-const TOO_LONG = 'The update is too long to be sent';
 
 export interface WebxdcCalls {
   readonly run: (api: WebxdcApi, method: string, params: Params, post: PostRpc) => unknown;
@@ -16,8 +14,8 @@ export interface WebxdcCalls {
   readonly end: () => void;
 }
 
-export function createWebxdcCalls(): WebxdcCalls {
-  const updates = createPacedUpdates();
+/** `appId` names the app's origin. */
+export function createWebxdcCalls(appId: string): WebxdcCalls {
   let joined: { readonly id: string; readonly channel: RealtimeChannel } | undefined;
   const leave = () => {
     joined?.channel.leave();
@@ -29,10 +27,9 @@ export function createWebxdcCalls(): WebxdcCalls {
     run(api, method, params, post) {
       switch (method) {
         case 'webxdc.sendUpdate': {
-          const update = isRecord(params['update']) ? params['update'] : {};
-          // What is nearly short enough is measured on its way.
-          requireShort(update, 2 * api.sendUpdateMaxSize);
-          return updates.add(() => api.sendUpdate(update as unknown as WebxdcStateUpdate));
+          const update = readUpdate(params['update'], api.sendUpdateMaxSize);
+          takeUpdate(appId);
+          return api.sendUpdate(update);
         }
         case 'webxdc.setUpdateListener':
           return api.setUpdateListener((update) => notify(post, 'webxdc.update', { update }), serialOf(params));
@@ -51,7 +48,7 @@ export function createWebxdcCalls(): WebxdcCalls {
           return { channelId };
         }
         case 'webxdc.realtimeChannel.send':
-          return channelOf(params)?.send(params['data'] as ArrayLike<number>);
+          return channelOf(params)?.send(bytesOf(params['data']));
         case 'webxdc.realtimeChannel.leave':
           if (channelOf(params)) leave();
           return undefined;
@@ -59,21 +56,25 @@ export function createWebxdcCalls(): WebxdcCalls {
           throw new Error(`Method not found: ${method}`);
       }
     },
-    end() {
-      leave();
-      updates.end();
-    },
+    end: leave,
   };
 }
 
 const serialOf = ({ serial }: Params): number => (Number.isSafeInteger(serial) ? Number(serial) : 0);
 
-/** A small message can mean a text that takes minutes to write, such as a list of a billion nothings. */
-function requireShort(update: Params, maxChars: number): void {
-  let values = 0;
-  const countUp = (_: string, value: unknown) => {
-    if (++values > maxChars) throw new Error(TOO_LONG);
-    return value;
-  };
-  if (JSON.stringify(update, countUp).length > maxChars) throw new Error(TOO_LONG);
+/**
+ * The bridge sends updates as JSON. A text is as long as it says, while a small message can hold values that take minutes to
+ * write, such as a list that has one long text a million times.
+ */
+function readUpdate(json: unknown, maxBytes: number): WebxdcStateUpdate {
+  // What is nearly short enough is measured on its way.
+  if (typeof json !== 'string' || json.length > 2 * maxBytes) throw new Error('The update is too long to be sent');
+  const update: unknown = JSON.parse(json);
+  return (isRecord(update) ? update : {}) as unknown as WebxdcStateUpdate;
+}
+
+/** Making bytes of anything else can take as long. */
+function bytesOf(data: unknown): Uint8Array {
+  if (data instanceof Uint8Array) return data;
+  throw new Error('Realtime data must be a Uint8Array');
 }

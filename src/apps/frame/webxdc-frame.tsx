@@ -10,6 +10,7 @@ import { findAppFile } from './archive/find-app-file.ts';
 import { type AppFiles, unpackArchive } from './archive/unpack-archive.ts';
 import { bridgeScript } from './bridge-script.ts';
 import { SandboxFrame } from './sandbox-frame.tsx';
+import { updatesLeft } from './update-allowance.ts';
 import type { WebxdcApi } from './webxdc-api.ts';
 import { createWebxdcCalls } from './webxdc-calls.ts';
 
@@ -43,7 +44,7 @@ export interface WebxdcFrameProps {
 
 interface Prepared {
   readonly files: AppFiles;
-  readonly bridge: string;
+  readonly bridge: () => string;
 }
 
 /** A mini-app with its files, which lie in the memory of this page. */
@@ -52,7 +53,7 @@ export function WebxdcFrame({ id, xdc, encryption, webxdc, title }: WebxdcFrameP
   const { sources } = useMediaSources(xdc);
   const servers = useBlossomServers();
   const [fault, setFault] = useState<keyof typeof MESSAGES>();
-  const [calls] = useState(createWebxdcCalls);
+  const [calls] = useState(() => createWebxdcCalls(id));
   const prepared = useRef<Prepared>(undefined);
   const preparing = useRef<Promise<void>>(undefined);
   const life = useRef<AbortController>(undefined);
@@ -70,7 +71,7 @@ export function WebxdcFrame({ id, xdc, encryption, webxdc, title }: WebxdcFrameP
       const sealed = encryption && { algorithm: 'aes-gcm', ...encryption };
       const limits = { maxBytes: MAX_ARCHIVE_BYTES, signal: life.current?.signal };
       const archive = await fetchFile({ sources, servers, encryption: sealed }, limits);
-      prepared.current = { files: await unpackArchive(archive), bridge: bridgeScript(webxdc) };
+      prepared.current = { files: await unpackArchive(archive), bridge: () => bridgeScript(webxdc, updatesLeft(id)) };
     } catch (error) {
       console.error('[Webxdc] Failed to initialise:', error);
       // The next page that the frame loads tries again.
@@ -91,7 +92,7 @@ export function WebxdcFrame({ id, xdc, encryption, webxdc, title }: WebxdcFrameP
       id={id}
       title={title}
       csp={POLICY}
-      resolveFile={(path) => findAppFile(path, prepared.current?.files, prepared.current?.bridge ?? '')}
+      resolveFile={(path) => findAppFile(path, prepared.current?.files, prepared.current?.bridge() ?? '')}
       onRpc={(method, params, post) => calls.run(webxdc, method, params, post)}
       onReady={() => (preparing.current ??= prepare())}
       onBlocked={() => stop('blocked')}

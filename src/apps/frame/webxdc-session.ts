@@ -1,6 +1,9 @@
 // One app in its conversation: which updates it has been told, and whom it plays with in real time.
 import type { Release } from '#src/core/contracts/release.ts';
-import type { MiniAppSync, UpdateNotes, WebxdcStateUpdate } from '../types.ts';
+import { createQueue } from '#src/core/create-queue.ts';
+import type { ListedUpdate, MiniAppSync, UpdateNotes, WebxdcStateUpdate } from '../types.ts';
+import { NO_SERIALS, numberAnew, numberArrivals, type Serials } from './serials/number-updates.ts';
+import type { ChangeSerials } from './serials/stored-serials.ts';
 
 /** An update as apps get it. */
 export interface ReceivedUpdate extends WebxdcStateUpdate {
@@ -15,8 +18,8 @@ export type UpdateListener = (update: ReceivedUpdate) => void;
 export interface RealtimeChannel {
   /** Replaces the one before. */
   readonly setListener: (listener: (bytes: Uint8Array) => void) => void;
-  /** Throws when it is too much for one message, before anything is made of it. */
-  readonly send: (bytes: ArrayLike<number>) => void;
+  /** Throws when it is too much for one message. */
+  readonly send: (bytes: Uint8Array) => void;
   readonly leave: () => void;
 }
 
@@ -24,49 +27,76 @@ const MAX_REALTIME_BYTES = 128_000;
 
 export type WebxdcSession = ReturnType<typeof createWebxdcSession>;
 
-export function createWebxdcSession(first: MiniAppSync) {
+export function createWebxdcSession(first: MiniAppSync, changeSerials: ChangeSerials) {
   let sync = first;
-  let serials = new WeakMap<WebxdcStateUpdate, number>();
-  let lastSerial = 0;
   let listener: UpdateListener | undefined;
+  /** Ids of the updates that the listener has, or has said that it knows. */
+  let told = new Set<string>();
   let current: { readonly channel: RealtimeChannel; readonly subscribe: () => void } | undefined;
 
-  /** The list can lose its oldest updates and get others in between, so their places don't tell which are new. */
-  const countUpdates = () => {
-    for (const update of sync.stateUpdates) if (!serials.has(update)) serials.set(update, ++lastSerial);
+  let serials = NO_SERIALS;
+  let listing: Promise<readonly ReceivedUpdate[]> | undefined;
+
+  // Updates reach the app in the order of their serials, so nothing overtakes what is still being numbered.
+  const inTurn = createQueue(1);
+  const number = async (plan: (before: Serials) => Serials) => {
+    serials = await changeSerials(plan);
   };
-  const received = (): ReceivedUpdate[] => {
-    countUpdates();
-    return sync.stateUpdates.map((update) => receivedUpdate(update, serials.get(update)!, lastSerial));
+  const numberNews = async (updates: readonly ListedUpdate[]) => {
+    if (updates.some(({ id }) => !serials.byId.has(id)))
+      await number((before) => numberArrivals(before, idsOf(updates)));
   };
-  const tellAfter = (serial: number) => {
-    for (const update of received()) if (update.serial > serial) listener?.(update);
+  const received = ({ id, payload, ...notes }: ListedUpdate): ReceivedUpdate => ({
+    payload,
+    serial: serials.byId.get(id)!,
+    max_serial: serials.highest,
+    ...textsOf(notes),
+  });
+  const tellNews = (updates: readonly ListedUpdate[]) => {
+    const news = updates.filter(({ id }) => !told.has(id));
+    for (const { id } of news) told.add(id);
+    for (const update of news.map(received).toSorted((a, b) => a.serial - b.serial)) listener?.(update);
   };
 
   return {
     /** What the conversation has now. */
     follow(next: MiniAppSync): void {
       const hasMoved = next.onRealtime !== sync.onRealtime;
-      const told = lastSerial;
       sync = next;
       if (hasMoved) current?.subscribe();
-      // Whoever comes later gets the whole list in its order.
-      if (listener) tellAfter(told);
+      void inTurn(async () => {
+        const { stateUpdates } = sync;
+        if (!listener || stateUpdates.every(({ id }) => told.has(id))) return;
+        await numberNews(stateUpdates);
+        tellNews(stateUpdates);
+      });
     },
     sendUpdate({ payload, ...notes }: WebxdcStateUpdate): void {
       sync.sendState(payload, textsOf(notes));
     },
-    /** There is one listener. It gets what came after `serial` at once, and then what comes. */
-    setUpdateListener(next: UpdateListener, serial = 0): void {
-      listener = next;
-      serials = new WeakMap();
-      lastSerial = 0;
-      countUpdates();
-      // An app may remember more than the list holds still.
-      lastSerial = Math.max(lastSerial, serial);
-      tellAfter(serial);
-    },
-    getAllUpdates: (): Promise<readonly ReceivedUpdate[]> => Promise.resolve(received()),
+    /** There is one listener. It gets what came after `serial` before this resolves, and then what comes. */
+    setUpdateListener: (next: UpdateListener, serial = 0): Promise<void> =>
+      inTurn(async () => {
+        const { stateUpdates } = sync;
+        const ids = idsOf(stateUpdates);
+        await number((before) => {
+          if (serial <= 0) return numberAnew(before, ids);
+          const numbered = numberArrivals(before, ids);
+          // An app may remember more than this device does.
+          return serial > numbered.highest ? { ...numbered, highest: serial } : numbered;
+        });
+        listener = next;
+        told = new Set(serial > 0 ? ids.filter((id) => serials.byId.get(id)! <= serial) : []);
+        tellNews(stateUpdates);
+      }),
+    /** Whoever asks again before the answer gets the same one: apps can ask more often than a list can be made. */
+    getAllUpdates: (): Promise<readonly ReceivedUpdate[]> =>
+      (listing ??= inTurn(async () => {
+        const { stateUpdates } = sync;
+        await numberNews(stateUpdates);
+        listing = undefined;
+        return stateUpdates.map(received);
+      })),
     /** The one before is left. */
     joinRealtimeChannel(): RealtimeChannel {
       current?.channel.leave();
@@ -83,7 +113,8 @@ export function createWebxdcSession(first: MiniAppSync) {
         send(bytes) {
           if (current?.channel !== channel) return;
           if (bytes.length > MAX_REALTIME_BYTES) throw new Error('Realtime payload exceeds 128,000 byte limit');
-          sync.sendRealtime(Uint8Array.from(bytes));
+          // Behind a few bytes can lie a large buffer.
+          sync.sendRealtime(bytes.slice());
         },
         leave() {
           hear = undefined;
@@ -99,12 +130,7 @@ export function createWebxdcSession(first: MiniAppSync) {
   };
 }
 
-const receivedUpdate = ({ payload, ...notes }: WebxdcStateUpdate, serial: number, max: number): ReceivedUpdate => ({
-  payload,
-  serial,
-  max_serial: max,
-  ...textsOf(notes),
-});
+const idsOf = (updates: readonly ListedUpdate[]): string[] => updates.map(({ id }) => id);
 
 /** Without those that say nothing. Apps may send anything in their place. */
 const textsOf = ({ document, info, summary }: UpdateNotes): UpdateNotes =>

@@ -1,11 +1,11 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { AppsContext, type ActiveMiniApp, type MiniApps } from '#src/chat/timeline/room/apps-context.ts';
-import { chatScopeKey } from '#src/chat/timeline/room/chat-scope.ts';
 import { AppStageContext, type OfferPlace } from '#src/chat/timeline/room/stage-contexts.ts';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { hasAgreedTo } from './agreed-chats.ts';
+import { sharedSessionId } from './shared-session.ts';
 
 const OngoingApp = lazyPart('elsewhere', async () => (await import('./ongoing-app.tsx')).OngoingApp);
 
@@ -19,12 +19,13 @@ const NONE: HeldApps = {};
 
 /** Holds the one mini-app of this device, which goes on while people look elsewhere. Nothing of it loads before. */
 export function AppsProvider({ children }: { readonly children: ReactNode }) {
-  const pubkey = useCurrentUser().user?.pubkey ?? '';
+  const self = useCurrentUser().user?.pubkey;
+  const pubkey = self ?? '';
   const [held, setHeld] = useState(NONE);
   const [places, setPlaces] = useState<readonly HTMLElement[]>([]);
   const { activeApp, asked } = held;
   const launchApp: MiniApps['launchApp'] = (scope, app, sessionId) => {
-    const next = { scope, app, sessionId: sessionId ?? `${chatScopeKey(scope)}|${app.type}` };
+    const next = { scope, app, sessionId: sessionId ?? sharedSessionId(scope, app, self) };
     setHeld(hasAgreedTo(pubkey, scope) ? { activeApp: next } : { activeApp, asked: next });
   };
   const registerAppStageSlot: OfferPlace = (place) => {

@@ -1,9 +1,10 @@
 // The changes of an app's shared state, as messages carry them. Each kind of conversation wraps the same text and tags.
+import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { tagValue, type Tags } from '#src/core/nostr/tags.ts';
 import type { UpdateNotes, WebxdcStateUpdate } from '../types.ts';
 
-/** What has come unnoticed is found after so long. */
-export const REFETCH_MS = 60_000;
+/** What has come unnoticed is found after a minute. An app that is opened again must not begin with what it had before. */
+export const APP_QUERY_OPTIONS = { ...NO_RETRY_QUERY_OPTIONS, refetchInterval: 60_000, gcTime: 0 } as const;
 
 interface Told {
   readonly content: string;
@@ -27,8 +28,14 @@ export const stateTags = (sessionId: string, { document, info, summary }: Update
 
 function payloadOf(content: string): unknown {
   try {
-    return JSON.parse(content);
+    const payload: unknown = JSON.parse(content);
+    return isTooDeep(payload) ? content : payload;
   } catch {
     return content;
   }
 }
+
+/** Browsers can't hand such values to an app, and a single one would keep all others from it. */
+const isTooDeep = (value: unknown, left = 500): boolean =>
+  left === 0 ||
+  (typeof value === 'object' && value !== null && Object.values(value).some((each) => isTooDeep(each, left - 1)));

@@ -126,6 +126,7 @@ async function inPrivate(relay: TestRelay): Promise<Play> {
     });
 }
 
+const QUICK_MOVES = Array.from({ length: 20 }, (_, at) => at);
 const payloadsOf = ({ sync }: Player) => sync.stateUpdates.map(({ payload }) => payload);
 
 test.each([
@@ -138,7 +139,7 @@ test.each([
   const his = await play('bo', bo, ana);
   hers.sync.sendState({ move: 'e4' }, { info: 'Ana begins', document: '' });
   await vi.waitFor(() => expect(payloadsOf(his)).toEqual([{ move: 'e4' }]), SOON);
-  expect(his.sync.stateUpdates[0]).toEqual({ payload: { move: 'e4' }, info: 'Ana begins' });
+  expect(his.sync.stateUpdates[0]).toMatchObject({ payload: { move: 'e4' }, info: 'Ana begins' });
   const [first] = his.sync.stateUpdates;
   const moves = [{ move: 'e4' }, { move: 'e5' }];
   his.sync.sendState(moves[1], {});
@@ -160,6 +161,14 @@ test.each([
   expect(payloadsOf(again)).toHaveLength(3);
   const tablet = await play('tablet', ana, bo);
   await vi.waitFor(() => expect(payloadsOf(tablet)).toEqual([...moves, 'resigns']), SOON);
+});
+
+test('moves that are made in one moment stay in their order', async () => {
+  const play = await inPrivate(await openScreenRelay());
+  const hers = await play('ana', ana, bo);
+  const his = await play('bo', bo, ana);
+  for (const move of QUICK_MOVES) hers.sync.sendState(move, {});
+  await vi.waitFor(() => expect(payloadsOf(his)).toEqual(QUICK_MOVES), SOON);
 });
 
 test('what other programs say in one moment counts whole', async () => {
@@ -214,6 +223,9 @@ test('in a relay group the relay passes on the state, and to others also data th
   his.sync.sendState(moves[1], {});
   await vi.waitFor(() => expect(payloadsOf(hers)).toEqual(moves), SOON);
   expect(() => hers.sync.sendState('x'.repeat(41_000), {})).toThrow('too long');
+  for (const move of QUICK_MOVES) hers.sync.sendState(move, {});
+  const all = [...moves, ...QUICK_MOVES];
+  await vi.waitFor(() => expect(payloadsOf(his)).toEqual(all), SOON);
 
   const heard: string[] = [];
   hers.sync.onRealtime((bytes) => heard.push(`ana ${bytes.join()}`));
@@ -230,6 +242,10 @@ test('in a relay group the relay passes on the state, and to others also data th
   relay.add(await ana.signer.signEvent(junk));
   hers.sync.sendRealtime(Uint8Array.of(7, 8));
   await vi.waitFor(() => expect(heard).toEqual(['bo 7,8']), SOON);
+  // Each is signed, so that is where it ends for this second.
+  for (let at = 0; at < 30; at++) hers.sync.sendRealtime(Uint8Array.of(at));
+  await sleep(500);
+  expect(heard.length).toBeLessThan(12);
 
   relay.script({ down: true });
   relay.cut();
@@ -238,5 +254,5 @@ test('in a relay group the relay passes on the state, and to others also data th
   await sleep(8_500);
   relay.script();
   globalThis.dispatchEvent(new Event('online'));
-  await vi.waitFor(() => expect(payloadsOf(tablet)).toEqual(moves), SOON);
+  await vi.waitFor(() => expect(payloadsOf(tablet)).toEqual(all), SOON);
 });

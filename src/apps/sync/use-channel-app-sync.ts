@@ -2,7 +2,6 @@ import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useRef } from 'react';
 import { nowMs } from '#src/core/clock.ts';
 import { channelHistoryScope, channelScope } from '#src/core/names/wire-scopes.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { encodePeerAdvert } from '#src/core/realtime-peers.ts';
 import { isRealtimeTopicId } from '#src/core/realtime-topic.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -24,7 +23,7 @@ import { hasRealtimeNode } from '../realtime/realtime-node.ts';
 import { useRealtimeChannel } from '../realtime/use-realtime-channel.ts';
 import type { MiniAppSync } from '../types.ts';
 import { sendChannelAppRumor } from './send-channel-app-rumor.ts';
-import { REFETCH_MS, stateTags, stateText } from './state-update.ts';
+import { APP_QUERY_OPTIONS, stateTags, stateText } from './state-update.ts';
 import { useChannelPeers } from './use-channel-peers.ts';
 import { useStateUpdates } from './use-state-updates.ts';
 
@@ -48,7 +47,7 @@ export function useChannelAppSync(
   const { given, isSettled, nowMs: judgedMs, timeouts } = useGuestbookRules(community);
   const queryKey = channelAppStateKey(idHex, sessionId);
   const { data: rows = NO_ROWS } = useQuery({
-    ...NO_RETRY_QUERY_OPTIONS,
+    ...APP_QUERY_OPTIONS,
     queryKey,
     queryFn:
       // An app is told of each update for good, so it waits until it is known who may say something.
@@ -65,7 +64,6 @@ export function useChannelAppSync(
             );
           }
         : skipToken,
-    refetchInterval: REFETCH_MS,
     structuralSharing: shareRowsByRumorId,
   });
   // Whoever opens an old app has to see what was done in it.

@@ -1,13 +1,12 @@
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { channelHistoryScope, channelScope } from '#src/core/names/wire-scopes.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import { parsePeerAdvert, type SentPeerAdvert } from '#src/core/realtime-peers.ts';
 import { throttled } from '#src/community/sync/history/throttle.ts';
 import type { ChannelSender } from '#src/community/sync/send/channel-sender.ts';
 import { queryChannelAppRumors } from '#src/community/sync/store/channel-queries.ts';
-import { REFETCH_MS } from './state-update.ts';
+import { APP_QUERY_OPTIONS } from './state-update.ts';
 
 const channelPeersKey = (channelId = '') => ['tavrine', 'webxdc-peers', channelId] as const;
 
@@ -20,7 +19,7 @@ export function useChannelPeers(place: Pick<ChannelSender, 'channel' | 'communit
   const id = channel?.idHex ?? '';
   const queryClient = useQueryClient();
   const { data } = useQuery({
-    ...NO_RETRY_QUERY_OPTIONS,
+    ...APP_QUERY_OPTIONS,
     queryKey: channelPeersKey(id),
     queryFn:
       community && channel
@@ -33,7 +32,6 @@ export function useChannelPeers(place: Pick<ChannelSender, 'channel' | 'communit
               },
             )
         : skipToken,
-    refetchInterval: REFETCH_MS,
   });
   useEffect(() => {
     if (!id) return undefined;

@@ -3,7 +3,6 @@ import { useSyncExternalStore } from 'react';
 import { nowSeconds } from '#src/core/clock.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { dmThreadScope } from '#src/core/names/wire-scopes.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { isRealtimeTopicId } from '#src/core/realtime-topic.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -16,7 +15,7 @@ import { useDm17Conversation } from '#src/dm/conversation/use-dm17-conversation.
 import { appPeersOf, subscribeAppPeers } from '#src/dm/inbox/app-peers.ts';
 import { useDm17Context } from '#src/dm/inbox/use-dm17-context.ts';
 import { APP_UPDATE_KIND } from '#src/dm/protocol/kinds.ts';
-import { buildDmRumor, dm17RowOf } from '#src/dm/protocol/rumor.ts';
+import { buildDmRumor, dm17RowOf, placeInSecond } from '#src/dm/protocol/rumor.ts';
 import { dm17ExternalContentTags } from '#src/dm/protocol/rumor-tags.ts';
 import { subscribeDmOutbox, type UnsentLetter, unsentLettersOf } from '#src/dm/send/dm-outbox.ts';
 import { useDmDelivery } from '#src/dm/send/use-dm-delivery.ts';
@@ -26,7 +25,7 @@ import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import { hasRealtimeNode } from '../realtime/realtime-node.ts';
 import { useRealtimeChannel } from '../realtime/use-realtime-channel.ts';
 import type { MiniAppSync } from '../types.ts';
-import { REFETCH_MS, stateText } from './state-update.ts';
+import { APP_QUERY_OPTIONS, stateText } from './state-update.ts';
 import { announceDmPeer } from './announce-dm-peer.ts';
 import { useStateUpdates } from './use-state-updates.ts';
 
@@ -46,10 +45,9 @@ export function useDmAppSync(scope: ChatScope & { readonly kind: 'dm' }, session
   const delivery = useDmDelivery(useDm17Context());
   const queryKey = dmAppStateKey(self, conversation, sessionId);
   const { data: rows = NO_ROWS } = useQuery({
-    ...NO_RETRY_QUERY_OPTIONS,
+    ...APP_QUERY_OPTIONS,
     queryKey,
     queryFn: self ? ({ signal }) => queryDm17AppUpdates(self, peers, sessionId, { signal }) : skipToken,
-    refetchInterval: REFETCH_MS,
     structuralSharing: shareRowsByRumorId,
   });
   useWireScopes((scopes) => {
@@ -95,8 +93,9 @@ function withUnsent(
     .filter(
       ({ kind, rumorId, tags }) => kind === APP_UPDATE_KIND && !known.has(rumorId) && tagValue(tags, 'i') === sessionId,
     );
-  return waiting.length === 0 ? rows : [...rows, ...waiting].toSorted(byDate);
+  return [...rows, ...waiting].toSorted(byDate);
 }
 
+/** Those that somebody sends within one second say their order. */
 const byDate = (a: Dm17RumorRow, b: Dm17RumorRow): number =>
-  a.createdAt - b.createdAt || (a.rumorId < b.rumorId ? -1 : 1);
+  a.createdAt - b.createdAt || (placeInSecond(a) ?? 0) - (placeInSecond(b) ?? 0) || (a.rumorId < b.rumorId ? -1 : 1);

@@ -1,13 +1,12 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { base64ToBytes, bytesToBase64 } from '#src/core/base64.ts';
-import { nowSeconds } from '#src/core/clock.ts';
+import { nowSeconds, steadyMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import { completeTemplate } from '#src/core/publish/publish-event.ts';
 import { useNostrPublish } from '#src/core/publish/use-nostr-publish.ts';
-import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
@@ -17,9 +16,10 @@ import { dateAfter } from '#src/chat/conversation/date-after.ts';
 import { shareRowsById } from '#src/chat/timeline/fold/share-rows.ts';
 import type { ChatScope } from '#src/chat/timeline/room/chat-scope.ts';
 import { requireShortEnough } from '#src/community/sync/send/send-refusals.ts';
+import { placeInSecond } from '#src/dm/protocol/rumor.ts';
 import { compareByTime } from '#src/groups/model/compare-by-time.ts';
 import type { MiniAppSync } from '../types.ts';
-import { REFETCH_MS, stateTags, stateText } from './state-update.ts';
+import { APP_QUERY_OPTIONS, stateTags, stateText } from './state-update.ts';
 import { useStateUpdates } from './use-state-updates.ts';
 
 const GROUP_APP_STATE_KIND = 9450;
@@ -29,6 +29,8 @@ const MAX_UPDATES = 500;
 /** What somebody dates years ahead must not stand before all others for good. */
 const MAX_AHEAD_SECS = 3_600;
 const TIMEOUT_MS = 8_000;
+/** Each message in real time is signed. */
+const MAX_SIGNED_A_SECOND = 10;
 const NO_EVENTS: readonly NostrEvent[] = [];
 
 const groupAppStateKey = (relay: string, groupId: string, sessionId: string) =>
@@ -47,7 +49,7 @@ export function useGroupAppSync(
   const queryKey = groupAppStateKey(relayUrl, groupId, sessionId);
   // A read that fails leaves the last list as it is.
   const { data: events = NO_EVENTS } = useQuery({
-    ...NO_RETRY_QUERY_OPTIONS,
+    ...APP_QUERY_OPTIONS,
     queryKey,
     queryFn: async ({ signal }) => {
       const filter = {
@@ -58,14 +60,13 @@ export function useGroupAppSync(
         limit: MAX_UPDATES,
       };
       const found = await nostr.relay(relayUrl).queryStrict([filter], { signal, timeoutMs: TIMEOUT_MS });
-      return found.toSorted(compareByTime);
+      return found.toSorted(byDate);
     },
-    refetchInterval: REFETCH_MS,
     structuralSharing: shareRowsById,
   });
   const add = (event: NostrEvent) =>
     queryClient.setQueryData<readonly NostrEvent[]>(queryKey, (known = NO_EVENTS) =>
-      known.some(({ id }) => id === event.id) ? known : [...known, event].toSorted(compareByTime),
+      known.some(({ id }) => id === event.id) ? known : [...known, event].toSorted(byDate),
     );
   const take = useEffectEvent((event: NostrEvent) => {
     if (event.kind === GROUP_APP_STATE_KIND) add(event);
@@ -95,11 +96,15 @@ export function useGroupAppSync(
     return () => end.abort();
   }, [nostr, relayUrl, groupId, sessionId]);
 
-  /** Of the last update from here, which may not be listed yet. */
-  const sentSecs = useRef(0);
+  /** The last update from here, which may not be listed yet: when it is dated, and its place among those of this second. */
+  const sent = useRef({ secs: 0, place: 0 });
 
+  const signedMs = useRef<readonly number[]>([]);
   const sendNow = async (bytes: Uint8Array) => {
-    if (!user) return;
+    const nowMs = steadyMs();
+    const lately = signedMs.current.filter((ms) => nowMs - ms < 1_000);
+    if (!user || lately.length >= MAX_SIGNED_A_SECOND) return;
+    signedMs.current = [...lately, nowMs];
     const tags = [
       ['h', groupId],
       ['i', sessionId],
@@ -117,13 +122,15 @@ export function useGroupAppSync(
     sendState(payload, notes) {
       if (!user) return;
       // An answer to a move comes after it, also within one second.
-      sentSecs.current = dateAfter(Math.max(sentSecs.current, events.at(-1)?.created_at ?? 0));
+      const secs = dateAfter(Math.max(sent.current.secs, events.at(-1)?.created_at ?? 0));
+      const place = secs === sent.current.secs ? Math.min(999, sent.current.place + 1) : 0;
+      sent.current = { secs, place };
       const request = {
         kind: GROUP_APP_STATE_KIND,
         content: stateText(payload),
-        tags: [['h', groupId], ...stateTags(sessionId, notes)],
+        tags: [['h', groupId], ...stateTags(sessionId, notes), ...(place > 0 ? [['ms', `${place}`]] : [])],
         relay: relayUrl,
-        created_at: sentSecs.current,
+        created_at: secs,
       };
       const { pubkey } = user;
       requireShortEnough({ ...completeTemplate(request, nowSeconds()), pubkey, id: pubkey });
@@ -131,3 +138,7 @@ export function useGroupAppSync(
     },
   };
 }
+
+/** Those that somebody sends within one second say their order. */
+const byDate = (a: NostrEvent, b: NostrEvent): number =>
+  a.created_at - b.created_at || (placeInSecond(a) ?? 0) - (placeInSecond(b) ?? 0) || compareByTime(a, b);

@@ -1,7 +1,9 @@
+import { sha256 } from '@noble/hashes/sha2.js';
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { useMemo, useState } from 'react';
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { Tags } from '#src/core/nostr/tags.ts';
-import type { WebxdcStateUpdate } from '../types.ts';
+import type { ListedUpdate } from '../types.ts';
 import { readStateUpdate } from './state-update.ts';
 
 interface UpdateRow {
@@ -15,10 +17,15 @@ interface UpdateRow {
 const MAX_KNOWN = 4_000;
 
 /** Each update stays the same object however often it is read, so that an app is told of it once. */
-export function useStateUpdates(rows: readonly UpdateRow[]): readonly WebxdcStateUpdate[] {
-  const [known] = useState(() => new BoundedMap<string, WebxdcStateUpdate>(MAX_KNOWN));
+export function useStateUpdates(rows: readonly UpdateRow[]): readonly ListedUpdate[] {
+  const [known] = useState(() => new BoundedMap<string, ListedUpdate>(MAX_KNOWN));
   return useMemo(
-    () => [...new Set(rows.map((row) => known.recall(row.id, () => readStateUpdate(row))))],
+    () => [
+      ...new Set(rows.map((row) => known.recall(row.id, () => ({ id: shortIdOf(row.id), ...readStateUpdate(row) })))),
+    ],
     [rows, known],
   );
 }
+
+/** The device keeps thousands of them. */
+const shortIdOf = (id: string): string => bytesToHex(sha256(utf8ToBytes(id)).subarray(0, 12));

@@ -1,7 +1,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
-import type { WebxdcStateUpdate } from '../types.ts';
+import type { ListedUpdate } from '../types.ts';
 import { addItem } from './change-queue.ts';
 import { useWatchState, type WatchedTogether } from './use-watch-state.ts';
 import { NOTHING_WATCHED } from './watch-state.ts';
@@ -9,11 +9,11 @@ import { NOTHING_WATCHED } from './watch-state.ts';
 test('whoever has built on what turns out not to count comes back to the others', async () => {
   const root = createRoot(document.createElement('div'));
   let watched: WatchedTogether;
-  let updates: readonly WebxdcStateUpdate[] = [];
+  let updates: readonly ListedUpdate[] = [];
   function Screen() {
     watched = useWatchState({
       stateUpdates: updates,
-      sendState: (payload) => void (updates = [...updates, { payload }]),
+      sendState: (payload) => void (updates = [...updates, { id: `${updates.length}`, payload }]),
       onRealtime: () => () => {},
       sendRealtime: () => {},
     });
@@ -21,7 +21,7 @@ test('whoever has built on what turns out not to count comes back to the others'
   }
   const hear = (rev: number) =>
     act(async () => {
-      updates = [...updates, { payload: { ...NOTHING_WATCHED, rev } }];
+      updates = [...updates, { id: `${updates.length}`, payload: { ...NOTHING_WATCHED, rev } }];
       root.render(<Screen />);
     });
   await hear(5_000_000);

@@ -1,9 +1,16 @@
 import { useRef, useState } from 'react';
 import { deviceMs } from '#src/core/clock.ts';
+import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
+import { translate } from '#src/i18n/translate.ts';
 import type { MiniAppSync, WebxdcStateUpdate } from '../types.ts';
 import type { WatchChange } from './change-queue.ts';
 import { playbackAt } from './players/steer-player.ts';
-import { newestWatchState, nextRevision, type WatchState } from './watch-state.ts';
+import { hasRoom, newestWatchState, nextRevision, type WatchState } from './watch-state.ts';
+
+const FULL = messageDescriptor({
+  id: 'watchalong.full',
+  defaultMessage: 'The queue is full. Remove a video to add another one.',
+});
 
 export interface WatchedTogether {
   readonly state: WatchState;
@@ -24,6 +31,7 @@ export function useWatchState({ sendState, stateUpdates }: MiniAppSync): Watched
       const nowMs = deviceMs();
       const next = change({ ...before, time: playbackAt(before, nowMs).time });
       if (!next) return;
+      if (!hasRoom(next)) throw new Error(translate(FULL));
       const payload = { ...next, rev: nextRevision(before.rev), at: nowMs };
       sendState(payload, {});
       newestOwn.current = [{ payload }];

@@ -32,6 +32,12 @@ test('what a newer build says of a video is kept, and what is no text is not', (
   expect(newestWatchState([state(1, { queue })]).queue).toEqual([{ id: 'a', chapter: 3 }]);
 });
 
+test('a queue counts only while it can be changed and sent again', () => {
+  // Two bytes for each comma and digit here, and 22 when somebody sends it on.
+  const grown = JSON.parse(`[{"id":"a","x":[${Array.from({ length: 2_000 }, () => '1e20').join()}]}]`) as object;
+  expect(newestWatchState([state(1), state(2, { queue: grown })]).rev).toBe(1);
+});
+
 test.each([
   ['playing', { playing: true, time: 10, at: 1_000 }, 1, 12],
   ['twice as fast', { playing: true, time: 10, at: 1_000 }, 2, 14],

@@ -1,4 +1,5 @@
 // What all who watch together share: the queue, and where its current video is. Each change sends all of it.
+import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { dropped, flag, list, number, object, openObject, optional, text, valueOf, where } from '#src/core/shapes.ts';
 import type { ShapeValue } from '#src/core/shapes.ts';
 import type { WebxdcStateUpdate } from '../types.ts';
@@ -37,6 +38,12 @@ const MAX_LEAP = 1_000_000;
 /** Players take no more. */
 const MAX_SECONDS = 2 ** 31 - 1;
 
+/**
+ * Of a queue on its way, in bytes. Each change sends all of it, so one that fits only just could not be changed any more. It
+ * leaves room for everything else in a message, in all kinds of conversations.
+ */
+const MAX_QUEUE_BYTES = 32_768;
+
 const known = new WeakMap<WebxdcStateUpdate, WatchState | undefined>();
 
 /**
@@ -55,9 +62,16 @@ export function newestWatchState(updates: readonly WebxdcStateUpdate[]): WatchSt
 }
 
 function readWatchState(update: WebxdcStateUpdate): WatchState | undefined {
-  if (!known.has(update)) known.set(update, valueOf(STATE, update.payload));
+  if (!known.has(update)) {
+    const state = valueOf(STATE, update.payload);
+    known.set(update, state && hasRoom(state) ? state : undefined);
+  }
   return known.get(update);
 }
+
+/** Whether all can read this queue, and change it again. Numbers can be longer when they are written than when they were read. */
+export const hasRoom = ({ queue }: WatchState): boolean =>
+  utf8ToBytes(JSON.stringify(JSON.stringify(queue))).length <= MAX_QUEUE_BYTES;
 
 /** After the last one there is, all begin anew. */
 export const nextRevision = (rev: number): number => (Number.isSafeInteger(rev + 1) ? rev + 1 : 1);

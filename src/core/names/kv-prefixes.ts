@@ -37,6 +37,8 @@ export const WIRE_CURSOR_PREFIX = 'wire-cursor:';
 export const WIRE_BOOT_PREFIX = 'wire-boot:';
 /** Since when a community or a server is off the live subscription. */
 export const WIRE_DEFERRED_PREFIX = 'wire-deferred:';
+/** By the app's origin: the serials of the updates that a mini-app has received. */
+export const appSerialsKey = (appId: string) => `app-serials:${appId}`;
 /** When each person's profile was last looked up: everyone of whom this device has asked. */
 export const PROFILE_FRESH_PREFIX = 'profile-fresh:';
 

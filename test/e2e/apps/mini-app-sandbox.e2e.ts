@@ -73,10 +73,14 @@ async function outcome(app: App, attempt: string): Promise<unknown> {
 
 test('an app calls no server, by whatever way', async () => {
   await Promise.all([
-    ...['load', 'send', 'slipOut'].map(async (attempt) => {
+    ...['load', 'send', 'slipOut', 'answerItself'].map(async (attempt) => {
       const page = await openPage();
-      await outcome(await start(page, 'hostile'), attempt);
+      const app = await start(page, 'hostile');
+      await outcome(app, attempt);
       expect([page.url(), page.context().pages().length]).toEqual([`${network.info.page}/`, 1]);
+      await app.evaluate((opened) => opened.close());
+      // What it does when it is closed, it does by then.
+      await page.waitForTimeout(500);
       await page.close();
     }),
     ...['leave', 'leaveByForm', 'leaveByLink', 'leaveInwards'].map(async (attempt) => {
@@ -98,8 +102,9 @@ test('it reads nothing of the page, speaks only for itself, and not too much', a
   await outcome(app, 'pretend');
   await order(app, 'burst');
   const sent = async () => (await payloads(app)).filter((payload) => typeof payload === 'string');
-  await expect.poll(async () => (await sent()).length).toBeGreaterThan(1);
-  expect((await sent()).length).toBeLessThan(10);
+  await expect.poll(async () => (await sent()).length).toBeGreaterThan(99);
+  await page.waitForTimeout(1_000);
+  expect((await sent()).length).toBeLessThan(150);
   expect(await sent()).not.toContain('from inside');
 
   await app.evaluate((opened) => opened.close());
@@ -121,7 +126,7 @@ const longestPauseMs = (page: Page): Promise<number> =>
     return longest;
   });
 
-test.each(['freeze', 'flood', 'repeat'])('it can not stop the page: %s', async (attempt) => {
+test.each(['freeze', 'exhaust', 'flood', 'repeat'])('it can not stop the page: %s', async (attempt) => {
   const page = await openPage();
   const app = await start(page, 'hostile');
   await app.evaluate((opened) => {
@@ -131,7 +136,7 @@ test.each(['freeze', 'flood', 'repeat'])('it can not stop the page: %s', async (
   const idlePauseMs = await longestPauseMs(page);
   await order(app, attempt);
   expect(await longestPauseMs(page)).toBeLessThan(4_000 + 2 * idlePauseMs);
-  if (attempt !== 'freeze') await page.getByText('This app was stopped').waitFor();
+  if (['flood', 'repeat'].includes(attempt)) await page.getByText('This app was stopped').waitFor();
 });
 
 test('nor by few messages that take long to read', async () => {

@@ -3,10 +3,12 @@ import type { Browser, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, inject, onTestFinished, test } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { encodeRelayForRoute } from '#src/core/config/relay-url.ts';
+import { PRIVATE_CHANNEL } from '../../network/seed-conversation.ts';
 import { openBrowser } from '../support/open-browser.ts';
 import { on, openMemberDevice } from '../support/member-devices.ts';
 import { DESK } from '../support/member-pages.ts';
 import { startNetworkWithTools } from '../support/network-with-tools.ts';
+import { storedEvents } from '../support/stored-events.ts';
 import { composerMenu, enterKey, member } from '../support/steps.ts';
 
 let browser: Browser;
@@ -39,7 +41,7 @@ async function sendGame(page: Page, text: string, game = 'Shared list'): Promise
 }
 
 const card = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text });
-const app = (page: Page) => page.getByRole('region', { name: 'Shared list' });
+const app = (page: Page) => page.getByRole('region', { name: /^(Shared list|Logbook)$/ });
 const list = (page: Page) => app(page).locator('iframe').contentFrame();
 const entriesOf = (page: Page) => list(page).getByRole('listitem').allInnerTexts();
 
@@ -55,7 +57,7 @@ async function untilBothSee(first: Page, second: Page, count: number): Promise<v
 async function start(page: Page, text: string, isFirst: boolean): Promise<void> {
   await card(page, text).getByRole('button', { name: 'Launch' }).click();
   if (isFirst) {
-    const question = page.getByRole('alertdialog', { name: 'Start Shared list?' });
+    const question = page.getByRole('alertdialog', { name: /^Start (Shared list|Logbook)\?$/ });
     for (const seen of ['your name', /network address/]) await question.getByText(seen).waitFor();
     await question.getByRole('button', { name: 'Start' }).click();
   }
@@ -67,8 +69,9 @@ async function add(page: Page, entry: string): Promise<void> {
   await list(page).getByRole('button', { name: 'Add' }).click();
 }
 
-async function shareList(first: Page, second: Page, text: string): Promise<void> {
-  await sendGame(first, text);
+/** The list reads all that was done whenever it hears of something, and the logbook remembers what it has heard. */
+async function shareList(first: Page, second: Page, text: string, game = 'Logbook'): Promise<void> {
+  await sendGame(first, text, game);
   await start(first, text, true);
   await add(first, 'Rope');
   await start(second, text, true);
@@ -85,6 +88,13 @@ async function shareList(first: Page, second: Page, text: string): Promise<void>
   await start(first, text, false);
   await untilBothSee(first, second, 3);
   await app(second).getByRole('button', { name: 'Close app' }).click();
+  await add(first, 'Oars');
+  await expect.poll(() => entriesOf(first)).toHaveLength(4);
+  await start(second, text, false);
+  // Sooner than the conversation is read again by itself.
+  await expect.poll(() => entriesOf(second), { timeout: 40_000 }).toHaveLength(4);
+  await untilBothSee(first, second, 4);
+  await app(second).getByRole('button', { name: 'Close app' }).click();
   await card(second, text).getByRole('button', { name: 'Launch' }).waitFor();
 }
 
@@ -99,11 +109,37 @@ test('in a channel', async () => {
   expect(await app(alice).isVisible()).toBe(true);
 });
 
+test('found by a search, it runs in its own channel, where nobody else reads what is done in it', async () => {
+  const owner = await arrive('owner');
+  const { communityId, mainChannelId, page } = inject('network');
+  await owner.getByRole('link', { name: PRIVATE_CHANNEL.name }).first().click();
+  await owner.getByRole('textbox', { name: `Message #${PRIVATE_CHANNEL.name}` }).waitFor();
+  const channelId = new URL(owner.url()).pathname.split('/').at(-1)!;
+  const text = `Who has the ${Date.now()} keys?`;
+  await sendGame(owner, text);
+  await card(owner, text).getByRole('button', { name: 'Launch' }).waitFor();
+
+  await owner.goto(`${page}/c/${communityId}/${mainChannelId}`);
+  await owner.getByRole('button', { name: 'Search messages' }).click();
+  await owner.getByRole('textbox', { name: 'Search messages' }).fill(text);
+  await owner.keyboard.press('Enter');
+  await start(owner, text, true);
+  expect(new URL(owner.url()).pathname.split('/').at(-1)).toBe(channelId);
+  // The text box of the channel has the keyboard until the pointer is over the app.
+  await app(owner).locator('iframe').hover({ force: true });
+  await add(owner, 'Under the mat');
+  await expect.poll(() => entriesOf(owner)).toHaveLength(1);
+  const written = async () => (await storedEvents(owner)).filter(({ content }) => content.includes('Under the mat'));
+  await expect.poll(written).toHaveLength(1);
+  // It is encrypted with the key of this channel.
+  expect((await written())[0]?.tags).toContainEqual(['channel', channelId]);
+});
+
 test('in a relay group, where two also play, and see at once where the other one aims', async () => {
   const pages = await Promise.all([arrive('owner'), arrive('greta')]);
   const { groups, page } = inject('network');
   for (const each of pages) await each.goto(`${page}/s/${encodeRelayForRoute(groups.relay)}/quayside`);
-  await shareList(...pages, `Who rows at ${Date.now()}?`);
+  await shareList(...pages, `Who rows at ${Date.now()}?`, 'Shared list');
 
   const text = `Who plays at ${Date.now()}?`;
   // The list leaves no room for the games to choose from.
@@ -170,4 +206,13 @@ test('in a private conversation', async () => {
     .getByRole('link', { name: new RegExp(text.replace('?', '\\?')) })
     .click();
   await shareList(greta, yuki, `A list for ${Date.now()}`);
+
+  const watching = (page: Page) => page.getByRole('region', { name: 'Watch together' });
+  for (const page of [greta, yuki]) {
+    await composerMenu(page).click();
+    await page.getByRole('menuitem', { name: 'Watch together' }).click();
+  }
+  await watching(greta).getByRole('textbox', { name: 'YouTube or video link' }).fill('https://youtu.be/dQw4w9WgXcQ');
+  await watching(greta).getByRole('button', { name: 'Add' }).click();
+  await watching(yuki).getByText('Up next · 1').waitFor();
 });

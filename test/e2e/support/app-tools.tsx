@@ -3,7 +3,7 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import { useMemo, useSyncExternalStore } from 'react';
 import { createRoot } from 'react-dom/client';
 import { WebxdcApp } from '#src/apps/frame/webxdc-app.tsx';
-import type { MiniAppSync, WebxdcStateUpdate } from '#src/apps/types.ts';
+import type { ListedUpdate, MiniAppSync } from '#src/apps/types.ts';
 import { settingsOf } from '#src/core/config/app-context.fixture.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
 import { Listeners } from '#src/core/listeners.ts';
@@ -14,11 +14,11 @@ import { QUERY_CLIENT } from '#src/layout/query-client.ts';
 const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
 
 export function openApp(url: string, sessionId: string) {
-  let updates: readonly WebxdcStateUpdate[] = [];
+  let updates: readonly ListedUpdate[] = [];
   const changes = new Listeners();
   const realtime = new Listeners<[Uint8Array]>();
   const send = (payload: unknown) => {
-    updates = [...updates, { payload }];
+    updates = [...updates, { id: `${updates.length}`, payload }];
     changes.notify();
   };
 

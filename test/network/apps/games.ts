@@ -13,9 +13,9 @@ interface Game {
   readonly icon: null;
 }
 
-const GAMES = { list: 'Shared list', game: 'Four in a row' };
+const GAMES = { list: 'Shared list', log: 'Logbook', game: 'Four in a row' };
 
-export async function packApp(name: 'game' | 'hostile' | 'list'): Promise<Uint8Array> {
+export async function packApp(name: 'game' | 'hostile' | 'list' | 'log'): Promise<Uint8Array> {
   const folder = join('test/network/apps', name);
   const files = await readdir(folder);
   const contents = await Promise.all(files.map((file) => readFile(join(folder, file))));

@@ -18,6 +18,15 @@ export const ChatScopeContext = createContext<ChatScope | undefined>(undefined);
 /** Nothing outside a conversation. */
 export const useChatScope = (): ChatScope | undefined => useContext(ChatScopeContext);
 
+/** The channel of a message, for pages that list the messages of several. */
+export interface MessageHome {
+  readonly scope: ChatScope;
+  readonly open: () => void;
+}
+
+/** Filled by the page of a community. */
+export const MessageHomeContext = createContext<(channelId: string) => MessageHome | undefined>(() => undefined);
+
 /** Names the conversation; it stays the same when a channel gets new keys. */
 export function chatScopeKey(scope: ChatScope): string {
   switch (scope.kind) {
