@@ -145,10 +145,11 @@ async function askPages(url, clientId) {
       page.postMessage(url, [port2]);
     }
     // Pages that are gone answer no more, and no newer worker starts before this one has finished.
-    timer = setInterval(async () => {
+    const check = async () => {
       const present = await Promise.all(pages.map(({ id }) => self.clients.get(id)));
       if (!present.some(Boolean)) resolve();
-    }, CHECK_PAGES_MS);
+    };
+    timer = setInterval(() => void check(), CHECK_PAGES_MS);
   });
   clearInterval(timer);
   return file;

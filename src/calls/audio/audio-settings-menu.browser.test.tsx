@@ -45,7 +45,7 @@ test('what was plugged in while the menu was closed is in it when it opens', asy
   await expect.element(row('Laptop')).toBeVisible();
   await userEvent.keyboard('{Escape}');
   await expect.element(row('Laptop')).not.toBeInTheDocument();
-  vi.mocked(navigator.mediaDevices.enumerateDevices).mockResolvedValue([
+  vi.spyOn(navigator.mediaDevices, 'enumerateDevices').mockResolvedValue([
     { kind: 'audioinput', deviceId: 'b', label: 'Headset' } as MediaDeviceInfo,
   ]);
   await page.getByRole('button', { name: 'Audio settings' }).click();

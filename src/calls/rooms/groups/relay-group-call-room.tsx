@@ -2,10 +2,12 @@ import { useQuery } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { serverKey } from '#src/accounts/lists/groups/group-list.ts';
 import { useUserGroupList } from '#src/accounts/lists/groups/use-user-group-list.ts';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { useBlossomServers, useMediaPolicy, useProxiedMediaUrl } from '#src/core/media/use-media-policy.ts';
 import { useRelayInfo } from '#src/core/relay/use-relay-info.ts';
 import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
+import { useGroup } from '#src/groups/data/use-group.ts';
 import { thumbnailFromUrl } from '#src/media/encrypted/image-thumbnail.ts';
 import { roomIdentity } from '#src/notify/identities/room-identity.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
@@ -56,13 +58,17 @@ export function RelayGroupCallRoom({ call, onLeave, placeBar, ...stage }: RelayG
   );
 }
 
-/** Whoever takes the server or the group off their list has no part in its call either. */
+/** Ends the call when the user leaves the group, is removed from it, or takes it or its server off their list. */
 function useLeavingWithGroup({ groupId, relayUrl }: RelayGroupCallTarget, place: string, onLeave: () => void) {
   const { data: list } = useUserGroupList();
+  const { data: group } = useGroup(relayUrl as RelayUrl, groupId);
+  const self = useCurrentUser().user?.pubkey;
   const server = serverKey(relayUrl);
   const ties =
     list &&
+    group &&
     [
+      ...group.members.filter((member) => member === self),
       ...list.servers.filter((url) => serverKey(url) === server),
       ...list.groups.filter(({ id, relay }) => id === groupId && serverKey(relay) === server),
     ].length;
