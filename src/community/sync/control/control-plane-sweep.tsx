@@ -7,7 +7,7 @@ import { lastFocusedWireKey } from '#src/core/wire/wire-focus.ts';
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { communityFromEntry } from '../list/join-material.ts';
-import { useSavedCommunityEntries } from '../list/use-communities.ts';
+import { useCommunityEntries } from '../list/use-communities.ts';
 import { sweepControlPlanes } from './sweep-control-planes.ts';
 import { watchAddedStreamKeys } from './watch-added-stream-keys.ts';
 
@@ -21,7 +21,7 @@ export function ControlPlaneSweep(): null {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
   const isSettled = useBootSettled();
-  const communities = useSavedCommunityEntries().flatMap((entry) => communityFromEntry(entry) ?? []);
+  const communities = useCommunityEntries().flatMap((entry) => communityFromEntry(entry) ?? []);
   const signature = communities.map(rootsSignature).toSorted().join();
   useQuery({
     queryKey: [...CONTROL_SWEEP_KEY, signature],

@@ -16,7 +16,7 @@ import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { readDissolvedAt } from '../control/dissolution.ts';
 import { loadFoldedControlState } from '../control/fold-control.ts';
 import { communityFromEntry } from '../list/join-material.ts';
-import { useSavedCommunityEntries } from '../list/use-communities.ts';
+import { useCommunityEntries } from '../list/use-communities.ts';
 import { setChannelHistoryContext } from './channel-contexts.ts';
 import { noteHistory, resumeHistory } from './unfinished-histories.ts';
 
@@ -35,7 +35,7 @@ const NONE: readonly WalkedChannel[] = [];
 export function HistoryWalk(): null {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
-  const communities = useSavedCommunityEntries().flatMap((entry) => communityFromEntry(entry) ?? []);
+  const communities = useCommunityEntries().flatMap((entry) => communityFromEntry(entry) ?? []);
   const isRested = useRested();
   const { data: channels = NONE } = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,

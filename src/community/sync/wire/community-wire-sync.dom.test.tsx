@@ -20,6 +20,7 @@ import { buildCommunityChannelList } from '../channels/build-channel-list.ts';
 import { freshCommunity } from '../channels/fresh-community.ts';
 import { showScreen, signIn } from '../control/signed-in-screen.fixture.tsx';
 import { joinMaterialFromCommunity } from '../list/join-material.ts';
+import { addPendingJoin } from '../list/pending-joins.ts';
 import { useCommunityListActions } from '../list/use-community-list-actions.ts';
 import { subscribeChannelRumors } from '../store/live-rows.ts';
 import { CommunityWireSync } from './community-wire-sync.tsx';
@@ -36,7 +37,7 @@ beforeEach(async () => {
   signIn(me);
 });
 
-test('messages arrive from a community just joined, from a channel just made, and from relays just moved to', async () => {
+test('messages arrive from a community whose join waits for the signer, from a channel just made, and from relays just moved to', async () => {
   const { community } = freshCommunity('Harbour', other.pubkey, [relay.url]);
   const current = joinMaterialFromCommunity(community, { relays: [relay.url] });
   const entry = { community_id: community.idHex, seed: current, current, added_at: Date.now() - 1_000 };
@@ -71,9 +72,10 @@ test('messages arrive from a community just joined, from a channel just made, an
   await vi.waitFor(() => expect(actions).toBeDefined());
 
   const first = await hearNewChannel();
-  await actions?.mutateAsync({ type: 'add', entry });
+  await addPendingJoin(me.pubkey, entry);
   relay.add(await writeInChannel(first, 'welcome', other));
   await vi.waitFor(() => expect(heard).toEqual(['welcome']));
+  await actions?.mutateAsync({ type: 'add', entry });
 
   const second = await hearNewChannel();
   relay.add(await writeInChannel(second, 'new here', other));
