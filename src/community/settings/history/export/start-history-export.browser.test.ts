@@ -22,6 +22,7 @@ const community = {
   root: new Uint8Array(32),
   rootEpoch: 0n,
   heldRoots: [],
+  privateChannels: [],
 } as unknown as Community;
 const media = { servers: [], mediaPolicy: { proxy: '' } };
 
