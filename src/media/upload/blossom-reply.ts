@@ -54,15 +54,23 @@ function readPairs(value: unknown): BlossomUploadTags {
   return pairs.flatMap(([key, entry]) => (key !== undefined && entry !== undefined ? [[key, entry]] : []));
 }
 
-/** With the address as it should have been written: one scheme, and the ending of the file's name. */
-export function finishBlobUrl([first, ...others]: BlossomUploadTags, fileName: string): BlossomUploadTags {
+/** With the address as it should have been written: that of the server, and the ending of the file's name. */
+export function finishBlobUrl(
+  [first, ...others]: BlossomUploadTags,
+  fileName: string,
+  server: string,
+): BlossomUploadTags {
   if (!first) return others;
-  return [[first[0], appendExtensionIfMissing(fixDoubledScheme(first[1]), fileExtensionOf(fileName))], ...others];
+  return [[first[0], appendExtensionIfMissing(publicBlobUrl(first[1], server), fileExtensionOf(fileName))], ...others];
 }
 
-/** Some servers write "https://https//host/…". */
-export const fixDoubledScheme = (url: string): string =>
-  url.replace(/^https?:\/\/(https?):?\/\//i, (_, scheme: string) => `${scheme.toLowerCase()}://`);
+/** Behind a proxy many servers only know their inner address, and some write "https://https//host/…". */
+export function publicBlobUrl(address: string, server: string): string {
+  const fixed = address.replace(/^https?:\/\/(https?):?\/\//i, (_, scheme: string) => `${scheme.toLowerCase()}://`);
+  const url = parseUrl(fixed);
+  // Every server has its files at the root (BUD-01).
+  return url?.protocol === 'http:' ? new URL(`/${url.pathname.split('/').at(-1)}`, server).href : fixed;
+}
 
 /** With its dot. A name that only begins with one has none. */
 const fileExtensionOf = (name: string): string =>

@@ -98,8 +98,9 @@ test.each([
   [`https://https//a.example/${HASH}`, 'Photo.JPG', `https://a.example/${HASH}.jpg`],
   ['https://a.example/1.png', 'Photo.JPG', 'https://a.example/1.png'],
   ['https://a.example/1', '.hidden', 'https://a.example/1'],
+  ['http://localhost:3000/1', 'Photo.JPG', 'https://media.example/1.jpg'],
 ])('%s of %s becomes %s', (url, name, finished) =>
-  expect(finishBlobUrl([['url', url]], name)).toEqual([['url', finished]]),
+  expect(finishBlobUrl([['url', url]], name, 'https://media.example/')).toEqual([['url', finished]]),
 );
 
 test('a second more for each 50 KiB', () => {

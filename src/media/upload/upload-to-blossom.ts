@@ -6,7 +6,7 @@ import { sha256OfBlob } from '#src/core/media/blob-hash.ts';
 import {
   BlossomRequestError,
   finishBlobUrl,
-  fixDoubledScheme,
+  publicBlobUrl,
   readBlossomUploadReply,
   type BlossomUploadTags,
 } from './blossom-reply.ts';
@@ -61,7 +61,7 @@ export async function uploadToBlossom(
     const stored = reply.find(([key]) => key === 'x')?.[1];
     if (mustStayAsItIs && stored && stored.toLowerCase() !== hash)
       throw new Error('The server has stored another file');
-    return finishBlobUrl(reply, file.name);
+    return finishBlobUrl(reply, file.name, server);
   };
   const taken = new Map<string, BlossomUploadTags>();
   const attempts = servers.map(async (server) => {
@@ -145,7 +145,7 @@ export async function askForMirrors(
       { method: 'PUT', body: JSON.stringify({ url }), headers, signal: AbortSignal.timeout(MIRROR_TIMEOUT_MS) },
       expiration,
     );
-    return fixDoubledScheme((await readBlossomUploadReply(response, hash))[0]?.[1] ?? '');
+    return publicBlobUrl((await readBlossomUploadReply(response, hash))[0]?.[1] ?? '', server);
   });
 }
 
