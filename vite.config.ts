@@ -75,7 +75,8 @@ function describeBuild(dir: string): typeof __BUILD__ {
     id: builtAt,
     parts: paths.filter((path) => /^\/assets\/.*\.(?:js|css|wasm)$/.test(path)),
     texts: paths.filter((path) => /^\/assets\/texts-.*\.json$/.test(path)),
-    files: paths.filter((path) => !path.startsWith('/assets/') && path !== '/index.html'),
+    // The settings are the site's own, and no build brings any.
+    files: ['/env.js', ...paths.filter((path) => !path.startsWith('/assets/') && path !== '/index.html')],
   };
 }
 

@@ -75,7 +75,7 @@ export default mergeConfig(
             ...SMALL,
             setupFiles: ['test/patience.ts', 'test/this-machine.ts', 'test/engine-file.ts', 'test/own-channels.ts'],
             environment: 'node',
-            include: ['src/**/*.test.ts', 'test/network/**/*.test.ts'],
+            include: ['src/**/*.test.ts', 'test/network/**/*.test.ts', 'scripts/**/*.test.ts'],
             exclude: ['src/**/*.{dom,browser}.test.ts'],
           },
         },

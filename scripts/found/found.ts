@@ -4,6 +4,7 @@ import { parseArgs } from 'node:util';
 import { createInterface } from 'node:readline/promises';
 import { decode, nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
+import { reasonOf } from '#src/core/reason-of.ts';
 
 const HELP = `npm run found -- [--name NAME] [--relays wss://…,wss://…] [--media https://…] [--site https://…] [--key nsec1…]
 
@@ -38,6 +39,7 @@ export async function found(args: readonly string[]): Promise<void> {
   Object.assign(globalThis, { ENV: places });
   const { foundCommunity } = await import('./found-community.ts');
   const made = await foundCommunity({ name, relays: relays.split(','), origin, secretKey });
+  const missingAvatars = await tryAvatars(media, secretKey);
   const settings = {
     ...places,
     OSTREL_COMMUNITY_ID: made.communityId,
@@ -51,7 +53,25 @@ ${values.key ? '' : `\nIts owner signs in with this key. Whoever has it owns the
 Serve this as /env.js of the site:
 
 globalThis.ENV = ${JSON.stringify(settings, undefined, 2)};
-`);
+
+Anybody who opens the site with these settings joins the community and reads its history.
+README.md says how people apply instead ("Closing the door").
+${missingAvatars}`);
+}
+
+/** The community is there without them, so a failure is only reported. */
+async function tryAvatars(media: string, secretKey: Uint8Array): Promise<string> {
+  const { uploadAvatars } = await import('./upload-avatars.ts');
+  try {
+    await uploadAvatars(media, secretKey);
+    return '';
+  } catch (error) {
+    const [reason] = error instanceof AggregateError ? error.errors : [error];
+    return `
+The media server didn't take the pictures that new accounts choose from (${reasonOf(reason)}).
+Upload the files in src/onboarding/signup/avatars/ yourself, or newcomers see grey circles.
+`;
+  }
 }
 
 /** Without "https://" a host would be taken for something else, and every link that begins with it would lead nowhere. */

@@ -29,7 +29,7 @@ async function openPage({ stored = {}, wishes = 'none' }: Device = {}, mainScrip
   frame = document.createElement('iframe');
   frame.style.width = '600px';
   frame.srcdoc = page
-    .replace('<script src="/env.js"></script>', answers)
+    .replace('<script vite-ignore src="/env.js"></script>', answers)
     .replace(/<script type="module".*<\/script>/, mainScript);
   const loaded = new Promise((resolve) => frame.addEventListener('load', resolve));
   document.body.append(frame);

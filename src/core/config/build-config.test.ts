@@ -46,6 +46,13 @@ test('empty names, bad flags, foreign keys and bad ids fall back', async () => {
   expect(config.isConfiguredCommunity('')).toBe(false);
 });
 
+test('the built-in application form counts only for the built-in community', async () => {
+  const { getBuildConfig } = await load({}, settings);
+  expect(getBuildConfig('OSTREL_APPLY')).toMatch(/^naddr1/);
+  vi.stubGlobal('ENV', { OSTREL_COMMUNITY_ID: 'ab'.repeat(32) });
+  expect(getBuildConfig('OSTREL_APPLY')).toBeUndefined();
+});
+
 test.each([
   ['a template', 'https://p.example/?u={url}&again={url}', 'https://p.example/?u=a%26b&again=a%26b'],
   ['a prefix', 'https://p.example/', 'https://p.example/a%26b'],

@@ -66,7 +66,11 @@ const BUILT_IN: { readonly [Key in BuildConfigKey]?: string } = {
 export function getBuildConfig(key: BuildConfigKey): string | undefined {
   const { ENV: env } = globalThis as { ENV?: unknown };
   const value = typeof env === 'object' && env !== null ? (env as Record<string, unknown>)[key] : undefined;
-  return typeof value === 'string' ? value : BUILT_IN[key];
+  if (typeof value === 'string') return value;
+  // Nobody gets into another community by the form of the built-in one.
+  if (key === 'OSTREL_APPLY' && getBuildConfig('OSTREL_COMMUNITY_ID') !== BUILT_IN.OSTREL_COMMUNITY_ID)
+    return undefined;
+  return BUILT_IN[key];
 }
 
 /** A setting that holds a comma list, without blanks and empty parts. */

@@ -1,15 +1,44 @@
 import 'fake-indexeddb/auto';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { AdminDevice } from '#src/community/admin/admin-device.fixture.ts';
 import { buildApplyFormEvent, deriveApplyFormKey, fetchApplyForm } from '#src/community/admin/apply/apply-form.ts';
 import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts';
 import type { ApplyForm } from '#src/community/admin/apply/types.ts';
 import { openSignedInDevice } from '#src/community/admin/signed-in-device.fixture.ts';
+import { buildInviteLink } from '#src/community/protocol/invites/invite-link.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
 import { showScreen } from '#src/community/sync/control/signed-in-screen.fixture.tsx';
 import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
 import { ApplyFormEditor } from './apply-form-editor.tsx';
 
+vi.mock(import('#src/core/config/build-config.ts'), async (original) => ({
+  ...(await original()),
+  isConfiguredCommunity: () => true,
+}));
+
+const owner = newMember();
+
+async function showEditor(device: AdminDevice): Promise<HTMLElement> {
+  const { community, queryClient } = device;
+  const page = { community, control: await device.state(), can: { manageMetadata: true } } as CommunityPage;
+  let screen: HTMLElement | null = null;
+  const close = showScreen(
+    <CommunityPageContext value={page}>
+      <main ref={(node) => void (screen ??= node)}>
+        <ApplyFormEditor />
+      </main>
+    </CommunityPageContext>,
+    queryClient,
+  );
+  onTestFinished(close);
+  return vi.waitFor(() => {
+    expect(screen).not.toBeNull();
+    return screen!;
+  });
+}
+
 test('who saves the form keeps what others of the staff have changed since it was opened', async () => {
-  const device = await openSignedInDevice();
+  const device = await openSignedInDevice({ owner });
   const { community, pool, urls } = device;
   const key = deriveApplyFormKey(community.controlRoot!);
   const read = async () => (await fetchApplyForm(pool, key.pk, urls))!;
@@ -18,28 +47,26 @@ test('who saves the form keeps what others of the staff have changed since it wa
   const question = { id: 'q', type: 'short', required: true, text: { en: 'Why?' }, maxLength: 300 } as const;
   await publish({ ...defaultApplyForm(community.idHex, urls), questions: [question], rules: { en: 'Be kind.' } });
 
-  let screen: HTMLElement | null = null;
+  const screen = await showEditor(device);
   const click = (text: string) =>
     vi.waitFor(() => {
-      const found = [...screen!.querySelectorAll('button, label')].find(({ textContent }) => textContent === text);
+      const found = [...screen.querySelectorAll('button, label')].find(({ textContent }) => textContent === text);
       const control = found?.querySelector('input') ?? (found as HTMLButtonElement | undefined);
       expect(control?.disabled).toBe(false);
       control!.click();
     }, 5_000);
-  const page = { community, control: await device.state(), can: { manageMetadata: true } } as CommunityPage;
-  const close = showScreen(
-    <CommunityPageContext value={page}>
-      <main ref={(node) => void (screen = node)}>
-        <ApplyFormEditor />
-      </main>
-    </CommunityPageContext>,
-    device.queryClient,
-  );
   await click('Paused');
   const opened = await read();
   await publish({ ...opened.descriptor, pow: 18, rules: { en: 'Be kind.', de: 'Sei nett.' } }, opened);
   await click('Save');
   await vi.waitFor(async () => expect((await read()).descriptor.status).toBe('paused'), 5_000);
   expect((await read()).descriptor).toMatchObject({ pow: 18, rules: { en: 'Be kind.', de: 'Sei nett.' } });
-  close();
+});
+
+test('staff read that the form keeps nobody out while the site lets everybody in', async () => {
+  const link = buildInviteLink('https://chat.example', newMember().pubkey, new Uint8Array(16), []);
+  vi.stubGlobal('ENV', { OSTREL_APPLY: '', OSTREL_INVITE_URL: link });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const screen = await showEditor(await openSignedInDevice({ owner }));
+  await vi.waitFor(() => expect(screen.textContent).toContain('Anyone who opens this site joins'));
 });

@@ -1,5 +1,6 @@
 import { ClipboardList, Link, ListChecks, ScrollText } from 'lucide-react';
 import { useId, useState } from 'react';
+import { isConfiguredCommunity } from '#src/core/config/build-config.ts';
 import { copyText } from '#src/core/media/clipboard.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { baseLanguage, isSupportedLanguage } from '#src/i18n/languages.ts';
@@ -22,6 +23,7 @@ import {
 import { applyFormNaddr } from '#src/community/admin/apply/apply-form.ts';
 import { defaultApplyForm } from '#src/community/admin/apply/parse-apply-form.ts';
 import type { ApplyForm, ApplyFormKey, PublishedApplyForm } from '#src/community/admin/apply/types.ts';
+import { openDoor } from '#src/community/admin/invites/open-door.ts';
 import { useCommunityMetadata } from '#src/community/admin/metadata/use-community-metadata.ts';
 import { FormUnreachable } from '#src/community/moderation/apply/form-unreachable.tsx';
 import {
@@ -59,6 +61,11 @@ const STATUS = messageDescriptorMap({
   closed: { id: 'apply.settings.closed', defaultMessage: 'Closed' },
 });
 const MESSAGES = messageDescriptorMap({
+  openSite: {
+    id: 'apply.settings.openSite',
+    defaultMessage:
+      "Anyone who opens this site joins and can read everything written so far, whatever you choose here. People have to apply only once the site's settings name this form (OSTREL_APPLY).",
+  },
   message: { id: 'apply.settings.message', defaultMessage: 'Message' },
   protection: { id: 'apply.settings.protection', defaultMessage: 'Protection against spam' },
   retry: { id: 'apply.settings.retry', defaultMessage: 'Reapply after' },
@@ -186,6 +193,9 @@ function ApplyFormDraft({ community, formKey, metadata, published }: ApplyFormDr
   return (
     <div className="grid grid-cols-1 gap-4">
       <PillTabs labels="always" tabs={tabs} value={section} onChange={setSection} className="-mx-1" />
+      {section === 'intake' && isConfiguredCommunity(community.idHex) && openDoor() && (
+        <p className="text-sm text-muted-foreground">{formatMessage(MESSAGES.openSite)}</p>
+      )}
       {section === 'intake' && (
         <Intake form={form} edited={edited} disabled={disabled} onChange={setForm}>
           {saved.form && (
