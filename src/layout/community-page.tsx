@@ -13,7 +13,7 @@ import { prepareChannel } from '#src/community/view/prepare-channel.ts';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { ChannelCallsProvider } from './channel-calls-provider.tsx';
-import { InvitesMark, MessagesMark } from './place-marks.tsx';
+import { MessagesMark, NotificationsMark } from './place-marks.tsx';
 import { PAGES } from './pages.ts';
 import { QUERY_CLIENT } from './query-client.ts';
 import { ServersButton } from './servers-part.ts';
@@ -101,7 +101,7 @@ export const CommunityPage = () => (
         settings: true,
       }}
       messagesMark={<MessagesMark className={MARK} />}
-      notificationsMark={<InvitesMark className={MARK} />}
+      notificationsMark={<NotificationsMark className={MARK} />}
       servers={
         HAS_GROUP_PAGES && (
           <LaterPart>

@@ -1,6 +1,9 @@
 'use no memo';
 
 // Marks over the icons that lead to places of the program.
+import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { UnreadDot } from '#src/shell/ui/status/unread-dot.tsx';
+import { useCommunityUnread } from '#src/community/view/read-marks/unread-context.ts';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 
@@ -9,6 +12,8 @@ const UnreadInvitesMark = lazyPart(
   'page',
   async () => (await import('#src/discover/join/invites-mark.tsx')).InvitesMark,
 );
+
+const UNREAD = { id: 'serverRail.unreadMessages', defaultMessage: 'Unread messages' };
 
 interface PlaceMarkProps {
   readonly className: string;
@@ -27,3 +32,10 @@ export const InvitesMark = (props: PlaceMarkProps) => (
     <UnreadInvitesMark {...props} />
   </LaterPart>
 );
+
+/** On a community's page: while a mention in any of its channels is unread, or an invite. */
+export function NotificationsMark(props: PlaceMarkProps) {
+  const { formatMessage } = useAppIntl();
+  const isMentioned = [...useCommunityUnread().byChannel.values()].some(({ mention }) => mention);
+  return isMentioned ? <UnreadDot label={formatMessage(UNREAD)} {...props} /> : <InvitesMark {...props} />;
+}

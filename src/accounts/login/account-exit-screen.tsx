@@ -10,7 +10,7 @@ import type { ExitLog } from '#src/shell/ui/brand/exit-log.ts';
 import { StaticNoise } from '#src/shell/ui/brand/static-noise.tsx';
 
 const TITLES = messageDescriptorMap({
-  logout: { id: 'accountExitGate.logout', defaultMessage: 'jacking out' },
+  logout: { id: 'accountExitGate.loggingOut', defaultMessage: 'logging out' },
   switch: { id: 'accountExitGate.switch', defaultMessage: 'switching identities' },
 });
 

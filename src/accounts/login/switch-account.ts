@@ -64,7 +64,7 @@ export async function switchAccount(logins: readonly LoginRecord[], path = '/'):
     () => false,
   );
   if (isStored) setActivePubkey(to);
-  finishExitLog('re-jacking in');
+  finishExitLog('signing in');
   clearTimeout(fallback);
   reload();
 }

@@ -59,7 +59,8 @@ export function IncomingCall({ calls, offer: { author, callId } }: IncomingCallP
           <RoundButton
             label={formatMessage(MESSAGES.declineCall)}
             caption={formatMessage(MESSAGES.decline)}
-            className="bg-destructive text-destructive-foreground"
+            // Some themes have no colours: only the button that accepts is filled.
+            className="border-2 border-destructive text-destructive"
             onClick={calls.decline}
           >
             <PhoneOff />

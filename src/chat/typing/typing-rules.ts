@@ -10,6 +10,9 @@ export interface TypingSignal {
   readonly date: number;
 }
 
+/** Whether somebody can still be typing whose signal a relay had stored. Clocks of devices differ too much to ask it of all. */
+export const isFreshSignal = (sentMs: number, nowMs: number): boolean => nowMs - sentMs <= TYPING_WINDOW_MS;
+
 export interface SentMessage {
   readonly pubkey: string;
   readonly created_at: number;

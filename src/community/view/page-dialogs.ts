@@ -77,7 +77,8 @@ export type PageDialog =
   | ({ readonly kind: 'renameChannel' | 'deleteChannel' } & ChannelDialog)
   | ({ readonly kind: 'nameCategory' } & CategoryDialog)
   | ({ readonly kind: 'deleteCategory' } & NamedCategory)
-  | { readonly kind: 'permissions'; readonly scope: PermissionScope }
+  /** `letsIn`: it was opened to let people into the channel. */
+  | { readonly kind: 'permissions'; readonly scope: PermissionScope; readonly letsIn?: boolean }
   | ({ readonly kind: 'addChannelMembers' } & ChannelDialog)
   | ({ readonly kind: 'event' } & EventDialog)
   | ({ readonly kind: 'topic' } & TopicDialog)

@@ -36,8 +36,8 @@ const MESSAGES = messageDescriptorMap({
   invite: { id: 'notificationsPage.tavrineInvite', defaultMessage: 'Tavrine invite' },
   allCaughtUp: { id: 'notificationsPage.allCaughtUp', defaultMessage: "You're all caught up." },
   empty: {
-    id: 'notificationsPage.empty',
-    defaultMessage: 'No notifications yet. Mentions and Tavrine invites will appear here.',
+    id: 'notificationsPage.nothingYet',
+    defaultMessage: 'No notifications yet. Mentions and invites will appear here.',
   },
 });
 

@@ -21,8 +21,11 @@ const MAX_KNOWN = 256;
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 60_000;
 
+/** `isStored`: some relays keep signals all the same, and send them to whoever asks later. */
+type OnWrap = (wrap: NostrEvent, isStored: boolean) => void;
+
 interface Subscription {
-  readonly handlers: Listeners<[wrap: NostrEvent]>;
+  readonly handlers: Listeners<Parameters<OnWrap>>;
   readonly end: AbortController;
   handlerCount: number;
   linger?: ReturnType<typeof setTimeout>;
@@ -38,7 +41,7 @@ export function subscribeEphemeralInbox(
   pool: Pick<RelayPool, 'relay'>,
   relay: RelayUrl,
   pubkey: Pubkey,
-  handler: (wrap: NostrEvent) => void,
+  handler: OnWrap,
 ): Release {
   registerExitReset('ephemeral inbox', closeEphemeralInbox);
   const key = `${pubkey}|${relay}`;
@@ -95,10 +98,12 @@ async function listen(
   let pauseMs = FIRST_PAUSE_MS;
   while (!signal.aborted) {
     const startMs = steadyMs();
+    let isStored = true;
     const filter = { kinds: [EPHEMERAL_WRAP_KIND], '#p': [pubkey], since: nowSeconds() - SIGNAL_WINDOW_SECS };
     try {
       for await (const message of pool.relay(relay).req([filter], { signal, cache: false, isLasting: true })) {
-        if (message[0] === 'EVENT' && seen.addNew(`${pubkey}|${message[2].id}`)) handlers.notify(message[2]);
+        if (message[0] !== 'EVENT') isStored = false;
+        else if (seen.addNew(`${pubkey}|${message[2].id}`)) handlers.notify(message[2], isStored);
       }
     } catch (error) {
       syncLog('dm', `signals from ${relay} ended`, { error });

@@ -6,7 +6,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 import { TYPING_KIND } from '#src/core/nostr/kinds.ts';
 import { signalSigner } from '#src/accounts/signers/signal-signer.ts';
 import { TypingLog } from '#src/chat/typing/typing-log.ts';
-import type { TypingSignal } from '#src/chat/typing/typing-rules.ts';
+import { isFreshSignal, type TypingSignal } from '#src/chat/typing/typing-rules.ts';
 import { isWithinClockWindow } from '#src/community/sync/wire/watch-group-wraps.ts';
 import { joinPeerKey } from '../conversation-key.ts';
 import { mayDecryptQuietly } from '../inbox/take-letters.ts';
@@ -26,14 +26,15 @@ export function watchDmTypers(
   const { nostr, relays, self, signer } = context;
   const log = new TypingLog(onChange);
   let isOver = false;
-  const onWrap = async (wrap: NostrEvent) => {
+  const onWrap = async (wrap: NostrEvent, isStored: boolean) => {
     // Nobody is asked to approve the opening of a signal that is over before they have answered.
     const row = mayDecryptQuietly(context) ? await openEphemeralWrap(wrap, signer, self) : undefined;
     const signal = row && typingSignalOf(row, conversation, nowMs());
-    if (signal && !isOver && signal.pubkey !== self) log.add(signal);
+    if (!signal || isOver || signal.pubkey === self) return;
+    if (!isStored || isFreshSignal(signal.date, nowMs())) log.add(signal);
   };
   const releases = relays.map((relay) =>
-    subscribeEphemeralInbox(nostr, relay, self, (wrap) => void onWrap(wrap).catch(() => {})),
+    subscribeEphemeralInbox(nostr, relay, self, (wrap, isStored) => void onWrap(wrap, isStored).catch(() => {})),
   );
   return () => {
     isOver = true;

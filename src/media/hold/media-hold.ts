@@ -45,6 +45,13 @@ export function useMediaHostHold(
   return isHeld ? holdsAll : (url, isDirect) => !!hold?.host(pubkey, url, isDirect);
 }
 
+/** Whether a site waits that would learn who reads a link to it. Whoever has sent the link is a reader too. */
+export function useIsSiteHeld(url: string | undefined, key: string): boolean {
+  const hold = useContext(MediaHoldContext);
+  const isRevealed = useIsMediaRevealed(key);
+  return url !== undefined && !isRevealed && !!hold?.host('', url, true);
+}
+
 const holdsNone = () => false;
 const holdsAll = () => true;
 

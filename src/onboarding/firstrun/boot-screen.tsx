@@ -21,8 +21,8 @@ import { liveCommunityEntries } from '#src/community/sync/list/live-entries.ts';
 import type { CommunityListQueryData } from '#src/community/sync/list/types.ts';
 
 const MESSAGES = messageDescriptorMap({
-  jackingIn: { id: 'bootScreen.jackingIn', defaultMessage: 'jacking in' },
-  jackedIn: { id: 'bootScreen.jackedIn', defaultMessage: 'jacked in' },
+  signingIn: { id: 'bootScreen.signingIn', defaultMessage: 'signing in' },
+  signedIn: { id: 'bootScreen.signedIn', defaultMessage: 'signed in' },
   authenticated: { id: 'useInitialSync.authenticated', defaultMessage: 'authenticated {key}' },
   offline: { id: 'useInitialSync.offlineMode', defaultMessage: 'offline mode active' },
   relays: { id: 'useInitialSync.phase.relays', defaultMessage: 'locating signed relay map' },
@@ -99,7 +99,7 @@ export function BootScreen({ onDone, pubkey, relayCount }: BootScreenProps) {
     >
       <BrandAnimationStyles />
       <SarvikCrest size={96} />
-      <BrandMark tagline={formatMessage(isDone ? MESSAGES.jackedIn : MESSAGES.jackingIn)} />
+      <BrandMark tagline={formatMessage(isDone ? MESSAGES.signedIn : MESSAGES.signingIn)} />
       <div className="h-48 w-full max-w-100">
         <BootTerminal lines={lines} />
       </div>

@@ -147,7 +147,7 @@ test('whoever comes to a new device sees one picture until the messages stand', 
   });
   const answer = holdAnswers();
   await enterKey(page, member('bob').nsec);
-  await page.getByText('jacking in').waitFor();
+  await page.getByText('signing in', { exact: true }).waitFor();
   answer();
   await page.getByRole('article').first().click();
   expect(await page.evaluate(() => (globalThis as unknown as { framesBetween: number }).framesBetween)).toBe(0);
@@ -167,7 +167,7 @@ test('whoever comes back after the browser has emptied its databases sees it aga
   });
   const answer = holdAnswers();
   await page.reload();
-  await page.getByText('jacking in').waitFor();
+  await page.getByText('signing in', { exact: true }).waitFor();
   answer();
   await page.getByRole('article').first().click();
 });

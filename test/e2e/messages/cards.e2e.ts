@@ -12,7 +12,7 @@ import { writeMessages } from '../support/written-messages.ts';
 
 const HOUR = 3_600;
 /** What the cards of the main chat call by themselves. */
-const MAIN_CHAT_HOSTS = ['api.github.com', 'i.ytimg.com', 'icons.ostrel.example', 'www.youtube.com'];
+const MAIN_CHAT_HOSTS = ['api.github.com', 'icons.ostrel.example'];
 const REPOSITORY = {
   full_name: 'rooftop/kettle',
   description: 'Reads the weather from the sound of water.',

@@ -106,6 +106,6 @@ test('people come from the follow list and the relays, the best match first, mut
 
   await rerender(search('oona'));
   await expect
-    .poll(() => container.textContent, { message: 'anybody whom a relay names hides nobody' })
-    .toMatch(/^Oona .+ \| $/);
+    .poll(() => container.textContent, { message: 'a relay that can’t search names anybody, and hides nobody' })
+    .toBe('Oona | ');
 });

@@ -61,10 +61,7 @@ export function useProfileSearch(text: string) {
 
   const followedPubkeys = new Set(followedPeople);
   const query = wanted.toLowerCase();
-  // Enter takes the first, so whom the last search found stays only as long as they fit what is typed now.
-  const isAnswered = typed === wanted && !search.isPlaceholderData;
-  const answer = isAnswered || !query ? search.data : search.data && matching(search.data, query);
-  const found = mergeFound(queryClient, { query, found: answer, followedProfiles, followedPubkeys });
+  const found = mergeFound(queryClient, { query, found: search.data, followedProfiles, followedPubkeys });
   return {
     ...search,
     // While somebody types nobody has looked yet, which is not the same as nobody found.
@@ -87,11 +84,12 @@ function mergeFound(
 ): readonly ProfileCandidate[] | undefined {
   if (!query) return found;
   const followed = rankProfiles(matching(followedProfiles, query), query);
-  // Relays that can't search answer with anybody.
-  const isAnybodyFound = followed.length > 0 || matching(found ?? [], query).length > 0;
+  // Relays that can't search answer with anybody, and the last answer may be for fewer letters than are typed now.
+  const fitting = matching(found ?? [], query);
+  const isAnybodyFound = followed.length > 0 || fitting.length > 0;
   const met = isAnybodyFound ? followed : searchCachedAuthors(queryClient, query, followedPubkeys);
   const known = new Set(met.map(({ pubkey }) => pubkey));
-  const others = (found ?? []).filter(({ pubkey }) => !known.has(pubkey));
+  const others = fitting.filter(({ pubkey }) => !known.has(pubkey));
   return sortBy([...met, ...others], (profile) => [profileMatchScore(profile, query)]);
 }
 

@@ -6,9 +6,11 @@ import { isNativeYouTubeAvailable, openYouTubeNative } from '#src/core/native/io
 import { displayHost, sanitizeUrl } from '#src/core/urls/sanitize-url.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useIsSiteHeld } from '#src/media/hold/media-hold.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
 import { PlainLink } from '../content/links/plain-link.tsx';
+import { LoadPreviewsButton } from '../content/pictures/held-media-placeholder.tsx';
 import type { MediaView } from '../content/token-view.ts';
 import { GifEmbed, GifPageEmbed, VideoApiEmbed } from './film-embeds.tsx';
 import { openYouTubePage } from './open-youtube-page.ts';
@@ -42,22 +44,52 @@ interface PlayerEmbedProps {
 
 /** A film or music of another site. Its player runs in a frame of its own, and stops with all others. */
 export function PlayerEmbed({ url, link, media }: PlayerEmbedProps) {
+  const isHeld = useIsSiteHeld(siteOf(link), media.messageId);
   return (
     // eslint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- it only keeps clicks to itself
     <div {...{ [QUOTE_SKIP]: '' }} className="my-1 w-full max-w-md whitespace-normal" onClick={keepInside}>
-      {drawPlayer(url, link, media)}
-      {HAS_BAR.has(link.type) && <LinkProviderBar url={url} />}
+      {isHeld && link.type !== 'youtube' ? (
+        <div>
+          <PlainLink url={url} />
+        </div>
+      ) : (
+        <>
+          {drawPlayer(url, link, media, isHeld)}
+          {HAS_BAR.has(link.type) && <LinkProviderBar url={url} isHeld={isHeld} />}
+        </>
+      )}
+      {isHeld && <LoadPreviewsButton onLoad={media.reveal} />}
     </div>
   );
+}
+
+/** What the browser itself asks as soon as the player is shown, and which so learns the reader's address. */
+function siteOf(link: PlayerLink): string | undefined {
+  switch (link.type) {
+    case 'youtube':
+      return SERVICES.youtube.pictures;
+    case 'tweet':
+      return SERVICES.twitter.frame;
+    case 'instagram':
+      return SERVICES.instagram.frame;
+    case 'spotify':
+    case 'streamable':
+    case 'odysee':
+      return link.frame;
+    case 'gif':
+    case 'gif-page':
+    case 'video-api':
+      return undefined;
+  }
 }
 
 /** Those that don't say themselves what they show. */
 const HAS_BAR: ReadonlySet<PlayerLink['type']> = new Set(['youtube', 'video-api', 'streamable', 'odysee']);
 
-function drawPlayer(url: string, link: PlayerLink, media: MediaView): ReactNode {
+function drawPlayer(url: string, link: PlayerLink, media: MediaView, isHeld: boolean): ReactNode {
   switch (link.type) {
     case 'youtube':
-      return <YouTubeEmbed {...link} />;
+      return <YouTubeEmbed {...link} hasPoster={!isHeld} />;
     case 'tweet':
     case 'instagram':
       return <PostFrame {...link} fallback={<PlainLink url={url} />} />;
@@ -93,8 +125,12 @@ function PlayerFrame({ type, frame, isTrack }: Extract<PlayerLink, { readonly fr
   );
 }
 
+interface YouTubeEmbedProps extends Extract<PlayerLink, { readonly type: 'youtube' }> {
+  readonly hasPoster: boolean;
+}
+
 /** Nothing but a still picture comes from there before somebody presses. */
-function YouTubeEmbed({ videoId, start: from }: Extract<PlayerLink, { readonly type: 'youtube' }>) {
+function YouTubeEmbed({ hasPoster, videoId, start: from }: YouTubeEmbedProps) {
   const { formatMessage } = useAppIntl();
   const pauses = useMediaPauseCount();
   /** The count of pauses when it was started: the next one stops it. */
@@ -128,7 +164,7 @@ function YouTubeEmbed({ videoId, start: from }: Extract<PlayerLink, { readonly t
       className="relative grid aspect-video w-full place-items-center overflow-hidden rounded-lg bg-wash -outline-offset-2"
       onClick={() => void start()}
     >
-      <YouTubePoster key={videoId} videoId={videoId} />
+      {hasPoster && <YouTubePoster key={videoId} videoId={videoId} />}
       {isOpenedOutside ? (
         <span className="relative rounded-md bg-black/70 px-3 py-2 font-semibold text-white">
           {formatMessage(MESSAGES.openOnYoutube)}
@@ -167,9 +203,15 @@ function YouTubePoster({ videoId }: { readonly videoId: string }) {
   );
 }
 
-function LinkProviderBar({ url }: { readonly url: string }) {
+interface LinkProviderBarProps {
+  readonly url: string;
+  /** The site isn't asked for the title. */
+  readonly isHeld: boolean;
+}
+
+function LinkProviderBar({ isHeld, url }: LinkProviderBarProps) {
   const { formatMessage } = useAppIntl();
-  const { data } = useLinkPreview(url);
+  const { data } = useLinkPreview(isHeld ? '' : url);
   return (
     <div className="mt-1 text-sm">
       <div className="flex items-center justify-between gap-2 text-muted-foreground">

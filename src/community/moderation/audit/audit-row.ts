@@ -26,7 +26,7 @@ const ACTIONS = messageDescriptorMap({
   deletedChannel: { id: 'auditLogView.action.deletedChannel', defaultMessage: 'deleted a channel' },
   revokedRoles: { id: 'auditLogView.action.revokedRoles', defaultMessage: 'revoked all roles from' },
   assignedRoles: { id: 'auditLogView.action.assignedRoles', defaultMessage: 'assigned roles to' },
-  setBanList: { id: 'auditLogView.action.setBanList', defaultMessage: 'set the ban list to' },
+  changedBans: { id: 'auditLogView.action.changedBans', defaultMessage: 'changed who is banned. Now banned:' },
   clearedBanList: { id: 'auditLogView.action.clearedBanList', defaultMessage: 'cleared the ban list' },
   updatedInviteLinks: { id: 'auditLogView.action.updatedInviteLinks', defaultMessage: 'updated their invite links' },
   publishedEdition: {
@@ -50,7 +50,6 @@ const DETAILS = messageDescriptorMap({
   role: { id: 'auditLogView.detail.role', defaultMessage: 'Role "{name}" at position {position}' },
   permissions: { id: 'auditLogView.detail.permissions', defaultMessage: 'Permissions: {permissions}' },
   noPermissions: { id: 'auditLogView.noPermissions', defaultMessage: 'no permissions' },
-  unknownChannel: { id: 'auditLogView.unknownChannel', defaultMessage: 'channel {id}…' },
   privateChannel: { id: 'auditLogView.detail.privateChannel', defaultMessage: '#{name} · private' },
   publicChannel: { id: 'auditLogView.detail.publicChannel', defaultMessage: '#{name} · public' },
   roles: { id: 'auditLogView.detail.roles', defaultMessage: 'Roles: {roles}' },
@@ -223,14 +222,13 @@ function knownChannelName(id: string, { community, state }: AuditPlace): string 
 function describeChannel({ content, entityId, version }: ControlEdition, place: AuditPlace): Deed {
   const fields = parseJsonObject(content) ?? {};
   const id = bytesToHex(entityId);
-  const name =
-    shownText(fields['name']) ||
-    knownChannelName(id, place) ||
-    translate(DETAILS.unknownChannel, { id: id.slice(0, 8) });
-  if (fields['deleted'] === true) return { action: translate(ACTIONS.deletedChannel), details: [`#${name}`] };
+  const name = shownText(fields['name']) || knownChannelName(id, place);
+  const isDeleted = fields['deleted'] === true;
+  const action = isDeleted ? 'deletedChannel' : version === 1n ? 'createdChannel' : 'updatedChannel';
+  const detail = fields['private'] === true ? DETAILS.privateChannel : DETAILS.publicChannel;
   return {
-    action: translate(version === 1n ? ACTIONS.createdChannel : ACTIONS.updatedChannel),
-    details: [translate(fields['private'] === true ? DETAILS.privateChannel : DETAILS.publicChannel, { name })],
+    action: translate(ACTIONS[action]),
+    details: name ? [isDeleted ? `#${name}` : translate(detail, { name })] : [],
   };
 }
 
@@ -254,7 +252,7 @@ function describeBans(content: string): Deed {
   if (banned.length === 0) return { action: translate(ACTIONS.clearedBanList) };
   const more = banned.length - MAX_SHOWN_BANS;
   return {
-    action: translate(ACTIONS.setBanList),
+    action: translate(ACTIONS.changedBans),
     targets: banned.slice(0, MAX_SHOWN_BANS),
     details: more > 0 ? [translate(DETAILS.andMore, { count: more })] : [],
   };

@@ -21,7 +21,7 @@ export function ThresholdPage({ children, title }: ThresholdPageProps) {
       <BrandAnimationStyles />
       <div className="m-auto grid w-full max-w-96 justify-items-center px-6 py-8 text-center">
         <SarvikCrest size={88} />
-        <h1 ref={takeLostFocus} tabIndex={-1} className="mt-6 mb-1 text-xl font-semibold">
+        <h1 ref={takeLostFocus} tabIndex={-1} className="mt-6 mb-1 px-2 text-xl font-semibold">
           {title}
         </h1>
         {children}

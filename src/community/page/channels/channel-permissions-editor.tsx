@@ -20,7 +20,7 @@ import { rankedRolesInOrder } from '#src/community/admin/roles/ranked/role-order
 import { useRankedRoles } from '#src/community/admin/roles/use-ranked-roles.ts';
 import { RankedChangeProgress } from '#src/community/moderation/roles/ranked-change-progress.tsx';
 import { PERMISSION_CATALOG } from '#src/community/protocol/roster/permission-catalog.ts';
-import { holdsAll, OVERWRITE_PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
+import { holdsAll, OVERWRITE_PERMISSIONS, PERMISSIONS } from '#src/community/protocol/roster/permissions.ts';
 import { roleColorHex } from '#src/chat/timeline/fold/role-color.ts';
 import type { ControlState, PermissionOverwrite } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -93,6 +93,7 @@ type Rule = Pick<PermissionOverwrite, 'allow' | 'deny'>;
 type RuleState = keyof typeof STATES;
 
 const EMPTY: Rule = { allow: 0n, deny: 0n };
+const SEES_CHANNEL: Rule = { allow: PERMISSIONS.VIEW_CHANNEL, deny: 0n };
 const ROWS = PERMISSION_CATALOG.filter(({ bit }) => holdsAll(OVERWRITE_PERMISSIONS, bit));
 const RULE_STATES: readonly RuleState[] = ['deny', 'inherit', 'allow'];
 /** Nobody looks through more of them. The others are added by their keys. */
@@ -102,11 +103,13 @@ const OWN_RULES = 'own';
 
 export interface ChannelPermissionsEditorProps {
   readonly scope: PermissionScope;
+  /** Whoever is chosen may see the channel as soon as it is saved. */
+  readonly letsIn?: boolean;
   readonly onClose: () => void;
 }
 
 /** Who may do what in one channel, or in all that follow a category. */
-export function ChannelPermissionsEditor({ onClose, scope }: ChannelPermissionsEditorProps) {
+export function ChannelPermissionsEditor({ letsIn = false, onClose, scope }: ChannelPermissionsEditorProps) {
   const { formatMessage } = useAppIntl();
   const { community, control } = useCommunityPage();
   const ranked = useRankedRoles(community);
@@ -136,6 +139,7 @@ export function ChannelPermissionsEditor({ onClose, scope }: ChannelPermissionsE
   const select = (key: OverwriteTargetKey) => {
     setError(undefined);
     setSelected(key);
+    if (letsIn && key !== EVERYONE_KEY && isSameRule(ruleOf(key), EMPTY)) setRule(key, SEES_CHANNEL);
   };
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>

@@ -32,7 +32,7 @@ export function ChannelColumn({ onSelect }: ChannelColumnProps) {
       compactNavigation
       titleIcon={<img src="/logo.svg" alt="" decoding="sync" className="size-9 flex-none ring-1 ring-line" />}
       title={<CommunityTitle isOpen={isMenuOpen} onToggle={() => setMenuOpen(!isMenuOpen)} />}
-      titleActions={
+      channelActions={
         <LaterPart>
           <InviteButton />
         </LaterPart>

@@ -15,10 +15,10 @@ export function InviteButton() {
   return (
     <IconButton
       label={formatMessage(INVITE)}
-      className="column-wide touch:size-11"
+      className="column-wide size-7 touch:size-11"
       onClick={() => openDialog({ kind: 'invite' })}
     >
-      <UserRoundPlus />
+      <UserRoundPlus className="size-4" />
     </IconButton>
   );
 }

@@ -97,7 +97,11 @@ export function PageMenu() {
               onSelect={() =>
                 open(
                   needsRules
-                    ? { kind: 'permissions', scope: { kind: 'channel', idHex: channel.idHex, name: channel.name } }
+                    ? {
+                        kind: 'permissions',
+                        scope: { kind: 'channel', idHex: channel.idHex, name: channel.name },
+                        letsIn: true,
+                      }
                     : { kind: 'addChannelMembers', channel },
                 )
               }

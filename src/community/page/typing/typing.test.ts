@@ -8,8 +8,9 @@ import { ChannelFixture, type FixtureMember, newMember } from '#src/community/sy
 import { sendTypingSignal } from './send-typing-signal.ts';
 import { watchChannelTypers } from './watch-channel-typers.ts';
 
-/** Relays that pass everything on at once and keep nothing. */
+/** Relays that pass everything on at once and keep nothing, unless it is put there. */
 class Air {
+  readonly stored: NostrEvent[] = [];
   readonly requests: { url: string; filter: NostrFilter; isOpen: boolean }[] = [];
   readonly sent: NostrEvent[] = [];
   readonly #listeners = new Set<(message: RelayMessage) => void>();
@@ -33,6 +34,7 @@ class Air {
   async *#listen(url: string, filter: NostrFilter, signal: AbortSignal): AsyncGenerator<RelayMessage> {
     const request = { url, filter, isOpen: true };
     this.requests.push(request);
+    for (const wrap of this.stored) yield ['EVENT', '1', wrap];
     yield ['EOSE', '1'];
     while (!signal.aborted) {
       const message = await new Promise<RelayMessage | undefined>((resolve) => {
@@ -107,6 +109,21 @@ test.each([
   air.deliver({ ...fixture.wrap(await fixture.seal('', { kind, from: ann, at })), kind: 21059 });
   await vi.advanceTimersByTimeAsync(0);
   expect(names()).toEqual(seen);
+});
+
+test('of the signals that a relay has kept only those from just now count', async () => {
+  await type(ann);
+  await vi.advanceTimersByTimeAsync(60_000);
+  await type(bob);
+  await vi.advanceTimersByTimeAsync(5_000);
+  release();
+  air = Object.assign(new Air(), { stored: air.sent });
+  typing = [];
+  release = watchChannelTypers(air.pool, community, channel, self.pubkey, (signals) => {
+    typing = signals.map(({ pubkey }) => pubkey);
+  });
+  await vi.advanceTimersByTimeAsync(50);
+  expect(names()).toEqual(['bob']);
 });
 
 test('all that is watched on a relay shares one request', async () => {

@@ -10,7 +10,7 @@ import type { Community, CommunityChannel } from '#src/community/protocol/types.
 import { currentWriterStreams } from '#src/community/sync/channels/build-channel-list.ts';
 import { isWithinClockWindow, watchGroupWraps } from '#src/community/sync/wire/watch-group-wraps.ts';
 import { TypingLog } from '#src/chat/typing/typing-log.ts';
-import type { TypingSignal } from '#src/chat/typing/typing-rules.ts';
+import { isFreshSignal, type TypingSignal } from '#src/chat/typing/typing-rules.ts';
 
 /** Calls back with everybody else who types in the channel, whenever that changes. */
 export function watchChannelTypers(
@@ -25,9 +25,10 @@ export function watchChannelTypers(
     [group, ...currentWriterStreams(channel).map((stream) => stream.group)].map((key) => [key.pk, key]),
   );
   const log = new TypingLog(onChange);
-  const onWrap = (wrap: NostrEvent) => {
+  const onWrap = (wrap: NostrEvent, isStored: boolean) => {
     const signal = openSignal(wrap);
-    if (signal && signal.pubkey !== self) log.add(signal);
+    if (!signal || signal.pubkey === self) return;
+    if (!isStored || isFreshSignal(signal.date, nowMs())) log.add(signal);
   };
   /** Nothing for anything but a signal of this channel that was sent just now. */
   const openSignal = (wrap: NostrEvent): TypingSignal | undefined => {

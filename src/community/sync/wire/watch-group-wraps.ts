@@ -9,7 +9,8 @@ import { ListenersByKey } from '#src/core/listeners.ts';
 import { EPHEMERAL_STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
 
 type Pool = Pick<RelayPool, 'relay'>;
-type OnWrap = (wrap: NostrEvent) => void;
+/** `isStored`: some relays keep signals all the same, and send them to whoever asks later. */
+type OnWrap = (wrap: NostrEvent, isStored: boolean) => void;
 
 /** A channel that is opened watches several streams one after another. */
 const GATHER_MS = 50;
@@ -43,7 +44,7 @@ export const hurryGroupWraps = (pool: Pool, relayUrl: string): void => relays.ge
 class RelayWatch {
   readonly #pool: Pool;
   readonly #url: string;
-  readonly #handlers = new ListenersByKey<string, [wrap: NostrEvent]>();
+  readonly #handlers = new ListenersByKey<string, [wrap: NostrEvent, isStored: boolean]>();
   #request: { readonly addresses: string; readonly controller: AbortController } | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isGathering = false;
@@ -112,13 +113,15 @@ class RelayWatch {
     this.#hasAsked = true;
     this.#isPutOff = turn === 'later';
     const startMs = steadyMs();
+    let isStored = true;
     try {
       for await (const message of this.#pool
         .relay(this.#url)
         .req([filter], { signal, turn, isLasting: true, cache: false })) {
         this.#isPutOff = false;
         former?.abort();
-        if (message[0] === 'EVENT') this.#handlers.notify(message[2].pubkey, message[2]);
+        if (message[0] === 'EVENT') this.#handlers.notify(message[2].pubkey, message[2], isStored);
+        else isStored = false;
       }
     } catch {
       // The relay is out of reach.

@@ -25,8 +25,8 @@ export interface ChannelSidebarViewProps {
   readonly compactNavigation?: boolean;
   readonly subtitle?: ReactNode;
   readonly titleIcon?: ReactNode;
-  /** Buttons at the end of the header. */
-  readonly titleActions?: ReactNode;
+  /** Buttons before the one that adds a channel. In the header they would leave no room for the name. */
+  readonly channelActions?: ReactNode;
   /** Opens below the header, such as the community's menu. */
   readonly titleExpansion?: ReactNode;
   /** An image. */
@@ -76,7 +76,6 @@ export function ChannelSidebarView(props: ChannelSidebarViewProps) {
               {props.badge}
             </div>
           </div>
-          {props.titleActions}
           {compactNavigation && <CollapseToggle collapsed={collapsed} onToggle={() => setFolded(!isFolded)} />}
         </header>
         {props.titleExpansion}
@@ -126,6 +125,7 @@ function ActionsRow({
   addChannelDisabled,
   addChannelOpen = false,
   addChannelLabel,
+  channelActions,
 }: ChannelSidebarViewProps) {
   const { formatMessage } = useAppIntl();
   const tip = addChannelOpen ? formatMessage(COMMON_MESSAGES.cancel) : addChannelLabel;
@@ -136,6 +136,7 @@ function ActionsRow({
       ) : (
         <h2 className="caps flex-1">{formatMessage(MESSAGES.channels)}</h2>
       )}
+      {channelActions}
       {(onAddChannel || addChannelDisabled) && (
         <button
           type="button"

@@ -64,8 +64,8 @@ test('the newest vote of each person counts, up to the last second', () => {
 test.each([
   [30, 'in 1m'],
   [3_600, 'in 1h'],
-  [86_399, 'in 23h'],
-  [2 * 86_400, 'in 2d'],
+  [2 * 3_600 - 1, 'in 2h'],
+  [7 * 86_400 - 1, 'in 7d'],
 ])('%d seconds before its end a poll says %j', (left, text) => {
   expect(formatPollEndsIn(100 + left, 100)).toBe(text);
   expect([isPollEnded(100, 100), isPollEnded(99, 100), isPollEnded(undefined, 100)]).toEqual([false, true, false]);

@@ -16,6 +16,7 @@ export const isPollEnded = (endsAt: number | undefined, nowSecs: number): boolea
 export function formatPollEndsIn(endsAt: number, nowSecs: number): string {
   const left = endsAt - nowSecs;
   if (left < HOUR) return translate(ENDS_IN.minutes, { count: Math.max(1, Math.floor(left / 60)) });
-  if (left < DAY) return translate(ENDS_IN.hours, { count: Math.floor(left / HOUR) });
-  return translate(ENDS_IN.days, { count: Math.floor(left / DAY) });
+  // Rounded: a poll of seven days has seven a moment after it was made.
+  if (left < DAY) return translate(ENDS_IN.hours, { count: Math.round(left / HOUR) });
+  return translate(ENDS_IN.days, { count: Math.round(left / DAY) });
 }
