@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { RELOAD_MARK_CACHE } from '#src/core/names/databases.ts';
 import { answerRequest, isAnyBuildKept, keepBuild, type Build } from './kept-build.ts';
 
 const BUILD: Build = {
@@ -95,16 +96,28 @@ test('the settings are the server’s, and the kept ones where it has no word', 
   expect(await answer('/env.js')).toBe('');
 });
 
+/** Browsers let nobody make such a request. */
+async function navigate(path: string): Promise<string | undefined> {
+  const request = new Proxy(new Request(path), {
+    get: (target, name) => (name === 'mode' ? 'navigate' : Reflect.get(target, name, target)),
+  });
+  return (await answerRequest(request, BUILD, () => {}))?.text();
+}
+
+test('a page that reloads to heal itself gets the server’s page, once', async () => {
+  await keepBuild(BUILD);
+  site['/'] = page(NEXT);
+  await caches.open(RELOAD_MARK_CACHE);
+  expect(await navigate('/')).toContain(NEXT.id);
+  expect(await navigate('/')).toContain(BUILD.id);
+  await caches.open(RELOAD_MARK_CACHE);
+  site['/'] = gone;
+  expect(await navigate('/')).toContain(BUILD.id);
+});
+
 test('an address that ends like a file leads to the file, and to the page where the server has none', async () => {
   await keepBuild(BUILD);
   site['/licenses.txt'] = () => text('licences', 'text/plain');
-  // Browsers let nobody make such a request.
-  const navigate = async (path: string) => {
-    const request = new Proxy(new Request(path), {
-      get: (target, name) => (name === 'mode' ? 'navigate' : Reflect.get(target, name, target)),
-    });
-    return (await answerRequest(request, BUILD, () => {}))?.text();
-  };
   expect(await navigate('/licenses.txt')).toBe('licences');
   expect(await navigate('/s/relay.example')).toContain(BUILD.id);
 });

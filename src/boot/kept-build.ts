@@ -1,7 +1,7 @@
 // The program's own files on this device, so that it opens without its web server. Each build has a cache of its own, and
 // its page comes into it last: a cache that holds a page is whole. The service worker calls this.
 import { sleep } from '#src/core/clock.ts';
-import { SHELL_CACHE_PREFIX, shellCacheName } from '#src/core/names/databases.ts';
+import { RELOAD_MARK_CACHE, SHELL_CACHE_PREFIX, shellCacheName } from '#src/core/names/databases.ts';
 import { runningBuildLock } from '#src/core/names/locks.ts';
 
 export interface Build {
@@ -75,13 +75,15 @@ async function answerPage(request: Request, build: Build, later: Later): Promise
   }
   // Whoever loads the page again wants what is new. There is no other way to it for a device that can't keep the next
   // build: it is full, or something blocks a part.
-  const isReload = request.cache === 'no-cache' || request.cache === 'reload';
+  const isMarked = await caches.delete(RELOAD_MARK_CACHE);
+  const isReload = isMarked || request.cache === 'no-cache' || request.cache === 'reload';
   return isReload ? serversPage(request, page) : page;
 }
 
 function serversPage(request: Request, kept: Response): Promise<Response> {
-  const asked = fetch(request).then(
-    (response) => (response.ok ? response : kept),
+  // Safari's own request would be content with the browser's copy.
+  const asked = fetch(request.url, { cache: 'no-cache', headers: request.headers }).then(
+    (response) => (response.ok && !response.redirected ? response : kept),
     () => kept,
   );
   return Promise.race([asked, sleep(MAX_SERVER_WAIT_MS).then(() => kept)]);

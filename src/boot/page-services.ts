@@ -1,5 +1,6 @@
 // Small things that the page itself needs from its first moment on.
 import { focusManager } from '@tanstack/react-query';
+import { getActivePubkey, subscribeActivePubkey } from '#src/core/config/active-account.ts';
 import { isAndroid, isNativePlatform } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
@@ -36,11 +37,18 @@ export function watchKeyboardShift(): Release {
   return () => window.removeEventListener('focusout', reset);
 }
 
-/** Asks the browser not to clear the device database when it runs short of space. Android apps need no permission. */
-export function keepStorage(): void {
-  if (isAndroid() || !navigator.storage?.persist) return;
-  const ask = async () => (await navigator.storage.persisted()) || navigator.storage.persist();
-  ask().catch(() => {}); // The database works as well without the promise.
+/**
+ * Asks the browser not to clear the device database when it runs short of space. Firefox passes the question on, so it
+ * waits until the person has signed in. Android apps need no permission.
+ */
+export function keepStorage(): Release | void {
+  if (isAndroid() || !navigator.storage?.persist) return undefined;
+  const ask = async () => {
+    if (getActivePubkey() && !(await navigator.storage.persisted())) await navigator.storage.persist();
+  };
+  const askQuietly = () => void ask().catch(() => {}); // The database works as well without the promise.
+  askQuietly();
+  return subscribeActivePubkey(askQuietly);
 }
 
 /** Once a visit: everything goes on, and is stored as soon as there is room. */

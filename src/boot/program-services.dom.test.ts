@@ -1,5 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { setActivePubkey } from '#src/core/config/active-account.ts';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { signalAfter, signalOfAny } from './abort-signals.ts';
+import { keepStorage } from './page-services.ts';
 import { startAll } from './program-services.ts';
 
 test('a service that fails holds up none of the others, and all end in reverse order', () => {
@@ -16,6 +19,18 @@ test('a service that fails holds up none of the others, and all end in reverse o
   expect(log).toEqual(['first', 'last', '-last', '-first']);
   expect(failure).toHaveBeenCalledOnce();
   failure.mockRestore();
+});
+
+test('the browser is asked to keep the storage when somebody has signed in, not before', async () => {
+  const persist = vi.fn<() => Promise<boolean>>(async () => true);
+  vi.stubGlobal('navigator', { storage: { persist, persisted: async () => false } });
+  const release = keepStorage();
+  await Promise.resolve();
+  expect(persist).not.toHaveBeenCalled();
+  setActivePubkey('a'.repeat(64) as Pubkey);
+  await vi.waitFor(() => expect(persist).toHaveBeenCalledOnce());
+  release?.();
+  vi.unstubAllGlobals();
 });
 
 test('the signals that older web views lack', async () => {

@@ -60,6 +60,8 @@ export const dmStoreTenant = (pubkey: string) => `${DM_TENANT_PREFIX}${pubkey}`;
 /** The tenant that holds the invites that others have sent to an account. */
 export const invitesStoreTenant = (pubkey: string) => `invites:${pubkey}`;
 
+/** Exists only while a page reloads to get the server's page. */
+export const RELOAD_MARK_CACHE = 'ostrel-reload-mark';
 /** The program's own files, a cache for each build. They belong to no account. */
 export const SHELL_CACHE_PREFIX = 'sarvik-shell-';
 export const shellCacheName = (buildId: string) => `${SHELL_CACHE_PREFIX}${buildId}`;

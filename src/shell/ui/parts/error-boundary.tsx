@@ -3,7 +3,13 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { BootSplash } from '../status/boot-splash.tsx';
 import { Button } from '../inputs/button.tsx';
-import { clearChunkReloadFlag, errorText, isStaleChunkError, reloadOnceForStaleChunk } from './stale-build.ts';
+import {
+  clearChunkReloadFlag,
+  errorText,
+  isStaleChunkError,
+  reloadFromServer,
+  reloadOnceForStaleChunk,
+} from './stale-build.ts';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'errorBoundary.title', defaultMessage: 'Something went wrong' },
@@ -48,7 +54,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { readonly fail
 export function ErrorScreen({ error }: { readonly error: unknown }) {
   const reload = () => {
     clearChunkReloadFlag();
-    location.reload();
+    reloadFromServer();
   };
   return (
     <div role="alert" className="fixed inset-0 z-1000 grid place-content-center gap-4 bg-background p-6 text-center">

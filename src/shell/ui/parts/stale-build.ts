@@ -1,6 +1,7 @@
 // A new release takes the files of the old one away. A page that still runs the old one then can't load its next part,
 // or mixes parts of both. Loading the page again heals that.
 import { sleep } from '#src/core/clock.ts';
+import { RELOAD_MARK_CACHE } from '#src/core/names/databases.ts';
 import { CHUNK_RELOADED_BUILD_KEY, CHUNK_RELOADED_KEY } from '#src/core/names/storage-keys.ts';
 import { isOnline, nextOnline } from '../../routes/online.ts';
 
@@ -43,8 +44,15 @@ export function reloadOnceForStaleChunk(): boolean {
   // Without a network every part fails to load, and so would the page itself.
   if (!isOnline() || !claimReload()) return false;
   isReloading = true;
-  location.reload();
+  reloadFromServer();
   return true;
+}
+
+/** Safari does not tell the service worker that a request is a reload, so the page leaves it a mark. */
+export function reloadFromServer(): void {
+  const reload = () => location.reload();
+  if (typeof caches === 'undefined') reload();
+  else void caches.open(RELOAD_MARK_CACHE).then(reload, reload);
 }
 
 export function clearChunkReloadFlag(): void {
