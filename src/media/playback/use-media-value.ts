@@ -24,6 +24,13 @@ export const useIsPlaying = (element: HTMLMediaElement | null): boolean =>
 export const useCurrentTime = (element: HTMLMediaElement | null): number =>
   useMediaValue(element, ({ currentTime }) => Math.floor(currentTime * 4) / 4, 0);
 
-/** In seconds; `known` until the file tells, and for files that don't. */
+/**
+ * In seconds; `known`, a whole number, until the file tells. Firefox finds only the first fragment of some recordings, so a
+ * length that is shorter by more than the rounding is not believed.
+ */
 export const useMediaLength = (element: HTMLMediaElement | null, known = 0): number =>
-  useMediaValue(element, ({ duration }) => (Number.isFinite(duration) && duration > 0 ? duration : known), known);
+  useMediaValue(
+    element,
+    ({ duration }) => (Number.isFinite(duration) && duration > Math.max(0, known - 1) ? duration : known),
+    known,
+  );

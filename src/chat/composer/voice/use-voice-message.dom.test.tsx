@@ -45,6 +45,7 @@ test('a recording that could not be sent waits for whoever has left its chat, an
   upload.mockReturnValueOnce(new Promise((_, reject) => (fail = () => reject(new Error('no network')))));
   let sending: Promise<void> | undefined;
   await act(async () => void (sending = voice?.send()));
+  await vi.waitFor(() => expect(upload).toHaveBeenCalled());
   act(() => root.unmount());
   fail();
   await sending;

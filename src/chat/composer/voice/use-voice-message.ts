@@ -4,6 +4,7 @@ import { getActivePubkey } from '#src/core/config/active-account.ts';
 import { blossomExpiration } from '#src/core/media/media-servers.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
+import { lazyModule } from '#src/core/waves.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -36,6 +37,17 @@ export type VoiceState =
   | { readonly status: 'sending'; readonly recording: VoiceRecording };
 
 const IDLE: VoiceState = { status: 'idle' };
+
+const loadCopying = lazyModule('elsewhere', () => import('./to-whole-mp4.ts'));
+
+/** For every browser; as it was recorded when that fails. */
+const makePlayable = async (audio: Blob): Promise<Blob> => {
+  try {
+    return await (await loadCopying.ahead()).toWholeMp4(audio);
+  } catch {
+    return audio;
+  }
+};
 
 /** Recordings whose chat was left before they could not be sent: the notice has the only copy. */
 const offered = new Set<ToastHandle>();
@@ -81,7 +93,8 @@ export function useVoiceMessage(chat: ChatWriting, onSent: () => void): VoiceMes
 
   const upload = async (recording: VoiceRecording) => {
     const { isEncrypted = false, lifetimeSecs = 0 } = chat.attachments ?? {};
-    const { audio, seconds, waveform } = recording;
+    const { seconds, waveform } = recording;
+    const audio = await makePlayable(recording.audio);
     const name = `voice-message-${nowMs()}${voiceFileExtension(audio.type)}`;
     const { url, encryption } = await uploadSealed(new File([audio], name, { type: audio.type }), {
       uploads,
@@ -140,6 +153,7 @@ export function useVoiceMessage(chat: ChatWriting, onSent: () => void): VoiceMes
         const onLevel = (seconds: number, levels: readonly number[]) =>
           setState({ status: 'recording', seconds, levels });
         own.recorder = await recordVoice({ signal, onLevel });
+        loadCopying.ahead().catch(() => {});
         onLevel(0, []);
         const recording = await own.recorder.recording;
         if (running.current !== own) return;

@@ -8,6 +8,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { cn } from '#src/shell/ui/cn.ts';
+import { returnFocus } from '#src/shell/ui/focus/focus-return.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import type { ChatWriting } from '../types.ts';
 import { canRecordVoice } from './record-voice.ts';
@@ -54,8 +55,15 @@ export function VoiceMessages({ chat, isOffered, onSent, place }: VoiceMessagesP
 function RecordingBar({ state, discard, send }: VoiceMessage) {
   const { formatMessage } = useAppIntl();
   const bar = useRef<HTMLDivElement>(null);
-  // The microphone is gone, and the next key must not press something else.
-  useEffect(() => bar.current?.focus({ preventScroll: true }), []);
+  useEffect(() => {
+    const text = bar.current?.closest('.composer-box')?.querySelector('textarea');
+    // The microphone is gone, and the next key must not press something else.
+    bar.current?.focus({ preventScroll: true });
+    return () => {
+      // It could take no focus while the bar was in its place.
+      if (text?.isConnected) returnFocus(text);
+    };
+  }, []);
   const { levels, seconds } = soundOf(state);
   const isSending = state.status === 'sending';
   return (
@@ -76,7 +84,7 @@ function RecordingBar({ state, discard, send }: VoiceMessage) {
         {levels.slice(-SHOWN_LEVELS).map((level, index) => (
           <span
             key={index}
-            className="w-0.75 flex-none rounded-full bg-muted-foreground"
+            className="w-0.75 flex-none rounded-full bg-muted-foreground forced-color-adjust-none forced-colors:bg-[CanvasText]"
             style={{ height: 3 + (level / 100) * 21 }}
           />
         ))}

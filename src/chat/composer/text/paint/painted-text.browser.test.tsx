@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { caretCoordinates } from '../../complete/caret-coordinates.ts';
 import { renderComposer } from '../composer.fixture.tsx';
@@ -51,6 +51,32 @@ test('every piece lies over its letters, also after typing, resizing and a large
   await nextFrames();
   expect(misplaced(field)).toEqual([]);
   document.documentElement.style.removeProperty('--font-scale');
+});
+
+test('a wrapped line keeps its first letter where ranges begin with an empty rectangle on the line above', async () => {
+  const getClientRects = Object.getOwnPropertyDescriptor(Range.prototype, 'getClientRects')!.value as (
+    this: Range,
+  ) => DOMRectList;
+  const rectOf = (node: Node, at: number) => {
+    const letter = document.createRange();
+    letter.setStart(node, at);
+    letter.setEnd(node, at + 1);
+    return getClientRects.call(letter)[0];
+  };
+  // As WebKit does.
+  vi.spyOn(Range.prototype, 'getClientRects').mockImplementation(function (this: Range) {
+    const rects = Array.from(getClientRects.call(this));
+    const { startContainer: node, startOffset: at } = this;
+    const before = node instanceof Text && at > 0 ? rectOf(node, at - 1) : undefined;
+    const isAfterBreak = before && rects[0] && before.bottom <= rects[0].top + 1;
+    if (isAfterBreak) rects.unshift(new DOMRect(before.right, before.top, 0, before.height));
+    return rects as unknown as DOMRectList;
+  });
+  const { field } = await renderComposer({ text: 'Plain words that wrap **and bold ones** '.repeat(9), rows: 12 });
+  await document.fonts.ready;
+  await expect.poll(() => pieces().length).toBeGreaterThan(10);
+  vi.restoreAllMocks();
+  expect(misplaced(field)).toEqual([]);
 });
 
 test('a long text is painted where it is looked at', async () => {

@@ -125,9 +125,16 @@ export function createRuler({ element }: Pick<MirrorLine, 'element'>): RectsOf {
     }
     return [element, element.childNodes.length];
   };
-  return (start, end) => {
+  const measure: RectsOf = (start, end) => {
     range.setStart(...locate(start));
     range.setEnd(...locate(end));
     return Array.from(range.getClientRects()).filter(({ height }) => height > 0);
+  };
+  return (start, end) => {
+    const rects = measure(start, end);
+    // At the first letter of a wrapped line, WebKit begins with an empty rectangle at the end of the line above. A blank
+    // that hangs there may have an empty one too, but no other.
+    const isEmptyFirst = rects.length > 1 && rects[0]?.width === 0;
+    return isEmptyFirst && measure(start, start + 1).length > 1 ? rects.slice(1) : rects;
   };
 }
