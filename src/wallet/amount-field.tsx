@@ -86,10 +86,10 @@ export function AmountField(props: AmountFieldProps) {
         ) : (
           <button
             type="button"
-            aria-label={formatMessage(TEXTS.edit, { label })}
             className={cn('flex items-baseline gap-1.5 rounded-md px-3 py-1 hover:bg-wash-2', look)}
             onClick={() => setEditing(true)}
           >
+            <span className="sr-only">{formatMessage(TEXTS.edit, { label })}</span>
             {shownAmount(value, currency)}
             {!isUsd && unit}
           </button>

@@ -4,6 +4,7 @@ import { createPortal } from 'react-dom';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { ActiveMiniApp } from '#src/chat/timeline/room/apps-context.ts';
+import { leaveFocusToPage } from '#src/shell/ui/focus/focus-return.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { WebxdcApp } from '../frame/webxdc-app.tsx';
 import { AppSync } from '../sync/app-sync.tsx';
@@ -63,7 +64,13 @@ function AppPanel({ active: { app, scope, sessionId }, isOpen, onClose, onToggle
         >
           {isOpen ? <ChevronUp /> : <ChevronDown />}
         </IconButton>
-        <IconButton label={formatMessage(MESSAGES.close)} onClick={onClose}>
+        <IconButton
+          label={formatMessage(MESSAGES.close)}
+          onClick={({ currentTarget }) => {
+            leaveFocusToPage(currentTarget);
+            onClose();
+          }}
+        >
           <X />
         </IconButton>
       </header>

@@ -1,10 +1,11 @@
 import { Hand, Mic, MicOff, PhoneOff, SmilePlus, Video, VideoOff } from 'lucide-react';
 import { Track } from 'livekit-client';
-import { useState } from 'react';
+import { useState, type MouseEvent } from 'react';
 import { reasonOr } from '#src/core/reason-of.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import { leaveFocusToPage } from '#src/shell/ui/focus/focus-return.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/overlays/popover.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
@@ -94,8 +95,9 @@ export function CameraButton({ className }: CallButtonProps) {
 export function LeaveCallButton({ className }: CallButtonProps) {
   const { formatMessage } = useAppIntl();
   const { leaveCall } = useCall();
-  const leave = () => {
+  const leave = ({ currentTarget }: MouseEvent<HTMLElement>) => {
     playLeaveTone();
+    leaveFocusToPage(currentTarget);
     leaveCall();
   };
   return (

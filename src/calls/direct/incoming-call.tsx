@@ -1,5 +1,5 @@
 import { Phone, PhoneOff } from 'lucide-react';
-import { useEffect, type ReactNode } from 'react';
+import { useEffect, useId, type ReactNode } from 'react';
 import { isAndroid } from '#src/core/config/platform.ts';
 import { dismissNativeCallRing } from '#src/core/native/native-calls.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -33,6 +33,7 @@ interface IncomingCallProps {
 /** Rings until somebody decides. */
 export function IncomingCall({ calls, offer: { author, callId } }: IncomingCallProps) {
   const { formatMessage } = useAppIntl();
+  const callerId = useId();
   useRing(callId);
   return (
     <Dialog open>
@@ -40,7 +41,7 @@ export function IncomingCall({ calls, offer: { author, callId } }: IncomingCallP
         title={formatMessage(MESSAGES.title)}
         hideClose
         portalContainer={useFullscreenElement()}
-        aria-describedby="incoming-caller"
+        aria-describedby={callerId}
         onEscapeKeyDown={stay}
         onInteractOutside={stay}
         // Who is writing something now must not answer with the next key.
@@ -51,7 +52,7 @@ export function IncomingCall({ calls, offer: { author, callId } }: IncomingCallP
         contentClassName="grid justify-items-center gap-2 p-6 text-center"
       >
         <ConversationAvatar peers={[author]} sizePx={FACE_PX} />
-        <p id="incoming-caller" className="max-w-full truncate text-lg font-semibold">
+        <p id={callerId} className="max-w-full truncate text-lg font-semibold">
           <UserName pubkey={author} />
         </p>
         <p className="animate-pulse text-muted-foreground">{formatMessage(MESSAGES.incoming)}</p>

@@ -18,9 +18,11 @@ import {
 import { useBotFlags } from './bots/use-bot-flags.ts';
 import { ChatComposer, type ChatComposerProps } from './chat-composer.tsx';
 import { composerKeyOf, readComposerDraft } from './draft/composer-drafts.ts';
+import { recordVoice } from './voice/record-voice.ts';
 
 vi.mock(import('#src/shell/ui/toasts/toast.ts'), { spy: true });
 vi.mock(import('./bots/use-bot-flags.ts'), { spy: true });
+vi.mock(import('./voice/record-voice.ts'), { spy: true });
 
 const box = page.getByRole('textbox', { name: 'Message this channel…' });
 const send = vi.fn<ChatComposerProps['sendOverride']>();
@@ -207,6 +209,33 @@ test('Escape closes the topmost thing only', async () => {
   expect(onCancelReply).not.toHaveBeenCalled();
   await userEvent.keyboard('{Escape}');
   expect(onCancelReply).toHaveBeenCalledOnce();
+});
+
+test('what closes in the composer leaves the focus where the person goes on', async () => {
+  await open({ attachments: { isEncrypted: false, lifetimeSecs: 0 }, sendPoll: async () => {} });
+  const more = page.getByRole('button', { name: 'More options' });
+  await expect.element(more).toBeVisible();
+  more.element().focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByRole('menu')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(more).toHaveFocus();
+
+  await userEvent.keyboard('{Enter}');
+  await page.getByRole('menuitem', { name: 'Poll' }).click();
+  const closePoll = page.getByRole('button', { name: 'Close poll' });
+  await expect.element(closePoll).toBeVisible();
+  closePoll.element().focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(box).toHaveFocus();
+
+  vi.mocked(recordVoice).mockResolvedValueOnce({ stop: () => {}, recording: new Promise(() => {}) });
+  await page.getByRole('button', { name: 'Voice message' }).click();
+  const cancel = page.getByRole('group', { name: 'Voice message' }).getByRole('button', { name: 'Cancel' });
+  await expect.element(cancel).toBeVisible();
+  cancel.element().focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(box).toHaveFocus();
 });
 
 test('the arrow up opens the last message only from an empty composer', async () => {

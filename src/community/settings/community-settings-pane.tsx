@@ -2,6 +2,7 @@ import { ClipboardList, Compass, Hash, Network, Plug, SlidersVertical, Tags, typ
 import { Suspense, useState } from 'react';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { takeLostFocus } from '#src/shell/ui/focus/focus-return.ts';
 import { AwaitedPage } from '#src/shell/ui/parts/awaited-page.tsx';
 import { lazyPart, type LazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { PillTabs } from '#src/shell/ui/inputs/pill-tabs.tsx';
@@ -96,6 +97,7 @@ export function CommunitySettingsPane() {
       <PillTabs tabs={tabs} value={tab?.id ?? ''} onChange={setChosen} className="flex-none px-3" />
       <ScrollArea
         key={tab?.id}
+        ref={takeLostFocus}
         aria-label={tab ? formatMessage(tab.label) : ''}
         className="flex min-h-0 flex-1 flex-col px-3 pb-6 md:px-5"
       >

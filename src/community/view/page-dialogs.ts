@@ -9,8 +9,8 @@ export interface MembersDialog {
   readonly targets: readonly Pubkey[];
   /** Were chosen too, but stand too high. */
   readonly ineligible?: readonly Pubkey[];
-  /** It is closed, whatever was decided. */
-  readonly onClosed?: () => void;
+  /** Not when the person has thought better of it. */
+  readonly onDone?: () => void;
 }
 
 export interface PersonDialog {

@@ -214,9 +214,15 @@ test('one tooltip names every icon button', async () => {
   const screen = await showKit();
   // A first move tells that a mouse is in use; a jump from nowhere onto the button would not.
   await screen.getByRole('button', { name: 'Confirm' }).hover();
-  await screen.getByRole('button', { name: 'Search messages' }).hover();
+  const button = screen.getByRole('button', { name: 'Search messages' });
+  await button.hover();
   await expect.element(screen.getByRole('tooltip')).toHaveTextContent('Search messages');
   await userEvent.keyboard('{Escape}');
+  await expect.element(screen.getByRole('tooltip')).not.toBeInTheDocument();
+  button.element().focus();
+  await expect.element(screen.getByRole('tooltip')).toHaveTextContent('Search messages');
+  // As a microphone's, its name may be another one once it is pressed.
+  await userEvent.keyboard('{Enter}');
   await expect.element(screen.getByRole('tooltip')).not.toBeInTheDocument();
 });
 

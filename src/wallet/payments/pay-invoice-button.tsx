@@ -78,7 +78,8 @@ export function PayInvoiceButton({ invoice }: { readonly invoice: string }) {
   const isPaid = note?.state === 'done' || note?.state === 'paid';
   if (isPaid)
     return (
-      <Button size="small" disabled>
+      // The button that was pressed keeps the focus.
+      <Button size="small" aria-disabled>
         {formatMessage(TEXTS.paid)}
       </Button>
     );

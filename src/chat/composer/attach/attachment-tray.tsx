@@ -5,11 +5,11 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { LightboxItem } from '#src/media/lightbox/types.ts';
 import { useIsCoarsePointer } from '#src/shell/gestures/use-media-query.ts';
 import { AskedPart } from '#src/shell/ui/parts/asked-part.tsx';
-import { leaveFocusTo } from '#src/shell/ui/focus/focus-return.ts';
 import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
+import { leaveFocusToText } from '../text/leave-focus-to-text.ts';
 import { entryOf, type AttachmentChange } from './attachment-entries.ts';
 import { AttachmentThumbnail } from './attachment-thumbnail.tsx';
 import type { Attachment, PendingUpload, TrayItem } from './types.ts';
@@ -123,11 +123,7 @@ const asLightboxItem = ({ url, encryption, entries }: Attachment): LightboxItem 
   alt: entryOf(entries, 'alt'),
 });
 
-/** Whoever has taken a file away goes on writing. */
-const leaveFocusToText = (tile: HTMLElement | null) => () => {
-  const text = tile?.closest('.composer-box')?.querySelector('textarea');
-  if (tile && text) leaveFocusTo(tile, text);
-};
+const passFocusToText = (tile: HTMLElement | null) => () => leaveFocusToText(tile);
 
 const TILE = 'relative size-24 flex-none md:size-28';
 const FACE = 'size-full overflow-hidden rounded-md bg-wash-2';
@@ -148,7 +144,7 @@ function AttachmentTile({ item, onPreview, onEdit, onRemove, onChange }: Attachm
   const action = formatMessage(isSpoiler ? MESSAGES.removeSpoiler : MESSAGES.markSpoiler);
   const opens = !isTouch && canBeSeen(item);
   return (
-    <li ref={leaveFocusToText} className={cn(TILE, 'group/tile')}>
+    <li ref={passFocusToText} className={cn(TILE, 'group/tile')}>
       <button
         type="button"
         data-tip={name}
@@ -218,7 +214,7 @@ function PendingTile({ item, onCancel }: { readonly item: PendingUpload; readonl
       ? formatMessage(MESSAGES.pending, { name, phase })
       : formatMessage(MESSAGES.pendingProgress, { name, phase, percent });
   return (
-    <li ref={leaveFocusToText} aria-busy data-tip={name} className={TILE}>
+    <li ref={passFocusToText} aria-busy data-tip={name} className={TILE}>
       <div className={FACE}>
         {previewUrl && <img src={previewUrl} alt="" decoding="async" className="size-full object-cover opacity-60" />}
       </div>

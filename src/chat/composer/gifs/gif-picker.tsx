@@ -98,7 +98,7 @@ export function GifPicker({ onSelect }: GifPickerProps) {
           <Star className={cn(showsFavorites && 'fill-current')} />
         </IconButton>
       </div>
-      <h3 className="caps px-3 py-1 text-muted-foreground">{heading}</h3>
+      <h2 className="caps px-3 py-1 text-muted-foreground">{heading}</h2>
       <div className="flex min-h-0 flex-1 flex-col overflow-y-auto overscroll-contain px-2 pb-2">
         {showsFavorites ? (
           favorites.length > 0 ? (

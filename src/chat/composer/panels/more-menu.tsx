@@ -51,6 +51,7 @@ export function MoreMenu({ actions }: MoreMenuProps) {
         align="start"
         sideOffset={8}
         className="w-52"
+        // What was chosen may have taken the focus, as the text box does.
         onCloseAutoFocus={(event) => document.activeElement !== document.body && event.preventDefault()}
       >
         {row(first)}

@@ -11,6 +11,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Input } from '#src/shell/ui/inputs/input.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
+import { leaveFocusToText } from '../text/leave-focus-to-text.ts';
 import type { ChatWriting } from '../types.ts';
 import { useMountTransition } from '../use-mount-transition.ts';
 import { filledOptions, MIN_POLL_OPTIONS, newPollOption, type PollDraft } from './poll-draft.ts';
@@ -93,7 +94,10 @@ export function PollEditor({ poll, onChange, text, publishRef, onPublished, canS
             {formatMessage(MESSAGES.poll)}
             <IconButton
               label={formatMessage(MESSAGES.close)}
-              onClick={() => onChange({ ...poll, isOpen: false })}
+              onClick={() => {
+                leaveFocusToText(section.current);
+                onChange({ ...poll, isOpen: false });
+              }}
               className="size-7 touch:size-11"
             >
               <X className="size-4" />

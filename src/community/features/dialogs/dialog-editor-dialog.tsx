@@ -20,7 +20,7 @@ import { judgePlaces } from '../shared-place.ts';
 import { TopicChoice } from '../topics/topic-choice.tsx';
 import { useTopics } from '../topics/use-topics.ts';
 import { dialogColor } from './bands/dialog-colors.ts';
-import { DIALOG_COLORS, MAX_TITLE_LENGTH } from './dialog-entries.ts';
+import { MAX_TITLE_LENGTH } from './dialog-entries.ts';
 import { DialogImageChoice, type ChosenPicture } from './dialog-image-choice.tsx';
 import { DIALOG_TEXTS } from './dialog-texts.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
@@ -41,6 +41,20 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage: 'Could not save the dialog. Check the selected topics and messages, then try again.',
   },
 });
+
+/** In the order of `dialogColor`. */
+const COLOR_NAMES = Object.values(
+  messageDescriptorMap({
+    blue: { id: 'dialogs.colorBlue', defaultMessage: 'Blue' },
+    orange: { id: 'dialogs.colorOrange', defaultMessage: 'Orange' },
+    green: { id: 'dialogs.colorGreen', defaultMessage: 'Green' },
+    purple: { id: 'dialogs.colorPurple', defaultMessage: 'Purple' },
+    red: { id: 'dialogs.colorRed', defaultMessage: 'Red' },
+    turquoise: { id: 'dialogs.colorTurquoise', defaultMessage: 'Turquoise' },
+    yellow: { id: 'dialogs.colorYellow', defaultMessage: 'Yellow' },
+    indigo: { id: 'dialogs.colorIndigo', defaultMessage: 'Indigo' },
+  }),
+);
 
 export interface DialogEditorProps extends DialogEditor {
   readonly onClose: () => void;
@@ -66,6 +80,7 @@ export function DialogEditorDialog({ dialogId, messages, onClose }: DialogEditor
     });
     if (failure === undefined) onClose();
   };
+  const count = editing?.messages.length ?? messages.length;
   const title = formatMessage(
     dialogId ? DIALOG_TEXTS.edit : existing.length > 0 ? DIALOG_TEXTS.title : DIALOG_TEXTS.create,
   );
@@ -75,7 +90,7 @@ export function DialogEditorDialog({ dialogId, messages, onClose }: DialogEditor
         <ChromeDialogHeader
           icon={<MessagesSquare />}
           title={title}
-          description={formatMessage(MESSAGES.selected, { count: editing?.messages.length ?? messages.length })}
+          description={count > 0 && formatMessage(MESSAGES.selected, { count })}
         />
         {existing.length > 0 && (
           <ExistingDialogs
@@ -215,11 +230,11 @@ function DialogForm({ editing, error, isRunning, onClose, onSave }: DialogFormPr
       <fieldset disabled={isRunning}>
         <legend className="mb-1 text-sm">{formatMessage(MESSAGES.color)}</legend>
         <div className="flex flex-wrap gap-1">
-          {Array.from({ length: DIALOG_COLORS }, (_, index) => (
+          {COLOR_NAMES.map((name, index) => (
             <button
               key={index}
               type="button"
-              aria-label={String(index + 1)}
+              aria-label={formatMessage(name)}
               aria-pressed={color === index}
               onClick={() => setColor(color === index ? null : index)}
               className="grid size-8 place-items-center rounded-full aria-pressed:ring-2 aria-pressed:ring-foreground touch:size-11"

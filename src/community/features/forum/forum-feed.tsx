@@ -1,5 +1,5 @@
 import { Clock3, MessagesSquare, Plus, Sparkles, Trash2 } from 'lucide-react';
-import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useEffectEvent, useRef, useState, type ReactNode, type Ref } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -56,6 +56,8 @@ export interface ForumFeedProps extends Pick<
   readonly onOpen: (post: ForumPost) => void;
   /** Missing where the reader can't write. */
   readonly onNewPost?: (() => void) | undefined;
+  /** The button for it. */
+  readonly newPostRef?: Ref<HTMLButtonElement>;
   readonly canDelete: (post: ForumPost) => boolean;
   readonly onDelete: (root: TimelineMessage) => void;
   readonly banner?: ReactNode;
@@ -102,7 +104,7 @@ export function ForumFeed(props: ForumFeedProps) {
             ]}
           />
           {onNewPost && (
-            <Button variant="primary" icon={<Plus />} onClick={onNewPost}>
+            <Button ref={props.newPostRef} variant="primary" icon={<Plus />} onClick={onNewPost}>
               {formatMessage(MESSAGES.newPost)}
             </Button>
           )}

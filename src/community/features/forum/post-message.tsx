@@ -20,7 +20,7 @@ import { useMessageMenus } from '#src/chat/timeline/message/menu/use-message-men
 import { MessageFooter } from '#src/chat/timeline/message/message-footer.tsx';
 import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { EditedMark } from '#src/chat/timeline/message/row/edited-mark.tsx';
-import { joinTabOrder, noteRowFocus, onRowKeyDown } from '#src/chat/timeline/message/row/row-focus.ts';
+import { onRowKeyDown } from '#src/chat/timeline/message/row/row-focus.ts';
 import { PersonMark } from '#src/chat/timeline/message/row/person-mark.tsx';
 import type { ChatMessageProps } from '#src/chat/timeline/message/types.ts';
 
@@ -45,10 +45,9 @@ export function PostMessage(props: ChatMessageProps) {
       <article
         {...{ [EVENT_ID]: id }}
         {...(!isTouch && mouseHandlers)}
-        ref={joinTabOrder}
-        tabIndex={-1}
+        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- a stop of its own, as the comments have one of theirs
+        tabIndex={0}
         onKeyDown={onRowKeyDown}
-        onFocusCapture={({ currentTarget }) => noteRowFocus(currentTarget)}
         aria-busy={sendStatus === 'pending'}
         className="px-4 outline-none swipes:px-3"
       >

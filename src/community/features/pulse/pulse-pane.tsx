@@ -73,9 +73,9 @@ export function PulsePane() {
   const isQuiet = feed.count === 0 && discussions.length === 0;
   return (
     <FeedFrame>
-      <div className="@container mx-auto grid w-full max-w-5xl gap-6 px-4 pt-2 swipes:px-3">
-        <div className="grid gap-3">
-          <header className="flex items-center justify-between gap-3">
+      <div className="@container mx-auto grid w-full max-w-5xl grid-cols-1 gap-6 px-4 pt-2 swipes:px-3">
+        <div className="grid grid-cols-1 gap-3">
+          <header className="flex flex-wrap items-center justify-between gap-3">
             <h2 className="text-lg font-semibold">{formatMessage(PULSE_MESSAGES.title)}</h2>
             <PeriodPicker period={choice.period} onPeriodChange={choice.setPeriod} />
           </header>

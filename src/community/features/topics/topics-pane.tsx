@@ -118,7 +118,7 @@ export function TopicsPane() {
       </header>
       <div className="flex flex-wrap items-center gap-2">
         <SearchField
-          className="min-w-48 flex-1"
+          className="min-w-[min(12rem,100%)] flex-1"
           placeholder={formatMessage(TOPIC_TEXTS.search)}
           value={search}
           onChange={setSearch}
@@ -154,7 +154,7 @@ export function TopicsPane() {
         </nav>
       )}
       {isWaiting && (
-        <div className="grid gap-3 [grid-template-columns:repeat(auto-fill,minmax(16rem,1fr))]">
+        <div className="grid gap-3 [grid-template-columns:repeat(auto-fill,minmax(min(16rem,100%),1fr))]">
           {['a', 'b', 'c'].map((key) => (
             <Skeleton key={key} className="h-36 rounded-sm" />
           ))}
@@ -167,7 +167,7 @@ export function TopicsPane() {
       )}
       <ul className="grid gap-3 [grid-template-columns:repeat(auto-fill,minmax(min(16rem,100%),1fr))]">
         {shown.map((topic, at) => (
-          <li key={topic.id}>
+          <li key={topic.id} className="min-w-0">
             <DeferredRow active={at >= FIRST_CARDS} minHeight={CARD_PX} rootRef={scroller}>
               <TopicCard
                 topic={topic}
@@ -253,7 +253,7 @@ function TopicCard({ canManage, onEnter, path, showsPath, subtopics, topic, ...k
           )}
         </span>
       </button>
-      <div className="flex items-center gap-1 border-t border-line p-1">
+      <div className="flex flex-wrap items-center gap-1 border-t border-line p-1">
         <Button variant="ghost" size="small" onClick={onEnter} className="me-auto">
           {formatMessage(MESSAGES.subtopics, { count: subtopics })}
         </Button>

@@ -78,7 +78,7 @@ export function SelectionBar({ chosen, heir, onClear }: SelectionBarProps) {
     const targets = pubkeys.filter(mayAct);
     const ineligible = pubkeys.filter((pubkey) => !mayAct(pubkey));
     // Thousands are no work for the moment of the click.
-    startTransition(() => open({ kind, targets, ineligible, onClosed: onClear }));
+    startTransition(() => open({ kind, targets, ineligible, onDone: onClear }));
   };
   const [kickable, bannable] = [canKick, canBan].map((mayAct) => pubkeys.filter(mayAct).length) as [number, number];
   const [single, ...others] = pubkeys;

@@ -164,9 +164,9 @@ export function PermissionRows({
   const id = useId();
   return (
     <div role="group" aria-labelledby={id}>
-      <h4 id={id} className="pb-1 font-medium">
+      <p id={id} className="pb-1 font-medium">
         {formatMessage(MESSAGES.permissions)}
-      </h4>
+      </p>
       {children}
       {movesMessages !== undefined && onMovesMessages && (
         <CheckRow

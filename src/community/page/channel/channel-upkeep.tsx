@@ -34,18 +34,20 @@ export interface ChannelUpkeepProps {
   readonly onAnswered?: (answered: readonly TimelineMessage[]) => void;
   /** They are read one by one, and have pages of their own, which give them their titles. */
   readonly hasPosts?: boolean;
+  /** Of the post that is open. */
+  readonly postTitle?: string | undefined;
 }
 
 /**
  * Looks up what is answered in the open channel, and notes what has been read of it that also stands elsewhere. Also names
  * it on the browser's tab, gives posts their titles, and removes what has expired in the community.
  */
-export function ChannelUpkeep({ hasPosts = false, messages: latest, onAnswered }: ChannelUpkeepProps) {
+export function ChannelUpkeep({ hasPosts = false, messages: latest, onAnswered, postTitle }: ChannelUpkeepProps) {
   // A new message is drawn first.
   const messages = useDeferredValue(latest);
   const { channel, community, communityId, me } = useCommunityPage();
   const { title } = useChannelHeading();
-  usePageTitle(channel && title);
+  usePageTitle(postTitle || (channel && title));
   const known = new Set(messages.map(({ id }) => id));
   const parents = useChannelReplyParents(community, channel ? [channel] : [], messages, known);
   const tell = useEffectEvent((answered: readonly TimelineMessage[]) => onAnswered?.(answered));

@@ -23,14 +23,18 @@ test.each([
   onTestFinished(() => void vi.unstubAllGlobals());
   const { community } = new InvitedCommunity([url], me);
   const control = controlStateWith({ ownerHex: me.pubkey, registriesByCreator: new Map([[maker.pubkey, [door]]]) });
+  const [onClose, onDone] = [vi.fn<() => void>(), vi.fn<() => void>()];
   const page = { channels: [], community, control, me: me.pubkey, members: [] };
   onTestFinished(
     showScreen(
       <CommunityPageContext value={page as unknown as CommunityPage}>
-        <BanDialog targets={[mallory.pubkey]} onClose={() => {}} />
+        <BanDialog targets={[mallory.pubkey]} onClose={onClose} onDone={onDone} />
       </CommunityPageContext>,
     ),
   );
   await vi.waitFor(() => expect(document.body.textContent).toContain(text), 5_000);
   expect(document.body.textContent.match(/keeps its keys|can't come in/g)).toHaveLength(1);
+  // Whoever thinks better of it keeps the selection.
+  [...document.querySelectorAll('button')].find(({ textContent }) => textContent === 'Cancel')?.click();
+  expect([onClose, onDone].map(({ mock }) => mock.calls.length)).toEqual([1, 0]);
 });

@@ -52,12 +52,7 @@ interface Closing {
   readonly onClose: () => void;
 }
 
-const closing = (onClose: () => void, onClosed: (() => void) | undefined) => () => {
-  onClose();
-  onClosed?.();
-};
-
-export function BanDialog({ ineligible, onClose, onClosed, targets }: MembersDialog & Closing) {
+export function BanDialog({ ineligible, onClose, onDone, targets }: MembersDialog & Closing) {
   const { formatMessage } = useAppIntl();
   const openDialog = useOpenPageDialog();
   const { community, control, me, members } = useCommunityPage();
@@ -77,9 +72,10 @@ export function BanDialog({ ineligible, onClose, onClosed, targets }: MembersDia
   return (
     <BanMemberDialog
       {...{ closesDoor, ineligible, keepsKeys, targets, willRotate }}
-      onClose={closing(onClose, onClosed)}
+      onClose={onClose}
       onConfirm={async (request) => {
         const { banned, publicBan, rekeyed } = await banMany(request);
+        onDone?.();
         const isWhole = rekeyed || publicBan;
         toast(
           targets.length > 1
@@ -98,17 +94,18 @@ export function BanDialog({ ineligible, onClose, onClosed, targets }: MembersDia
   );
 }
 
-export function KickDialog({ ineligible, onClose, onClosed, targets }: MembersDialog & Closing) {
+export function KickDialog({ ineligible, onClose, onDone, targets }: MembersDialog & Closing) {
   const { formatMessage } = useAppIntl();
   const { community, members } = useCommunityPage();
   const { kickMany } = useModeration(community, members);
   return (
     <KickMembersDialog
       {...{ ineligible, targets }}
-      onClose={closing(onClose, onClosed)}
+      onClose={onClose}
       onConfirm={async (request) => {
         const outcome = await kickMany(request);
         if (outcome.failed.length === 0) {
+          onDone?.();
           const count = targets.length - outcome.skipped.length;
           const title = targets.length > 1 ? formatMessage(SEVERAL.kicked, { count }) : formatMessage(MESSAGES.kicked);
           toast({ title, description: formatMessage(MESSAGES.kickedHint) });

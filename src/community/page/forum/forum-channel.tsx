@@ -10,6 +10,7 @@ import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { StableResults } from '#src/core/stable-results.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useFocusWhenBack } from '#src/shell/ui/focus/use-focus-when-back.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
 import { buildRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
@@ -93,6 +94,7 @@ function Forum({ header, route }: ChannelViewProps) {
   const post = postId ? (known.find(({ id }) => id === postId) ?? tombstoneRoot(postId)) : undefined;
   usePostOfMessage(postId ? undefined : known.find(({ id }) => id === messageId), (id) => openPost(id, true));
   useFocusOnReturn(postId);
+  const newPostButton = useFocusWhenBack(isWriting);
   const isCovered = post !== undefined || isWriting;
   const { isLoading } = transport;
   useEffect(() => {
@@ -128,6 +130,7 @@ function Forum({ header, route }: ChannelViewProps) {
                   noteRead(root.id, lastActivityAt);
                   openPost(root.id);
                 }}
+                newPostRef={newPostButton}
                 onNewPost={writing && (() => setWriting(true))}
                 canDelete={({ root }) => transport.canWrite && (transport.canModerate || root.pubkey === me)}
                 onDelete={(root) => transport.deleteMessage?.(root)}
@@ -190,7 +193,7 @@ function Forum({ header, route }: ChannelViewProps) {
             )}
           </div>
         </div>
-        <ChannelUpkeep messages={allMessages} hasPosts />
+        <ChannelUpkeep messages={allMessages} hasPosts postTitle={post && forumTitle(post)} />
       </ChannelToolsContext>
     </CommunityMediaPolicyProvider>
   );

@@ -6,6 +6,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import { leaveFocusToPage } from '#src/shell/ui/focus/focus-return.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } from '#src/shell/ui/overlays/dialog.tsx';
@@ -57,6 +58,9 @@ export function DmCallButton({ hasWritten, peer }: DmCallButtonProps) {
   );
 }
 
+/** In the call it makes room for those who are there. */
+const passFocusToPage = (button: HTMLElement | null) => () => leaveFocusToPage(button);
+
 function CallButton({ hasWritten, peer }: DmCallButtonProps) {
   const { formatMessage } = useAppIntl();
   const { acceptCall, caller, startCall } = useDmCall();
@@ -78,9 +82,11 @@ function CallButton({ hasWritten, peer }: DmCallButtonProps) {
       <IconButton
         label={formatMessage(isRinging ? MESSAGES.join : isSilent ? MESSAGES.silent : MESSAGES.start)}
         {...(isUnheard && { 'data-tip': formatMessage(MESSAGES.warnTitle), 'aria-haspopup': 'dialog' })}
-        disabled={isCalling}
+        ref={passFocusToPage}
+        aria-disabled={isCalling}
         className={cn('touch:size-11', isRinging && 'animate-pulse text-success', isUnheard && 'opacity-50')}
         onClick={() => {
+          if (isCalling) return;
           if (isRinging) acceptCall();
           else if (isUnheard) setWarning(true);
           else void call();

@@ -1,7 +1,7 @@
 import '#src/styles/styles.css';
 import { useState } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { userEvent } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import { paintPicture } from '#src/core/media/painted-picture.fixture.ts';
@@ -126,6 +126,14 @@ test('leads to the emoji packs, and what lies around closes for them', async () 
   );
   await screen.getByRole('button', { name: 'Emoji packs' }).click();
   expect(happened).toEqual(['Escape', 'shows emojis']);
+});
+
+test('shows emoji also in a page that is enlarged four times', async () => {
+  await page.viewport(320, 180);
+  const { inside, labels } = await showPicker({ customEmojis: [] });
+  await vi.waitFor(() => expect(labels('.category button')).toContain('😀'));
+  expect(inside()?.querySelector('.scroll')?.clientHeight).toBeGreaterThan(72);
+  await page.viewport(900, 700);
 });
 
 test('asks nobody on the network', async () => {

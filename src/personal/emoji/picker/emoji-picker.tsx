@@ -66,7 +66,7 @@ export function EmojiPicker({ onSelect, customEmojis, countUsage = true }: Emoji
 
   return (
     <div
-      className="flex h-[min(360px,55dvh)] max-h-full w-full flex-col"
+      className="flex h-[min(360px,max(55dvh,10rem))] max-h-full w-full flex-col"
       // What lies around scrolls or closes by the same movements.
       onWheel={(event) => event.stopPropagation()}
       onTouchMove={(event) => event.stopPropagation()}

@@ -180,10 +180,13 @@ function OpenedGift({ from, giverName, onClaimed }: OpenedGiftProps) {
         <p className="caps">
           {formatMessage(isClaimed ? MESSAGES.kickerClaimed : MESSAGES.kicker, { name: giverName })}
         </p>
-        <h1 ref={takeLostFocus} tabIndex={-1} className="text-3xl">
+        {/* What was pressed to claim it is gone then. */}
+        <h1 key={claim === 'done' ? 'claimed' : 'offered'} ref={takeLostFocus} tabIndex={-1} className="text-3xl">
           <SovraStyledName name="OSTREL Sovra" style="aurora" />
         </h1>
-        <p className="text-balance">{formatMessage(subtitle)}</p>
+        <p role="status" className="text-balance">
+          {formatMessage(subtitle)}
+        </p>
       </div>
       <GiftProfilePreview
         self={self}

@@ -1,5 +1,6 @@
+import type { FocusEvent } from 'react';
 import { expect, test } from 'vitest';
-import { leaveFocusTo, returnFocus } from './focus-return.ts';
+import { leaveFocusTo, leaveFocusToPage, notePageFocus, returnFocus, takeLostFocus } from './focus-return.ts';
 
 test('the focus finds its way past places that are gone and name each other', () => {
   document.body.innerHTML = '<div><section><button>1</button><button>2</button></section></div>';
@@ -9,4 +10,32 @@ test('the focus finds its way past places that are gone and name each other', ()
   document.querySelector('section')?.remove();
   returnFocus(first);
   expect(document.activeElement).toBe(document.body);
+});
+
+test.each<[string, boolean, (button: HTMLElement) => void]>([
+  ['is removed', true, (button) => button.remove()],
+  ['is disabled', true, (button) => button.toggleAttribute('disabled')],
+  ['is covered', true, (button) => button.parentElement?.toggleAttribute('inert')],
+  ['stays', false, () => {}],
+])('a new page takes the focus of a button that %s: %s', (_, takes, leave) => {
+  document.body.innerHTML = '<main><section><button>Open</button></section><h1 tabindex="-1">Post</h1></main>';
+  const [page, button, heading] = ['main', 'button', 'h1'].map((name) => document.querySelector<HTMLElement>(name)!);
+  button!.focus();
+  notePageFocus({ currentTarget: page, target: button } as unknown as FocusEvent);
+  leave(button!);
+  takeLostFocus(heading!);
+  expect(document.activeElement === heading).toBe(takes);
+});
+
+test.each([
+  ['a window over the page goes back to where it was', 'aside button', 'main button'],
+  ['the page itself goes to its heading', 'main button', 'h2'],
+])('the focus of a control that ends something in %s', (_, ending, next) => {
+  document.body.innerHTML =
+    '<main><h2 tabindex="-1">Lobby</h2><button>1</button></main><aside><button>2</button></aside>';
+  const [page, inPage, end] = ['main', 'main button', ending].map((name) => document.querySelector<HTMLElement>(name)!);
+  notePageFocus({ currentTarget: page, target: inPage } as unknown as FocusEvent);
+  end!.focus();
+  leaveFocusToPage(end!);
+  expect(document.activeElement).toBe(document.querySelector(next));
 });

@@ -61,14 +61,31 @@ export function notePageFocus({ currentTarget, target }: FocusEvent): void {
 }
 
 /**
- * The `ref` of a page's heading, which has a `tabIndex` of -1: the page has taken the place of another one, and with that
- * went what had the focus.
+ * The `ref` of a page's heading, which has a `tabIndex` of -1: the page has taken the place of another one, and what had
+ * the focus there is gone or can't be used any more.
  */
 export function takeLostFocus(heading: HTMLElement | null): void {
   const { activeElement } = document;
-  const isGone = !pagePlace?.isConnected || pagePlace.matches(':disabled') || pagePlace.closest('[inert]');
-  const isLost = pagePlace && (activeElement === document.body ? isGone : activeElement?.closest('[inert]'));
-  if (isLost) heading?.focus({ preventScroll: true });
+  // Browsers take the focus from a disabled or inert element only with the next frame.
+  const place = activeElement === document.body ? pagePlace : activeElement;
+  if (place && !canHaveFocus(place)) heading?.focus({ preventScroll: true });
+}
+
+const canHaveFocus = (place: Element): boolean =>
+  place.isConnected && !place.matches(':disabled') && !place.closest('[inert]');
+
+/** Where the keyboard can go on in a page, the best first. */
+const PAGE_ENTRANCES = ['.composer-box textarea', ':is(h1, h2)[tabindex]', 'section[tabindex="0"]'];
+
+/**
+ * For a control that is about to go, such as the one that ends a call. From a window over the page, the focus goes back to
+ * where it was in the page.
+ */
+export function leaveFocusToPage(gone: Element | null): void {
+  const isOverPage = pagePlace && pagePlace !== gone && canHaveFocus(pagePlace);
+  const entrances = PAGE_ENTRANCES.map((selector) => document.querySelector(selector));
+  const heir = isOverPage ? pagePlace : entrances.find((entrance) => entrance && canHaveFocus(entrance));
+  if (gone && heir instanceof HTMLElement) leaveFocusTo(gone, heir);
 }
 
 /** After an overlay. What has opened it may have been a menu or a card, which couldn't give the focus to the page beneath. */

@@ -7,6 +7,7 @@ import { HasTooltipProviderContext, Tooltip, TooltipContent, TooltipTrigger } fr
 const SHOW_DELAY_MS = 600;
 /** Long enough to reach the tooltip itself with the pointer. */
 const HIDE_DELAY_MS = 120;
+const PRESS_KEYS: ReadonlySet<string> = new Set(['Enter', ' ']);
 
 interface Tip {
   readonly text: string;
@@ -94,7 +95,8 @@ function watchTips(setTip: (tip: Tip | undefined) => void) {
   on('scroll', hide);
   on('keydown', (event) => {
     isPointing = false;
-    if (/^(Enter| )$/.test((event as KeyboardEvent).key)) hide();
+    // What is pressed may have another name afterwards.
+    if (PRESS_KEYS.has((event as KeyboardEvent).key)) hide();
   });
   // Before any dialog hears of it: the key is meant for the dialog, and a tooltip on top of it would take it away.
   window.addEventListener('keydown', ({ key }) => key === 'Escape' && shown && flushSync(hide), {

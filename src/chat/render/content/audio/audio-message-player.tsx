@@ -249,8 +249,10 @@ function Waveform({ bars, time, length, onSeek }: WaveformProps) {
         <span
           key={index}
           className={cn(
-            'min-w-px flex-[0_1_3px] rounded-full',
-            time > 0 && index / bars.length <= played ? 'bg-(--ink-primary)' : 'bg-(--line-field)',
+            'min-w-px flex-[0_1_3px] rounded-full forced-color-adjust-none',
+            time > 0 && index / bars.length <= played
+              ? 'bg-(--ink-primary) forced-colors:bg-[Highlight]'
+              : 'bg-(--line-field) forced-colors:bg-[CanvasText]',
           )}
           style={{ height: MIN_BAR_PX + Math.min(1, Math.max(0, value / 100)) * BAR_RANGE_PX }}
         />

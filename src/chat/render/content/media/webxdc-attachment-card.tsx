@@ -95,12 +95,15 @@ function LaunchButton({ app, apps: { activeApp, launchApp }, home, sessionId }: 
   const isHere = here !== undefined && chatScopeKey(here) === homeKey;
   const isRunning =
     activeApp?.app.type === 'webxdc' && activeApp.sessionId === sessionId && chatScopeKey(activeApp.scope) === homeKey;
+  const isShown = isRunning && isHere;
   const launch = () => {
+    if (isShown) return;
     if (!isHere) home.open();
     launchApp(home.scope, app, sessionId);
   };
   return (
-    <Button disabled={isRunning && isHere} onClick={launch}>
+    // Disabled, it would lose the focus that it has from the press.
+    <Button aria-disabled={isShown} onClick={launch}>
       {formatMessage(isRunning ? MESSAGES.open : MESSAGES.launch)}
     </Button>
   );

@@ -38,7 +38,7 @@ export function ContributionHeatMap({ counts }: { readonly counts: ReadonlyMap<s
   const labels = monthLabels(weeks.map(([first]) => monthOf(first)));
   return (
     <section aria-label={formatMessage(MESSAGES.title)} className="grid grid-cols-1 gap-2">
-      <h3 className="font-semibold">{formatMessage(MESSAGES.title)}</h3>
+      <h2 className="font-semibold">{formatMessage(MESSAGES.title)}</h2>
       {/* In words for readers: only the days on which there was something. */}
       <ul className="sr-only">
         {busy.map((day) => (

@@ -54,7 +54,7 @@ export function ProjectsOverview({ onTab, repositories, row, tickets }: Projects
         <StatTile label={formatMessage(MESSAGES.people)} count={people.length} />
       </div>
       <section className="grid grid-cols-1 gap-2">
-        <h3 className="font-semibold">{formatMessage(MESSAGES.recentActivity)}</h3>
+        <h2 className="font-semibold">{formatMessage(MESSAGES.recentActivity)}</h2>
         {recent.length > 0 ? (
           <ul className="-mx-2">{recent.map(row)}</ul>
         ) : (
@@ -62,7 +62,7 @@ export function ProjectsOverview({ onTab, repositories, row, tickets }: Projects
         )}
       </section>
       <section className="grid grid-cols-1 gap-2">
-        <h3 className="font-semibold">{formatMessage(MESSAGES.people)}</h3>
+        <h2 className="font-semibold">{formatMessage(MESSAGES.people)}</h2>
         <div className="flex flex-wrap gap-1.5">
           {people.slice(0, MAX_FACES).map((pubkey) => (
             <PersonFace key={pubkey} pubkey={pubkey} className="size-8" withName />

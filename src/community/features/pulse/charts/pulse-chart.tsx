@@ -194,7 +194,7 @@ function LineChart(props: PulseChartProps) {
         <svg
           aria-hidden
           viewBox={`0 0 ${width} ${CHART.height}`}
-          className="block h-60 w-full overflow-visible text-foreground"
+          className="chart block h-60 w-full overflow-visible text-foreground"
         >
           <defs>
             <linearGradient id={gradient} x1="0" y1="0" x2="0" y2="1">
