@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { tombstoneRoot } from '#src/chat/timeline/list/threads/tombstone.ts';
 import { editOf, onchainZapOf, threadReplyTo, zapOf } from './channel-writes.ts';
 
 const message: TimelineMessage = {
@@ -52,4 +53,14 @@ test('an on-chain zap names the address of what can be replaced', () => {
 test('an answer in a thread leaves out what other conversations answer with', () => {
   const tags = ['h', 'e', 'q', 'p'].map((name) => [name, 'x']);
   expect(threadReplyTo(message, 'Yes', tags)).toMatchObject({ replyTo: { id: 'm' }, extraTags: [['p', 'x']] });
+});
+
+test('an answer below a message that is gone names its author as other answers do, or is not sent', () => {
+  const author = 'a'.repeat(64);
+  const answer = { ...message, kind: 1111, tags: [['P', author]] };
+  expect(threadReplyTo(tombstoneRoot('gone'), 'Yes', [], [answer]).replyTo).toMatchObject({
+    id: 'gone',
+    pubkey: author,
+  });
+  expect(() => threadReplyTo(tombstoneRoot('gone'), 'Yes', [])).toThrow('Original message not loaded');
 });

@@ -18,7 +18,9 @@ import type {
   TimelineMessage,
   ZappedMessage,
 } from '#src/chat/timeline/fold/types.ts';
+import { isTombstoneRow } from '#src/chat/timeline/list/threads/tombstone.ts';
 import { nowSeconds } from '#src/core/clock.ts';
+import { parsePubkey } from '#src/core/contracts/ids.ts';
 import type { CustomEmoji } from '#src/personal/emoji/custom-emojis.ts';
 import {
   CALENDAR_RSVP_KIND,
@@ -36,6 +38,10 @@ import type { ChannelSendInput } from '#src/community/protocol/types.ts';
 const NEEDS_PROOF = messageDescriptor({
   id: 'useTransport.privateZapNeedsProof',
   defaultMessage: 'A private zap needs its payment proof.',
+});
+const UNKNOWN_ROOT = messageDescriptor({
+  id: 'threadPanel.rootUnavailable',
+  defaultMessage: 'Original message not loaded. It may be older than the channel window.',
 });
 
 /** They name the group and the parent for conversations of other kinds; here the answer gets its own. */
@@ -148,13 +154,22 @@ export const rsvpTo = ({ event }: CalendarEntry, status: RsvpStatus): ChannelSen
   ],
 });
 
-export const threadReplyTo = (
-  { id, kind, pubkey, tags: parentTags }: TimelineMessage,
+/** `answers`: those in the thread. Where its first message is gone, they name who wrote it. */
+export function threadReplyTo(
+  parent: TimelineMessage,
   content: string,
   tags: readonly string[][],
-): ChannelSendInput => ({
-  kind: COMMENT_KIND,
-  content,
-  replyTo: { id, kind, pubkey, tags: parentTags },
-  extraTags: tags.filter(([name]) => !FOREIGN_REPLY_TAGS.has(name)),
-});
+  answers: readonly TimelineMessage[] = [],
+): ChannelSendInput {
+  const { id, kind, tags: parentTags } = parent;
+  const pubkey = isTombstoneRow(parent)
+    ? answers.map((answer) => parsePubkey(tagValue(answer.tags, 'P'))).find(Boolean)
+    : parent.pubkey;
+  if (!pubkey) throw new Error(translate(UNKNOWN_ROOT));
+  return {
+    kind: COMMENT_KIND,
+    content,
+    replyTo: { id, kind, pubkey, tags: parentTags },
+    extraTags: tags.filter(([name]) => !FOREIGN_REPLY_TAGS.has(name)),
+  };
+}

@@ -133,7 +133,10 @@ export function useTavrineTransport(
     threadLoading: (rootId) => rootId === focus?.threadRoot && view.isThreadLoading && !replies.has(rootId),
     threadRepliesFor: (rootId) => replyLists.get(rootId, replies.get(rootId) ?? NO_REPLIES),
     sendThreadReply: async (parent, content, tags) =>
-      sendFromComposer(sendMessage, (await loadChannelWrites()).threadReplyTo(parent, content, tags)),
+      sendFromComposer(
+        sendMessage,
+        (await loadChannelWrites()).threadReplyTo(parent, content, tags, replies.get(parent.id)),
+      ),
     canSend: () => (community && sendRateLimitNotice(community.idHex)) ?? undefined,
   };
   return {
