@@ -15,6 +15,7 @@ import { FavoriteGifsSync } from '#src/personal/gifs/favorite-gifs-sync.tsx';
 import { GuestbookJoinRetry } from '#src/community/admin/guestbook/guestbook-join-retry.ts';
 import { CommunityDutiesHost } from '#src/community/admin/keys/community-duties-host.tsx';
 import { CommunityPresenceBeacon } from '#src/community/admin/presence/community-presence-beacon.tsx';
+import { FirstMessageLinks } from '#src/community/features/dialogs/first-message-links.tsx';
 import { FollowedGitActivity } from '#src/community/features/git/following/followed-git-activity.ts';
 import { ControlPlaneSweep } from '#src/community/sync/control/control-plane-sweep.tsx';
 import { FollowDeviceCopy } from '#src/community/sync/list/follow-device-copy.ts';
@@ -91,6 +92,7 @@ const SERVICES: readonly ComponentType[] = [
   PeopleNearby,
   BlockedAuthors,
   DissolvedCommunities,
+  FirstMessageLinks, // Of dialogs that were closed before a relay had the message.
   LearnSignerRelays,
   PaymentChecks,
   UnsavedRecordings, // Of calls that the page was closed in.

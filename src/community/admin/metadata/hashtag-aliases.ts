@@ -14,7 +14,7 @@ const HASHTAG = /^[\p{L}\p{N}_]+(?:-[\p{L}\p{N}_]+)*$/u;
 /** The form in which tags are compared; nothing for a text that is no hashtag. */
 export function normalizeHashtag(text: unknown): string | undefined {
   if (typeof text !== 'string') return undefined;
-  const tag = text.trim().replace(/^#+/, '').normalize('NFKC').toLocaleLowerCase();
+  const tag = text.trim().replace(/^#+/, '').normalize('NFKC').toLowerCase();
   return tag.length <= MAX_LENGTH && HASHTAG.test(tag) ? tag : undefined;
 }
 

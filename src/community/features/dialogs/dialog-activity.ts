@@ -1,3 +1,4 @@
+import { compareTexts } from '#src/core/compare-texts.ts';
 import { COMMENT_KIND, CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
@@ -19,7 +20,7 @@ export interface DialogActivity {
   readonly latest: number;
 }
 
-type DialogRoots = Pick<FoldedDialog, 'anchor' | 'messages'>;
+type DialogRoots = Pick<FoldedDialog, 'anchors' | 'messages'>;
 
 /** The messages of a dialog and all answers below them, as far as they are at hand. */
 export const dialogActivity = (dialog: DialogRoots, messages: readonly TimelineMessage[]): DialogActivity =>
@@ -29,27 +30,32 @@ export const dialogActivity = (dialog: DialogRoots, messages: readonly TimelineM
 export function activityAmong(messages: readonly TimelineMessage[]): (dialog: DialogRoots) => DialogActivity {
   const known = new Map<string, TimelineMessage>();
   const answers = new Map<string, string[]>();
+  const threads = new Map<string, string[]>();
   for (const message of messages) {
     const channelId = messageChannelId(message);
     if (!channelId || (message.kind !== CHAT_MESSAGE_KIND && message.kind !== COMMENT_KIND)) continue;
     known.set(placedKey(channelId, message.id), message);
   }
   for (const [key, message] of known) {
+    const channelId = messageChannelId(message)!;
     const parentId = message.kind === COMMENT_KIND ? tagValue(message.tags, 'e') : undefined;
-    if (!parentId) continue;
-    const parent = placedKey(messageChannelId(message)!, parentId);
-    appendTo(answers, parent, key);
+    const rootId = commentRootEventId(message);
+    if (parentId) appendTo(answers, placedKey(channelId, parentId), key);
+    if (rootId) appendTo(threads, placedKey(channelId, rootId), key);
   }
-  return (dialog) => activityOf(dialog, known, answers);
+  return (dialog) => activityOf(dialog, known, answers, threads);
 }
 
 function activityOf(
-  { anchor, messages: refs }: DialogRoots,
+  { anchors, messages: refs }: DialogRoots,
   known: ReadonlyMap<string, TimelineMessage>,
   answers: ReadonlyMap<string, readonly string[]>,
+  threads: ReadonlyMap<string, readonly string[]>,
 ): DialogActivity {
   const visited = new Set<string>();
-  const open = [...refs, ...(anchor ? [anchor] : [])].map(({ id, source }) => placedKey(source, id));
+  const open = [...refs, ...anchors].map(({ id, source }) => placedKey(source, id));
+  // Whole threads: an answer stays when what it answers is gone.
+  open.push(...anchors.flatMap(({ id, source }) => threads.get(placedKey(source, id)) ?? []));
   for (let key = open.pop(); key !== undefined; key = open.pop()) {
     if (visited.has(key)) continue;
     visited.add(key);
@@ -72,6 +78,12 @@ function activityOf(
   };
 }
 
+/** In milliseconds. */
+export function sentMsOf({ created_at, tags }: TimelineMessage): number {
+  const ms = Number(tagValue(tags, 'ms'));
+  return created_at * 1000 + (ms < 1000 ? ms : 0);
+}
+
 /** The oldest first. */
 export const byTime = (a: TimelineMessage, b: TimelineMessage): number =>
-  a.created_at - b.created_at || (a.id < b.id ? -1 : 1);
+  sentMsOf(a) - sentMsOf(b) || compareTexts(a.id, b.id);

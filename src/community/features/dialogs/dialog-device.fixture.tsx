@@ -1,5 +1,6 @@
-// For tests: a device of a member who has one dialog open.
+// For tests: a device of a member who has the newest dialog open, or none.
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { ReadMarkerContext } from '#src/accounts/read-marks/read-state-context.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
@@ -15,7 +16,10 @@ import { startCommunityStores } from '#src/community/sync/store/start-community-
 import { CommunityWireSync } from '#src/community/sync/wire/community-wire-sync.tsx';
 import { type CommunityPage, CommunityPageContext } from '#src/community/view/community-page.ts';
 import { useTavrineTransport } from '#src/community/view/transport/use-tavrine-transport.ts';
+import { DialogView } from './dialog-view.tsx';
+import { LinkFirstMessages } from './first-message-links.tsx';
 import type { FoldedDialog } from './fold-dialogs.ts';
+import { dialogRoute } from './use-dialog-links.ts';
 import { type Dialogs, useDialogs } from './use-dialogs.ts';
 import { type FirstMessage, useFirstMessage } from './use-first-message.ts';
 
@@ -24,11 +28,16 @@ interface DialogScreen {
   /** Of the newest dialog. */
   readonly first: FirstMessage | undefined;
   readonly texts: readonly string[];
+  readonly discard: (messageId: string) => void;
 }
+
+/** Of the newest dialog. */
+export type DialogDeviceShows = 'nothing' | 'first message' | 'dialog';
 
 export function openDialogDevice(
   member: FixtureMember,
   community: Community,
+  shows: DialogDeviceShows = 'first message',
 ): { screen: DialogScreen; close: Release } {
   signIn(member);
   startCommunityStores();
@@ -41,21 +50,29 @@ export function openDialogDevice(
     const dialogs = useDialogs(community, channels);
     const { transport } = useTavrineTransport(community, channels[0], true, false, channels[0]?.idHex);
     const [newest] = dialogs.dialogs;
-    device.screen = { dialogs, first: undefined, texts: transport.messages.map(({ content }) => content) };
-    const page = { community, communityId: community.idHex, me: member.pubkey, channels } as unknown as CommunityPage;
+    const texts = transport.messages.map(({ content }) => content);
+    device.screen = { dialogs, first: undefined, texts, discard: (id) => transport.discard?.(id) };
+    const page = {
+      community,
+      communityId: community.idHex,
+      me: member.pubkey,
+      channels,
+      members: [],
+      openMessage: () => {},
+    } as unknown as CommunityPage;
     return (
       <CommunityPageContext value={page}>
-        {newest && <OpenDialog key={newest.id} dialog={newest} dialogs={dialogs} channel={channels[0]!} />}
+        {newest && shows === 'first message' && <OpenDialog key={newest.id} dialog={newest} channel={channels[0]!} />}
+        {newest && shows === 'dialog' && <DialogView route={dialogRoute(community.idHex, newest.id)} />}
       </CommunityPageContext>
     );
   }
   interface OpenDialogProps {
     readonly dialog: FoldedDialog;
-    readonly dialogs: Dialogs;
     readonly channel: Parameters<typeof useFirstMessage>[1];
   }
-  function OpenDialog({ channel, dialog, dialogs }: OpenDialogProps): null {
-    const first = useFirstMessage(dialog, channel, dialogs);
+  function OpenDialog({ channel, dialog }: OpenDialogProps): null {
+    const first = useFirstMessage(dialog, channel);
     device.screen = { ...device.screen, first };
     return null;
   }
@@ -64,7 +81,10 @@ export function openDialogDevice(
       <WireSync />
       <CommunityWireSync />
       <ControlPlaneSweep />
-      <Screen />
+      <LinkFirstMessages community={community} />
+      <ReadMarkerContext value={{ lastReadNow: () => 0, markRead: () => {} }}>
+        <Screen />
+      </ReadMarkerContext>
     </CurrentUserContext>
   );
   const close = showScreen(<Account />);

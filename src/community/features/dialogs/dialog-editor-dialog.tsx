@@ -12,7 +12,7 @@ import { ChromeDialogContent, ChromeDialogFooter, ChromeDialogHeader, Dialog } f
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { uploadEncryptedImage } from '#src/media/encrypted/encrypted-image.ts';
 import { useMediaUploads } from '#src/media/upload/use-upload-file.ts';
-import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { useSteady } from '#src/chat/conversation/use-steady.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { useMessageTools } from '#src/community/view/message-tools.ts';
 import type { DialogEditor } from '#src/community/view/page-dialogs.ts';
@@ -20,12 +20,13 @@ import { judgePlaces } from '../shared-place.ts';
 import { TopicChoice } from '../topics/topic-choice.tsx';
 import { useTopics } from '../topics/use-topics.ts';
 import { dialogColor } from './bands/dialog-colors.ts';
-import { MAX_TITLE_LENGTH } from './dialog-entries.ts';
+import { changedFields } from './changed-fields.ts';
+import { MAX_TITLE_LENGTH, normalizeDialogTags } from './dialog-entries.ts';
 import { DialogImageChoice, type ChosenPicture } from './dialog-image-choice.tsx';
 import { DIALOG_TEXTS } from './dialog-texts.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
 import { useDialogLinks } from './use-dialog-links.ts';
-import { type DialogInput, type Dialogs, useDialogs } from './use-dialogs.ts';
+import { type DialogInput, useDialogs } from './use-dialogs.ts';
 
 const MESSAGES = messageDescriptorMap({
   selected: {
@@ -71,6 +72,13 @@ export function DialogEditorDialog({ dialogId, messages, onClose }: DialogEditor
   const { error, isRunning, run } = useRun(failed);
   const editing = dialogs.dialogs.find(({ id }) => id === dialogId);
   const existing = !dialogId && messages.length > 0 ? dialogs.dialogs.filter(dialogs.canChange) : [];
+  // A picture can take long, and others may have changed the dialog meanwhile.
+  const write = useSteady((input: DialogInput): Promise<string | void> =>
+    // Somebody may have deleted it. Then it isn't made again.
+    dialogId ? dialogs.update(dialogId, input) : dialogs.create(input, messages),
+  );
+  const save = async ({ before, upload, ...fields }: DialogFields) =>
+    write(changedFields(before, { ...fields, image: await upload() }));
   const finish = async (action: () => Promise<string | void>) => {
     const failure = await run(async () => {
       const madeId = await action();
@@ -111,7 +119,7 @@ export function DialogEditorDialog({ dialogId, messages, onClose }: DialogEditor
           isRunning={isRunning}
           error={error && failed}
           onClose={onClose}
-          onSave={(input) => void finish(() => save(dialogs, dialogId, messages, input))}
+          onSave={(fields) => void finish(() => save(fields))}
         />
       </ChromeDialogContent>
     </Dialog>
@@ -119,21 +127,11 @@ export function DialogEditorDialog({ dialogId, messages, onClose }: DialogEditor
 }
 
 type DialogFields = Omit<DialogInput, 'image'> & {
+  /** What the form showed at first. */
+  readonly before: DialogInput;
   /** The picture is sent to the media server only now. */
   readonly upload: () => Promise<EncryptedImageRef | null | undefined>;
 };
-
-async function save(
-  dialogs: Dialogs,
-  dialogId: string | undefined,
-  messages: readonly TimelineMessage[],
-  { upload, ...fields }: DialogFields,
-): Promise<string | void> {
-  const input = { ...fields, image: await upload() };
-  // Somebody may have deleted it meanwhile. Then it isn't made again.
-  if (dialogId) return dialogs.update(dialogId, input);
-  return dialogs.create(input, messages);
-}
 
 interface ExistingDialogsProps {
   readonly dialogs: readonly FoldedDialog[];
@@ -194,11 +192,12 @@ function DialogForm({ editing, error, isRunning, onClose, onSave }: DialogFormPr
   const judge = control && judgePlaces(channels, control);
   const topics = useTopics().topics.filter(({ id }) => judge?.(id) === 'shared');
   const uploads = useMediaUploads();
-  const [title, setTitle] = useState(editing?.title ?? '');
-  const [tags, setTags] = useState(editing?.tags.join(', ') ?? '');
-  const [topicIds, setTopicIds] = useState<readonly ChannelId[]>(editing?.topicIds ?? []);
-  const [color, setColor] = useState<number | null>(editing?.color ?? null);
-  const [picture, setPicture] = useState<ChosenPicture>({ image: editing?.image });
+  const [before] = useState<Partial<FoldedDialog>>(editing ?? {});
+  const [title, setTitle] = useState(before.title ?? '');
+  const [tags, setTags] = useState(before.tags?.join(', ') ?? '');
+  const [topicIds, setTopicIds] = useState<readonly ChannelId[]>(before.topicIds ?? []);
+  const [color, setColor] = useState<number | null>(before.color ?? null);
+  const [picture, setPicture] = useState<ChosenPicture>({ image: before.image });
   const upload = async () => {
     if (!picture.file) return picture.image;
     const image = await uploadEncryptedImage(picture.file, uploads);
@@ -212,7 +211,8 @@ function DialogForm({ editing, error, isRunning, onClose, onSave }: DialogFormPr
       className="grid grid-cols-1 gap-3"
       onSubmit={(event) => {
         event.preventDefault();
-        if (title.trim() && !isRunning) onSave({ title, topicIds, tags: tags.split(','), color, upload });
+        if (!title.trim() || isRunning) return;
+        onSave({ before, title, topicIds, tags: normalizeDialogTags(tags.split(',')), color, upload });
       }}
     >
       <label className="grid gap-1 text-sm">

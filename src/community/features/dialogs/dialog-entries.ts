@@ -146,6 +146,6 @@ export function isValidImageRef(value: unknown): boolean {
 
 /** Hashtags as they are written and compared here, without repeats. */
 export function normalizeDialogTags(raw: readonly string[]): string[] {
-  const normal = raw.map((tag) => tag.trim().replace(/^#+/, '').normalize('NFKC').toLocaleLowerCase()).filter(isTag);
+  const normal = raw.map((tag) => tag.trim().replace(/^#+/, '').normalize('NFKC').toLowerCase()).filter(isTag);
   return [...new Set(normal)].slice(0, MAX_TAGS);
 }

@@ -23,7 +23,17 @@ const message = (id: string, created_at: number, parentId?: string, rootId = par
 });
 const ref = (id: string, added?: number) => ({ id, source: CHANNEL, added });
 const dialog = (change: object): FoldedDialog =>
-  ({ id: 'd', title: '', tags: ['roof'], topicIds: [], author: 'ann', createdAt: 0, ...change }) as never;
+  ({
+    id: 'd',
+    title: '',
+    tags: ['roof'],
+    topicIds: [],
+    messages: [],
+    anchors: [],
+    author: 'ann',
+    createdAt: 0,
+    ...change,
+  }) as never;
 
 test('a dialog reads as one conversation, whenever its messages were added', () => {
   const known = [
@@ -35,15 +45,33 @@ test('a dialog reads as one conversation, whenever its messages were added', () 
     message('last', 40, 'reply', 'anchor'),
     message('elsewhere', 5),
   ];
-  const flow = dialogFlow(dialog({ messages: [ref('question'), ref('old', 30)], anchor: ref('anchor') }), known);
+  const flow = dialogFlow(dialog({ messages: [ref('question'), ref('old', 30)], anchors: [ref('anchor')] }), known);
   expect(flow.map(({ id }) => id)).toEqual(['question', 'anchor', 'reply', 'old', 'answer-to-old', 'last']);
 });
 
+test('messages of one second stand in the order in which they were sent, and no answer above its question', () => {
+  const sent = (ms: number, { tags, ...rest }: TimelineMessage) => ({ ...rest, tags: [...tags, ['ms', `${ms}`]] });
+  const known = [
+    sent(100, message('z-question', 5)),
+    sent(200, message('a-answer', 5, 'z-question')),
+    sent(50, message('b-behind', 4, 'a-answer', 'z-question')),
+    sent(300, message('c-last', 5, 'z-question')),
+  ];
+  const flow = dialogFlow(dialog({ anchors: [ref('z-question')] }), known.toReversed());
+  expect(flow.map(({ id }) => id)).toEqual(['z-question', 'a-answer', 'b-behind', 'c-last']);
+});
+
+test('a dialog keeps the answers in its threads when what they answer is gone', () => {
+  const answers = [message('a', 2, 'gone', 'gone root'), message('b', 3, 'gone root')];
+  const flow = dialogFlow(dialog({ anchors: [ref('gone root')] }), [...answers, message('c', 4, 'gone', 'other root')]);
+  expect(flow).toEqual(answers);
+});
+
 test('a message has the hashtags of its text, its author and the dialogs that hold what it answers', () => {
-  const anchor = ref('anchor');
+  const anchors = [ref('anchor')];
   const tagsOf = messageTagger(
     {
-      dialogs: [dialog({ messages: [ref('question')], anchor })],
+      dialogs: [dialog({ messages: [ref('question')], anchors })],
       messageTags: new Map([
         [`${CHANNEL}:b:ann`, ['wire']],
         [`${CHANNEL}:b:ben`, ['spam']],

@@ -10,27 +10,29 @@ import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { messageChannelId } from '../topics/topic-moves.ts';
 import { useTopics } from '../topics/use-topics.ts';
 import { DIALOG_TEXTS } from './dialog-texts.ts';
+import type { DialogAnchor } from './fold-dialogs.ts';
 
 const marked = new WeakMap<TimelineMessage, TimelineMessage>();
 
 /** In a thread an answer stands below what it answers. Here it has to say so. */
-export function withAnswered(message: TimelineMessage, anchorId: string | undefined): TimelineMessage {
+export function withAnswered(message: TimelineMessage, anchors: readonly DialogAnchor[]): TimelineMessage {
   const parentId = message.kind === COMMENT_KIND ? tagValue(message.tags, 'e') : undefined;
-  if (!parentId || parentId === anchorId || replyParentIdOf(message)) return message;
+  const isGeneral = anchors.length === 1 && parentId === anchors[0]?.id;
+  if (!parentId || isGeneral || replyParentIdOf(message)) return message;
   const known = marked.get(message) ?? { ...message, tags: [...message.tags, ['e', parentId, '', 'reply']] };
   marked.set(message, known);
   return known;
 }
 
-/** The same for a message as long as the dialog goes on in the same thread, so that its row stays as it is. */
+/** The same for a message as long as the dialog goes on in the same threads, so that its row stays as it is. */
 export function lookInDialog(
   communityId: string,
-  anchorId: string | undefined,
+  anchors: readonly DialogAnchor[],
 ): (message: TimelineMessage) => MessageLook {
   const known = new WeakMap<TimelineMessage, MessageLook>();
   return (message) => {
     const threadRoot = commentRootEventId(message);
-    const goesOnHere = anchorId !== undefined && (message.id === anchorId || threadRoot === anchorId);
+    const goesOnHere = anchors.some(({ id }) => id === message.id || id === threadRoot);
     const look = known.get(message) ?? {
       // Links to it lead to its channel, where everybody finds it.
       permalink: { kind: 'tavrine', communityId, channelId: messageChannelId(message), threadRoot },

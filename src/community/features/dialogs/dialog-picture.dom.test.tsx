@@ -12,6 +12,7 @@ const dialog: FoldedDialog = {
   id: hex('d'),
   title: 'Roofs',
   messages: [],
+  anchors: [],
   topicIds: [],
   tags: [],
   image: { url: 'https://watching.example/1', key: hex('4'), nonce: '5'.repeat(32), hash: hex('6') },

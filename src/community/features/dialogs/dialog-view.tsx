@@ -31,14 +31,14 @@ import { useShownMessages } from '#src/community/view/shown-messages.ts';
 import { SelectionBar } from '../choosing/selection-bar.tsx';
 import { type ArrivalsByChannel, SourceChannel } from '../source-channel.tsx';
 import { transportToSources } from '../source-transport.ts';
+import { messageChannelId } from '../topics/topic-moves.ts';
 import { useTopics } from '../topics/use-topics.ts';
 import { DialogChips } from './dialog-card.tsx';
-import type { DialogMessageRef } from './dialog-entries.ts';
 import { dialogFlow } from './dialog-flow.ts';
 import { lookInDialog, withAnswered } from './dialog-look.tsx';
 import { DIALOG_TEXTS } from './dialog-texts.ts';
-import type { FoldedDialog } from './fold-dialogs.ts';
-import { dialogRefs } from './load-dialog.ts';
+import type { DialogAnchor, FoldedDialog } from './fold-dialogs.ts';
+import { messageToAnswer } from './message-to-answer.ts';
 import { useAnsweredElsewhere } from './use-answered-elsewhere.tsx';
 import { useDialogLinks } from './use-dialog-links.ts';
 import { type Dialogs, useDialogs } from './use-dialogs.ts';
@@ -89,12 +89,13 @@ const NO_IDS: readonly EventId[] = [];
 function OpenDialog({ dialog: folded, dialogs }: OpenDialogProps) {
   const { formatMessage } = useAppIntl();
   const page = useCommunityPage();
-  const { channels, communityId } = page;
+  const { channels, communityId, me } = page;
   const main = channels.find(({ idHex }) => idHex === MAIN_CHANNEL_ID);
-  const first = useFirstMessage(folded, main, dialogs);
-  const dialog = first.sent ? { ...folded, anchor: first.sent } : folded;
-  const { anchor } = dialog;
-  const sources = useDialogSources(dialogRefs(dialog));
+  const first = useFirstMessage(folded, main);
+  const { sent } = first;
+  const dialog = sent && me ? { ...folded, anchors: [...folded.anchors, { ...sent, author: me }] } : folded;
+  const { anchors } = dialog;
+  const sources = useDialogSources(dialog);
   const [arrivals, setArrivals] = useState<ArrivalsByChannel>(new Map());
   const shown = channels.filter((channel) => channel === main || sources.known.has(channel.idHex));
   const isLoading =
@@ -105,13 +106,12 @@ function OpenDialog({ dialog: folded, dialogs }: OpenDialogProps) {
   const known = all.flatMap(({ messages, replies, transport }) =>
     [...messages, ...replies].filter(({ id }) => !transport.quarantinedIds?.has(id)),
   );
-  const messages = dialogFlow(dialog, known).map((message) => withAnswered(message, anchor?.id));
+  const messages = dialogFlow(dialog, known).map((message) => withAnswered(message, anchors));
   useShownMessages(messages);
   const answeredElsewhere = useAnsweredElsewhere(messages);
-  const anchorMessage = messages.find(({ id }) => id === anchor?.id);
-  const newDividerId = useReadMarks(anchor?.id, messages, isLoading);
+  const newDividerId = useReadMarks(anchors, messages, isLoading);
 
-  const look = lookInDialog(communityId, anchor?.id);
+  const look = lookInDialog(communityId, anchors);
   const canWrite = mayWriteAtAll(page);
   const general = (main && arrivals.get(main.idHex)?.transport) ?? all[0]?.transport;
   const transport: TimelineTransport = {
@@ -124,13 +124,13 @@ function OpenDialog({ dialog: folded, dialogs }: OpenDialogProps) {
     ...WHOLE,
   };
   const writing = useDialogWriting({
-    answered: anchorMessage ?? first.message,
+    arrivals,
     dialog,
     first,
-    // Somebody may have begun it already.
-    isUnsure: !anchor && dialogs.isLoading,
+    // Somebody may have begun it already, or the first message was just discarded.
+    isUnsure: sent ? !messages.some(({ id }) => id === sent.id) : anchors.length === 0 && dialogs.isLoading,
     main,
-    transport,
+    messages,
   });
   return (
     <>
@@ -138,7 +138,7 @@ function OpenDialog({ dialog: folded, dialogs }: OpenDialogProps) {
         <SourceChannel
           key={channel.idHex}
           channel={channel}
-          ids={withSent(sources.known.get(channel.idHex), channel.idHex, first.sent)}
+          ids={sources.known.get(channel.idHex) ?? NO_IDS}
           setArrivals={setArrivals}
         />
       ))}
@@ -176,15 +176,6 @@ function OpenDialog({ dialog: folded, dialogs }: OpenDialogProps) {
   );
 }
 
-/** What was just sent shows at once. */
-function withSent(
-  known: readonly EventId[] = NO_IDS,
-  channelId: ChannelId,
-  sent: DialogMessageRef | undefined,
-): readonly EventId[] {
-  return !sent || sent.source !== channelId || known.includes(sent.id) ? known : [...known, sent.id].sort();
-}
-
 /** A dialog is there as a whole. It has no threads of its own, and nothing is pinned in it. */
 const WHOLE = {
   hasMore: false,
@@ -208,15 +199,14 @@ interface DialogWritingInput {
   readonly dialog: FoldedDialog;
   readonly main: Parameters<typeof useChannelWriting>[0];
   readonly first: FirstMessage;
-  /** What is answered by whoever answers nothing else. */
-  readonly answered: TimelineMessage | undefined;
   readonly isUnsure: boolean;
-  readonly transport: TimelineTransport;
+  readonly messages: readonly TimelineMessage[];
+  readonly arrivals: ArrivalsByChannel;
 }
 
 /** What is written goes into the thread of what it answers, and else into that in which the dialog goes on. */
 function useDialogWriting(input: DialogWritingInput): ConversationWriting | undefined {
-  const { answered, dialog, first, isUnsure, main, transport } = input;
+  const { arrivals, dialog, first, isUnsure, main, messages } = input;
   const { formatMessage } = useAppIntl();
   const inMain = useChannelWriting(main, NOT_TYPING);
   if (!inMain) return undefined;
@@ -227,31 +217,31 @@ function useDialogWriting(input: DialogWritingInput): ConversationWriting | unde
     shareAs: undefined,
     canSend: () => (isUnsure ? formatMessage(COMMON_MESSAGES.loading) : inMain.canSend?.()),
     async send(text, tags, replyTo) {
-      const question = transport.messages.find(({ id }) => id === replyTo?.id) ?? answered;
-      if (question) return transport.sendThreadReply?.(question, text, tags);
-      // The message that began it is gone, and a dialog never begins again.
-      if (dialog.anchor) throw new Error(formatMessage(MESSAGES.missingSource));
-      return first.begin(text, outgoingTags(tags, false));
+      const question = messages.find(({ id }) => id === replyTo?.id) ?? messageToAnswer(dialog.anchors, messages);
+      if (!question) return first.begin(text, outgoingTags(tags, false));
+      const home = arrivals.get(messageChannelId(question)!)?.transport;
+      if (!home?.sendThreadReply) throw new Error(formatMessage(MESSAGES.missingSource));
+      return home.sendThreadReply(question, text, tags);
     },
   };
 }
 
 /**
- * Marks a dialog as read while somebody looks at it, and says where the new messages of this visit begin. Both go by the
- * thread in which it is continued.
+ * Marks the threads of a dialog as read while somebody looks at it, and says where the new messages of this visit begin,
+ * going by the earliest thread.
  */
 function useReadMarks(
-  rootId: string | undefined,
+  anchors: readonly DialogAnchor[],
   messages: readonly TimelineMessage[],
   isLoading: boolean,
 ): string | undefined {
   const { me } = useCommunityPage();
   const { markRead } = useReadMarker();
-  const readKey = tavrineThreadReadKey(rootId ?? '');
+  const readKeys = anchors.map(({ id }) => tavrineThreadReadKey(id));
   // An old message that was added just now stands last.
   const newestSecs = Math.max(0, ...messages.map(({ created_at }) => created_at));
-  useWhenSeen(`${rootId} ${newestSecs}`, () => {
-    if (rootId && newestSecs) markRead(readKey, newestSecs);
+  useWhenSeen(`${readKeys.join()} ${newestSecs}`, () => {
+    if (newestSecs) for (const key of readKeys) markRead(key, newestSecs);
   });
   // One that isn't shown would take the divider with it.
   const rows = useShownEntries(mergeTimelineEntries(messages, [])).map((entry) => ({
@@ -259,7 +249,7 @@ function useReadMarks(
     createdAt: entry.createdAt,
     author: entryAuthor(entry),
   }));
-  return useUnreadDividerId(readKey, isLoading ? [] : rows, me);
+  return useUnreadDividerId(readKeys[0] ?? tavrineThreadReadKey(''), isLoading ? [] : rows, me);
 }
 
 interface DialogHeaderProps {

@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
+import { changedFields } from './changed-fields.ts';
 import { dialogActivity } from './dialog-activity.ts';
 import { dialogIdOf, normalizeDialogTags, parseDialogEntry } from './dialog-entries.ts';
 import { foldDialogs, messageTagsKey } from './fold-dialogs.ts';
@@ -33,9 +34,10 @@ function fold(...written: readonly Written[]) {
   });
   return foldDialogs(entries, {
     judgePlace: (id) => (id === HIDDEN ? 'closed' : id === GONE ? 'gone' : 'shared'),
-    counts: (author) => author !== hex('9'),
+    wasMember: () => true,
+    isBanned: (author) => author === hex('9'),
     isModerator: (author) => author === STAFF,
-    provenAnchors: new Set([hex('1')]) as never,
+    provenAnchors: new Set([hex('1'), hex('2'), hex('3')]) as never,
   });
 }
 
@@ -121,15 +123,25 @@ test.each<[string, readonly Written[], object | undefined]>([
   expect(fold(...written).dialogs).toMatchObject(expected ? [expected] : []);
 });
 
-test('the first proven anchor stays', () => {
+test('no anchor pushes out that of another member, whose own later ones count for nothing', () => {
   const anchor = (id: string) => ({
     type: 'anchor',
     dialogId: DIALOG,
     anchor: { id, source: CHAT },
     proof: { id, pubkey: ANN, kind: 1059, created_at: 1, content: '', tags: [], sig: '' },
   });
-  const says = [dialog(), anchor(hex('7')), anchor(hex('8'))];
-  expect(fold(...says.map((entry) => ({ by: ANN, says: entry }))).dialogs[0]?.anchor?.id).toBe(hex('7'));
+  const banned = hex('9');
+  const { dialogs } = fold(
+    { by: ANN, says: dialog() },
+    { by: banned, says: anchor(hex('6')) },
+    { by: ANN, says: anchor(hex('7')) },
+    { by: ANN, says: anchor(hex('8')) },
+    { by: BEN, says: anchor(hex('5')) },
+  );
+  expect(dialogs[0]?.anchors.map(({ author, id }) => [author, id])).toEqual([
+    [banned, hex('6')],
+    [ANN, hex('7')],
+  ]);
 });
 
 test('hashtags that somebody claims for a message of another hide none of its author', () => {
@@ -148,8 +160,17 @@ test('hashtags that somebody claims for a message of another hide none of its au
   expect(messageTags.get(messageTagsKey(CHAT, MESSAGE, ANN))).toEqual(['roof']);
 });
 
-test('tags are written alike', () => {
-  expect(normalizeDialogTags(['#Foo', 'foo', '##bar', 'a b', ''])).toEqual(['foo', 'bar']);
+test('tags are written alike, whatever the language of the device', () => {
+  vi.spyOn(String.prototype, 'toLocaleLowerCase').mockReturnValue('ı'); // as in Turkish
+  expect(normalizeDialogTags(['#Foo', 'foo', '##bar', 'a b', '', 'I'])).toEqual(['foo', 'bar', 'i']);
+  vi.restoreAllMocks();
+});
+
+test('whoever saves a dialog writes down only what they have changed', () => {
+  const before = { title: 'Roofs', tags: ['tin'], topicIds: [], color: undefined, image: IMAGE };
+  const input = { title: 'Roofs', tags: ['tin', 'rain'], topicIds: [], color: null, image: { ...IMAGE } };
+  expect(changedFields(before as never, input as never)).toEqual({ tags: ['tin', 'rain'] });
+  expect(changedFields(before as never, { ...input, image: null } as never)).toHaveProperty('image', null);
 });
 
 test('answers of answers count, each thread as a branch', () => {
@@ -177,6 +198,6 @@ test('answers of answers count, each thread as a branch', () => {
     ]),
     message('else', BEN, 9),
   ];
-  const activity = dialogActivity({ messages: [{ id: MESSAGE, source: CHAT } as never] }, answers);
+  const activity = dialogActivity({ anchors: [], messages: [{ id: MESSAGE, source: CHAT } as never] }, answers);
   expect(activity).toMatchObject({ count: 4, branches: 2, participants: [ANN, BEN], latest: 4 });
 });

@@ -1,4 +1,5 @@
 import 'fake-indexeddb/auto';
+import { bytesToHex } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
@@ -11,6 +12,8 @@ import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control
 import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-rumor.ts';
 import { type FixtureMember, newMember } from '#src/community/sync/channel.fixture.ts';
 import { freshCommunity } from '#src/community/sync/channels/fresh-community.ts';
+import type { ConversationProps } from '#src/chat/conversation/types.ts';
+import type { DialogDeviceShows } from './dialog-device.fixture.tsx';
 import type { TestRelay } from '../../../../test/network/relay.ts';
 
 const owner = newMember();
@@ -23,6 +26,7 @@ beforeEach(async () => {
   relay = await openScreenRelay({ login: 'streams' });
   const fresh = freshCommunity('Harbour', owner.pubkey, [relay.url]);
   community = fresh.community;
+  vi.stubGlobal('ENV', { MAIN_CHANNEL_ID: bytesToHex(fresh.generalChannelId) });
   const edition = buildChannelEdition(
     fresh.generalChannelId,
     { name: 'general', private: false },
@@ -34,14 +38,21 @@ beforeEach(async () => {
 });
 afterEach(() => devices.splice(0).forEach((device) => device.close()));
 
-async function start(name: string, member: FixtureMember) {
+async function start(name: string, member: FixtureMember, shows?: DialogDeviceShows) {
   startAs(name);
   const { openDialogDevice } = await import('./dialog-device.fixture.tsx');
-  await loadPageParts();
-  const device = openDialogDevice(member, community);
+  await loadPageParts(true);
+  const device = openDialogDevice(member, community, shows);
   devices.push(device);
   await vi.waitFor(() => expect(device.screen?.dialogs.isLoading).toBe(false), SOON);
   return device;
+}
+
+/** Whoever closes a device earlier takes along what is still on its way. */
+async function untilOnRelay(act: () => unknown): Promise<void> {
+  const known = new Set(relay.events.map(({ id }) => id));
+  await act();
+  await vi.waitFor(() => expect(relay.events.some(({ id }) => !known.has(id))).toBe(true), SOON);
 }
 
 const SOON = { timeout: 10_000, interval: 20 };
@@ -60,9 +71,70 @@ test('a first message that could not be linked is linked after a reload, and not
   ann.close();
   relay.script();
 
-  const again = await start('ann', guest);
-  await vi.waitFor(() => expect(again.screen.dialogs.dialogs[0]?.anchor).toBeDefined(), SOON);
+  const again = await start('ann', guest, 'nothing');
+  await vi.waitFor(() => expect(again.screen.dialogs.dialogs[0]?.anchors).toHaveLength(1), SOON);
   const ben = await start('ben', owner);
-  await vi.waitFor(() => expect(ben.screen.dialogs.dialogs[0]?.anchor).toBeDefined(), SOON);
+  await vi.waitFor(() => expect(ben.screen.dialogs.dialogs[0]?.anchors).toHaveLength(1), SOON);
   await vi.waitFor(() => expect(ben.screen.texts).toEqual(['We need rope']), SOON);
+});
+
+test('a first message that was discarded without a connection never gets out', async () => {
+  const ann = await start('ann', guest);
+  await ann.screen.dialogs.create({ title: 'Ropes' }, []);
+  await vi.waitFor(() => expect(ann.screen.first).toBeDefined(), SOON);
+  relay.script({ refuseEvents: () => 'blocked: away' });
+  await ann.screen.first!.begin('My secret', []);
+  await vi.waitFor(() => expect(ann.screen.first?.sent).toBeDefined(), SOON);
+  ann.screen.discard(ann.screen.first!.sent!.id);
+  relay.script();
+  await vi.waitFor(() => expect(ann.screen.first?.sent).toBeUndefined(), SOON);
+  ann.close();
+
+  const again = await start('ann', guest);
+  expect(again.screen.first?.sent).toBeUndefined();
+  await again.screen.first!.begin('We need rope', []);
+  const ben = await start('ben', owner);
+  await vi.waitFor(() => expect(ben.screen.dialogs.dialogs[0]?.anchors).toHaveLength(1), SOON);
+  await vi.waitFor(() => expect(ben.screen.texts).toEqual(['We need rope']), SOON);
+});
+
+test('a dialog goes on when its first message was deleted', async () => {
+  /** What the screen of a device shows last. */
+  const openDialog = async (name: string, member: FixtureMember) => {
+    const shown: { props?: ConversationProps } = {};
+    vi.doMock('#src/chat/conversation/conversation.tsx', () => ({
+      Conversation: (props: ConversationProps) => {
+        shown.props = props;
+        return null;
+      },
+    }));
+    const device = await start(name, member, 'dialog');
+    const texts = () => shown.props?.transport.messages.map(({ content }) => content);
+    const send = async (text: string) => {
+      await vi.waitFor(() => expect(shown.props?.writing?.canSend?.()).toBeUndefined(), SOON);
+      await untilOnRelay(() => shown.props!.writing!.send(text, [], undefined));
+      await vi.waitFor(() => expect(texts()).toContain(text), SOON);
+    };
+    return { device, send, shown, texts };
+  };
+  const ann = await openDialog('phone of ann', guest);
+  await ann.device.screen.dialogs.create({ title: 'Ropes' }, []);
+  await vi.waitFor(() => expect(ann.shown.props?.writing).toBeDefined(), SOON);
+  await ann.send('We need rope');
+  await vi.waitFor(() => expect(ann.device.screen.dialogs.dialogs[0]?.anchors).toHaveLength(1), SOON);
+  ann.device.close();
+  const ben = await openDialog('phone of ben', owner);
+  await vi.waitFor(() => expect(ben.texts()).toEqual(['We need rope']), SOON);
+  await ben.send('How much?');
+  ben.device.close();
+
+  const later = await openDialog('laptop of ann', guest);
+  await vi.waitFor(() => expect(later.texts()).toEqual(['We need rope', 'How much?']), SOON);
+  const { transport } = later.shown.props!;
+  await untilOnRelay(() => transport.deleteMessage!(transport.messages[0]!));
+  await vi.waitFor(() => expect(later.texts()).toEqual(['How much?']), SOON);
+  await later.send('Anybody?');
+  later.device.close();
+  const last = await openDialog('laptop of ben', owner);
+  await vi.waitFor(() => expect(last.texts()).toEqual(['How much?', 'Anybody?']), SOON);
 });

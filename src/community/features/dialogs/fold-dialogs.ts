@@ -11,6 +11,11 @@ import {
   normalizeDialogTags,
 } from './dialog-entries.ts';
 
+export interface DialogAnchor extends DialogMessageRef {
+  /** Who wrote the message, which can be gone. */
+  readonly author: Pubkey;
+}
+
 export interface FoldedDialog {
   readonly id: string;
   readonly salt?: string | undefined;
@@ -20,8 +25,8 @@ export interface FoldedDialog {
   readonly tags: readonly string[];
   readonly image?: EncryptedImageRef | null | undefined;
   readonly color?: number | undefined;
-  /** The message in whose thread the dialog goes on. */
-  readonly anchor?: DialogMessageRef | undefined;
+  /** The messages in whose threads the dialog goes on: one of each member, the earliest first. */
+  readonly anchors: readonly DialogAnchor[];
   /** Who made it. */
   readonly author: Pubkey;
   /** In milliseconds. */
@@ -44,8 +49,9 @@ export interface ReadDialogEntry {
 
 export interface DialogRules {
   readonly judgePlace: (channelId: string) => PlaceVerdict;
-  /** Whether the author belonged to the community then, and still may speak. */
-  readonly counts: (author: Pubkey, ms: number) => boolean;
+  /** Whether the author belonged to the community then. */
+  readonly wasMember: (author: Pubkey, ms: number) => boolean;
+  readonly isBanned: (author: Pubkey) => boolean;
   /** May change what others have made. */
   readonly isModerator: (author: Pubkey) => boolean;
   /** The anchors whose message was seen. */
@@ -56,10 +62,10 @@ export const messageTagsKey = (channelId: string, messageId: string, author: str
   `${placedKey(channelId, messageId)}:${author}`;
 
 export function foldDialogs(entries: readonly ReadDialogEntry[], rules: DialogRules): FoldedDialogs {
-  const { counts, isModerator, judgePlace, provenAnchors } = rules;
+  const { isBanned, isModerator, judgePlace, provenAnchors, wasMember } = rules;
   const dialogs = new Map<string, FoldedDialog>();
   const messageTags = new Map<string, readonly string[]>();
-  const anchors: { readonly dialogId: string; readonly anchor: DialogMessageRef }[] = [];
+  const anchors = new Map<string, Map<Pubkey, DialogAnchor>>();
   // Anybody can name any dialog as their own, so a deletion ends only what that person has made.
   const deleted = new Set<string>();
   // A date is only what somebody says, so the first entry need not be by who has made the dialog.
@@ -72,11 +78,15 @@ export function foldDialogs(entries: readonly ReadDialogEntry[], rules: DialogRu
 
   for (const { entry, rumor } of entries.toSorted((a, b) => compareEntries(a.rumor, b.rumor))) {
     const { author, ms, rumorId } = rumor;
-    if (!counts(author, ms)) continue;
+    // Others have answered in the thread of somebody who was banned since, so it stays.
+    if (!wasMember(author, ms) || (isBanned(author) && entry.type !== 'anchor')) continue;
     switch (entry.type) {
-      case 'anchor':
-        if (provenAnchors.has(rumorId) && judgePlace(entry.anchor.source) === 'shared') anchors.push(entry);
+      case 'anchor': {
+        if (!provenAnchors.has(rumorId) || judgePlace(entry.anchor.source) !== 'shared') break;
+        const own = anchors.get(entry.dialogId) ?? new Map<Pubkey, DialogAnchor>();
+        if (!own.has(author)) anchors.set(entry.dialogId, own.set(author, { ...entry.anchor, author }));
         break;
+      }
       case 'message-tags':
         if (judgePlace(entry.source) !== 'shared') break;
         if (author !== entry.messageAuthor && !isModerator(author)) break;
@@ -100,9 +110,9 @@ export function foldDialogs(entries: readonly ReadDialogEntry[], rules: DialogRu
       }
     }
   }
-  for (const { anchor, dialogId } of anchors) {
+  for (const [dialogId, own] of anchors) {
     const dialog = dialogs.get(dialogId);
-    if (dialog && !dialog.anchor) dialogs.set(dialogId, { ...dialog, anchor });
+    if (dialog) dialogs.set(dialogId, { ...dialog, anchors: [...own.values()] });
   }
   const newestFirst = [...dialogs.values()].sort((a, b) => b.createdAt - a.createdAt || (a.id < b.id ? -1 : 1));
   return { dialogs: newestFirst, messageTags };
@@ -134,6 +144,7 @@ function changed(
     tags: normalizeDialogTags(tags),
     image: image === undefined ? before?.image : image,
     ...(color !== undefined && { color }),
+    anchors: [],
     author: before?.author ?? author,
     createdAt: before?.createdAt ?? ms,
   };

@@ -12,9 +12,11 @@ import {
 import type { DialogMessageRef } from './dialog-entries.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
 
-/** The message in whose thread it goes on is one of them. */
-export const dialogRefs = ({ anchor, messages }: Pick<FoldedDialog, 'anchor' | 'messages'>): DialogMessageRef[] =>
-  anchor ? [...messages, anchor] : [...messages];
+/** The messages in whose threads it goes on are among them. */
+export const dialogRefs = ({ anchors, messages }: Pick<FoldedDialog, 'anchors' | 'messages'>): DialogMessageRef[] => [
+  ...messages,
+  ...anchors,
+];
 
 /** Its messages and the threads in which they stand, by channel. */
 export async function loadDialogRows(
@@ -32,25 +34,27 @@ export async function loadDialogRows(
 }
 
 export interface DialogSources {
-  /** Messages that are there, with the first ones of the threads in which they stand. */
+  /** Messages that are there, with the first ones of all threads, which can be gone. */
   readonly known: ReadonlyMap<ChannelId, readonly EventId[]>;
   readonly missing: readonly DialogMessageRef[];
 }
 
 export async function findDialogSources(
   communityIdHex: CommunityId,
-  refs: readonly DialogMessageRef[],
+  dialog: Pick<FoldedDialog, 'anchors' | 'messages'>,
   signal: AbortSignal,
 ): Promise<DialogSources> {
+  const threads = new Set(dialog.anchors.map(({ id }) => id));
   const found = await Promise.all(
-    Array.from(idsByChannel(refs), async ([channelId, ids]) => {
+    Array.from(idsByChannel(dialogRefs(dialog)), async ([channelId, ids]) => {
       const messages = await queryChannelMessagesByIds(communityIdHex, channelId, ids, { signal });
-      const known = messages.map(({ rumorId }) => rumorId);
+      const stored = new Set(messages.map(({ rumorId }) => rumorId));
+      const known = ids.filter((id) => stored.has(id) || threads.has(id));
       return [channelId, withRoots(known, messages)] as const;
     }),
   );
   const known = new Map(found);
-  return { known, missing: refs.filter(({ id, source }) => !known.get(source)?.includes(id)) };
+  return { known, missing: dialog.messages.filter(({ id, source }) => !known.get(source)?.includes(id)) };
 }
 
 const idsByChannel = (refs: readonly DialogMessageRef[]): ReadonlyMap<ChannelId, readonly EventId[]> =>

@@ -25,11 +25,13 @@ export function messageTagger(known: FoldedDialogs, context: readonly TimelineMe
   const byId = new Map(context.map((message) => [keyOf(message, message.id), message]));
   const dialogTags = new Map<string, string[]>();
   const anchorTags = new Map<string, string[]>();
-  for (const { anchor, messages, tags } of known.dialogs) {
-    for (const { id, source } of anchor ? [...messages, anchor] : messages) {
+  for (const { anchors, messages, tags } of known.dialogs) {
+    for (const { id, source } of [...messages, ...anchors]) {
       for (const tag of tags) appendTo(dialogTags, placedKey(source, id), tag);
     }
-    if (anchor) for (const tag of tags) appendTo(anchorTags, placedKey(anchor.source, anchor.id), tag);
+    for (const { id, source } of anchors) {
+      for (const tag of tags) appendTo(anchorTags, placedKey(source, id), tag);
+    }
   }
 
   const chainOf = (message: TimelineMessage): Set<string> => {

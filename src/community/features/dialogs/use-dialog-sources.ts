@@ -7,6 +7,7 @@ import type { CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { fetchChannelWraps } from '#src/community/view/reading/fetch-channel-wraps.ts';
 import type { DialogMessageRef } from './dialog-entries.ts';
+import type { FoldedDialog } from './fold-dialogs.ts';
 import { type DialogSources, findDialogSources } from './load-dialog.ts';
 
 const MAX_PAGES = 20;
@@ -20,12 +21,14 @@ export interface FoundSources extends DialogSources {
 }
 
 /** Where the messages of a dialog stand. Those that this device lacks are looked for on the relays, once. */
-export function useDialogSources(refs: readonly DialogMessageRef[]): FoundSources {
+export function useDialogSources({ anchors, messages }: Pick<FoldedDialog, 'anchors' | 'messages'>): FoundSources {
   const { channels, community } = useCommunityPage();
   const { nostr: pool } = useNostr();
   const queryClient = useQueryClient();
-  const readable = refs.filter(({ source }) => channels.some(({ idHex }) => idHex === source));
-  const key = [community?.idHex ?? '', readable.map(({ id, source }) => `${source}:${id}`).join()];
+  const isReadable = ({ source }: DialogMessageRef) => channels.some(({ idHex }) => idHex === source);
+  const readable = { anchors: anchors.filter(isReadable), messages: messages.filter(isReadable) };
+  const namesOf = (refs: readonly DialogMessageRef[]) => refs.map(({ id, source }) => `${source}:${id}`).join();
+  const key = [community?.idHex ?? '', namesOf(readable.messages), namesOf(readable.anchors)];
   const storedKey = ['dialog-sources', ...key];
   const stored = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,

@@ -5,7 +5,6 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
-import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
@@ -35,7 +34,7 @@ import { directTagsOf } from './message-tags.ts';
 import { type ReadDialogs, readDialogs } from './read-dialogs.ts';
 
 /** What members write down of it. */
-type DialogContent = Omit<FoldedDialog, 'anchor' | 'author' | 'createdAt'>;
+type DialogContent = Omit<FoldedDialog, 'anchors' | 'author' | 'createdAt'>;
 
 /** Of a dialog that is written down. What is absent stays as it was. */
 export interface DialogInput {
@@ -61,8 +60,6 @@ export interface Dialogs extends KnownDialogs {
   readonly update: (dialogId: string, input: DialogInput) => Promise<void>;
   readonly appendMessages: (dialogId: string, messages: readonly TimelineMessage[]) => Promise<void>;
   readonly remove: (dialog: FoldedDialog) => Promise<void>;
-  /** `proof`: the signed wrap of the message in whose thread the dialog goes on. */
-  readonly setAnchor: (dialogId: string, anchor: DialogMessageRef, proof: NostrEvent) => Promise<void>;
   /** The hashtags that were given to a message beside its text. */
   readonly directTagsFor: (message: TimelineMessage) => readonly string[];
   readonly setMessageTags: (message: TimelineMessage, tags: readonly string[]) => Promise<void>;
@@ -175,15 +172,6 @@ export function useDialogs(community: Community | undefined, channels: readonly 
       const { author } = changeable(id);
       await publish({ type: 'delete-dialog', dialogId: id, dialogAuthor: author });
     },
-    async setAnchor(dialogId, anchor, proof) {
-      waitForAll();
-      const dialog = dialogs.find(({ id }) => id === dialogId);
-      if (!dialog || !isShared(anchor.source)) throw new Error('Invalid anchor');
-      const { anchor: known } = dialog;
-      if (known && known.id === anchor.id && known.source === anchor.source) return;
-      if (known) throw new Error('Dialog already has an anchor');
-      await publish({ type: 'anchor', dialogId, anchor, proof });
-    },
     directTagsFor: (message) => directTagsOf(message, { messageTags }),
     async setMessageTags({ id, pubkey, tags: messageTagList }, tags) {
       const source = messageChannelId({ tags: messageTagList });
@@ -225,13 +213,13 @@ const foldRead = foldOnce(
     const { banned, ownerHex, roster } = control;
     return foldDialogs(entries, {
       judgePlace: judgePlaces(channels, control),
-      counts: (author, ms) =>
-        !banned.has(author) &&
-        (author === ownerHex || history.get(author)?.findLast((entry) => entry.ms <= ms)?.state === 'join'),
+      wasMember: (author, ms) =>
+        author === ownerHex || history.get(author)?.findLast((entry) => entry.ms <= ms)?.state === 'join',
+      isBanned: (author) => banned.has(author),
       isModerator: (author) => hasMoveMessagesRight(roster, ownerHex, author),
       provenAnchors,
     });
   },
 );
 
-const contentOf = ({ anchor: _anchor, author: _author, createdAt: _createdAt, ...content }: FoldedDialog) => content;
+const contentOf = ({ anchors: _anchors, author: _author, createdAt: _createdAt, ...content }: FoldedDialog) => content;

@@ -1,24 +1,20 @@
 import { useEffect, useEffectEvent, useState } from 'react';
+import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { useSettings } from '#src/core/config/use-setting.ts';
-import type { NostrEvent } from '#src/core/contracts/events.ts';
-import { type ChannelId, type EventId, parseChannelId, parseEventId } from '#src/core/contracts/ids.ts';
-import { readLocalObject, writeLocal } from '#src/core/local-storage.ts';
-import { dialogAnchorKey } from '#src/core/names/storage-keys.ts';
-import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
-import { isRecord } from '#src/core/shapes.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { buildDefinitionTags, parseStoredDefinitions } from '#src/chat/timeline/fold/definitions/definition-tags.ts';
-import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
+import { onOutboxEntries } from '#src/community/sync/outbox/channel-outbox.ts';
 import { useChannelSendRetry } from '#src/community/sync/send/use-channel-send-retry.ts';
 import { useSendChannelMessage } from '#src/community/sync/send/use-send-channel-message.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { canBeAnchor } from './anchor-proof.ts';
 import type { DialogMessageRef } from './dialog-entries.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
-import type { Dialogs } from './use-dialogs.ts';
+import { linkFirstMessage, noteSentFirst, readSentFirst } from './link-first-message.ts';
 
 const TEXTS = messageDescriptorMap({
   sendFailed: { id: 'dialogs.sendFailed', defaultMessage: 'Could not send the message.' },
@@ -33,56 +29,44 @@ const TEXTS = messageDescriptorMap({
   },
 });
 
-/** Sent, but not yet known as the message in whose thread the dialog goes on. */
-interface SentFirst {
-  readonly ref: DialogMessageRef;
-  readonly proof: NostrEvent;
-}
-
 export interface FirstMessage {
   /** Fails with a text for the person; then nothing has left. */
   readonly begin: (text: string, tags: readonly string[][]) => Promise<void>;
   /** Until the dialog names it. */
   readonly sent: DialogMessageRef | undefined;
-  /** The same for those who answer it. */
-  readonly message: TimelineMessage | undefined;
   /** Why the dialog doesn't name it. */
   readonly error: string | undefined;
   readonly retry: () => void;
 }
 
-/**
- * A dialog goes on in the thread of a message in the main chat, which whoever writes first sends. That it was sent is
- * noted before anything else happens, so after a reload it is linked and not sent again.
- */
-export function useFirstMessage(
-  dialog: FoldedDialog,
-  channel: CommunityChannel | undefined,
-  { isLoading, setAnchor }: Pick<Dialogs, 'isLoading' | 'setAnchor'>,
-): FirstMessage {
+/** Sends the message with which a dialog begins, and follows it until the dialog names it. */
+export function useFirstMessage(dialog: FoldedDialog, channel: CommunityChannel | undefined): FirstMessage {
   const { community, communityId, me } = useCommunityPage();
+  const { user } = useCurrentUser();
+  const { nostr: pool } = useNostr();
   const settings = useSettings(['definitions', 'definitionsAutoAttach']);
   const send = useSendChannelMessage(community, channel);
   const { discard } = useChannelSendRetry(community, channel);
   const { error, isRunning, run } = useRun(translate(TEXTS.finishAnchor));
-  const key = dialogAnchorKey(communityId, me ?? '', dialog.id);
-  const [sent, setSent] = useState(() => readSent(key));
-  const hasAnchor = dialog.anchor !== undefined;
+  const [sent, setSent] = useState(() => readSentFirst(communityId, me ?? '', dialog.id)?.ref);
+  const waiting = dialog.anchors.some(({ author }) => author === me) ? undefined : sent;
 
-  const link = useEffectEvent(() => {
-    if (sent) void run(() => setAnchor(dialog.id, sent.ref, sent.proof));
-  });
-  const isWaiting = sent !== undefined && !hasAnchor && !isLoading;
-  const [tries, setTries] = useState(0);
+  const link = () => {
+    if (!community || !user) return;
+    void run(async () => {
+      if ((await linkFirstMessage({ community, pool, user }, dialog.id)) === 'gone') setSent(undefined);
+    });
+  };
+  const linkNow = useEffectEvent(link);
+  const isWaiting = waiting !== undefined;
   useEffect(() => {
-    if (isWaiting) link();
-  }, [isWaiting, tries]);
-  useEffect(() => {
-    if (hasAnchor) writeLocal(key, null);
-  }, [hasAnchor, key]);
+    if (!isWaiting) return undefined;
+    linkNow();
+    return onOutboxEntries(() => linkNow());
+  }, [isWaiting]);
 
   const begin = async (text: string, tags: readonly string[][]) => {
-    if (!channel) throw new Error(translate(TEXTS.sendFailed));
+    if (!channel || !community || !user) throw new Error(translate(TEXTS.sendFailed));
     const definitions = settings.definitionsAutoAttach
       ? buildDefinitionTags(text, parseStoredDefinitions(settings.definitions, me))
       : [];
@@ -93,37 +77,14 @@ export function useFirstMessage(
       discard(rumorId);
       throw new Error(translate(TEXTS.sendFailed));
     }
-    const first = { ref: refOf(rumorId, channel.idHex), proof: wrap };
-    writeLocal(key, JSON.stringify(first));
-    setSent(first);
+    const ref = { id: rumorId, source: channel.idHex } as DialogMessageRef;
+    noteSentFirst(community.idHex, user.pubkey, dialog.id, { ref, proof: wrap });
+    setSent(ref);
   };
-  const waiting = hasAnchor ? undefined : sent?.ref;
   return {
     begin,
     sent: waiting,
-    message: waiting && me && messageOf(waiting, me),
     error: waiting && !isRunning && error ? translate(TEXTS.finishAnchor) : undefined,
-    retry: () => setTries((count) => count + 1),
+    retry: link,
   };
-}
-
-const refOf = (id: EventId, source: ChannelId): DialogMessageRef => ({ id, source }) as DialogMessageRef;
-
-/** As much of it as an answer needs. */
-const messageOf = ({ id, source }: DialogMessageRef, pubkey: string): TimelineMessage => ({
-  id,
-  pubkey,
-  kind: CHAT_MESSAGE_KIND,
-  created_at: 0,
-  content: '',
-  tags: [['channel', source]],
-});
-
-function readSent(key: string): SentFirst | undefined {
-  const { proof, ref } = readLocalObject(key) ?? {};
-  const id = isRecord(ref) ? parseEventId(ref['id']) : undefined;
-  const source = isRecord(ref) ? parseChannelId(ref['source']) : undefined;
-  return id && source && isRecord(proof)
-    ? { ref: refOf(id, source), proof: proof as unknown as NostrEvent }
-    : undefined;
 }

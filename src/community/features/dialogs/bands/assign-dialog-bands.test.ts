@@ -6,7 +6,14 @@ const NOON = Date.parse('2026-03-04T12:00') / 1000;
 
 /** The dialogs "a" to "i", made in this order; each has a colour of its own until there are too many. */
 const dialogOf = (id: string): FoldedDialog =>
-  ({ id, title: id.toUpperCase(), messages: [{ at: NOON - 60 }], createdAt: id.charCodeAt(0), color: 5 }) as never;
+  ({
+    id,
+    title: id.toUpperCase(),
+    messages: [{ at: NOON - 60 }],
+    anchors: [],
+    createdAt: id.charCodeAt(0),
+    color: 5,
+  }) as never;
 const DIALOGS = new Map(Array.from('abcdefghi', (id) => [id, dialogOf(id)]));
 
 /** One word a message: the dialogs that hold it. They come a minute apart, unless a number of seconds follows. */

@@ -93,7 +93,7 @@ export function assignDialogBands(
       const band: Band = {
         dialogId: dialog.id,
         title: [dialog, ...list.filter((other) => other !== dialog)].map(({ title }) => title).join(' · '),
-        count: dialog.messages.length + (dialog.anchor ? 1 : 0),
+        count: dialog.messages.length + dialog.anchors.length,
         color: colors.get(dialog) ?? 0,
         position: 'single',
         header,

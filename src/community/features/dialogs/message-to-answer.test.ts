@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import type { DialogAnchor } from './fold-dialogs.ts';
+import { messageToAnswer } from './message-to-answer.ts';
+
+const anchor = (id: string, author: string) => ({ id, author, source: 'chat' }) as unknown as DialogAnchor;
+const root = (id: string, pubkey: string): TimelineMessage => ({
+  id,
+  pubkey,
+  created_at: 1,
+  kind: 9,
+  content: '',
+  tags: [],
+});
+const answer = (rootId: string, pubkey: string): TimelineMessage => ({
+  ...root(`${pubkey} in ${rootId}`, pubkey),
+  kind: 1111,
+  tags: [['E', rootId]],
+});
+const ANCHORS = [anchor('early', 'mallory'), anchor('busy', 'ann')];
+
+test.each<[string, readonly TimelineMessage[], string, string]>([
+  ['the thread of most members', [root('early', 'mallory'), answer('busy', 'ben'), root('busy', 'ann')], 'busy', 'ann'],
+  [
+    'also without its first message',
+    [answer('early', 'x'), answer('busy', 'ben'), answer('busy', 'cai')],
+    'busy',
+    'ann',
+  ],
+  [
+    'not that of whoever writes most',
+    [answer('busy', 'ben'), answer('busy', 'ben'), answer('early', 'x')],
+    'early',
+    'mallory',
+  ],
+])('new messages go into %s', (_, messages, id, pubkey) =>
+  expect(messageToAnswer(ANCHORS, messages)).toMatchObject({ id, pubkey }),
+);
