@@ -167,7 +167,8 @@ test('relays that another device chooses while one relay is dead take effect her
       tags: [['relay', 'wss://later.example'], ...marks],
     }),
   );
-  await until(() => expect(settings.getConfig().searchRelays).toEqual(['wss://later.example']));
+  // The live subscription waits some seconds for settings that only the dead relay may have.
+  await vi.waitFor(() => until(() => expect(settings.getConfig().searchRelays).toEqual(['wss://later.example'])));
 });
 
 test('a block outlives a newer list from a relay that could not be asked', async () => {
