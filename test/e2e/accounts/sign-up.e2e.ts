@@ -137,7 +137,7 @@ test('whoever comes to a new device sees one picture until the messages stand', 
     const endMs = performance.now() + 10_000; // On a machine that needs longer, the page shows as far as it is.
     const look = () => {
       const isCovered = [...document.querySelectorAll('output')].some(({ innerText }) =>
-        /jack(ing|ed) in/.test(innerText),
+        /sign(ing|ed) in/.test(innerText),
       );
       const isOnTheWay = location.pathname !== '/' && document.querySelector('article') === null;
       if (isOnTheWay && !isCovered && performance.now() < endMs) watched.framesBetween++;
