@@ -221,9 +221,9 @@ function MethodMenu({ current, onPick, options }: MethodMenuProps) {
   return (
     <DropdownMenu>
       <DropdownMenuTrigger className="-ms-2 flex items-center gap-2 rounded-md px-2 py-1 hover:bg-wash-2">
+        <span className="sr-only">{formatMessage(TEXTS.switchMethod)}</span>
         <PaymentMethodIcon method={current.def} className="size-5" />
         <MethodTitle method={current} />
-        <span className="sr-only">{formatMessage(TEXTS.switchMethod)}</span>
         <ChevronDown aria-hidden className="size-4 text-muted-foreground" />
       </DropdownMenuTrigger>
       <DropdownMenuContent align="start">
