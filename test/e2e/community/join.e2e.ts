@@ -3,6 +3,7 @@ import { nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
+import { INVITE_BUNDLE_KIND } from '#src/core/nostr/kinds.ts';
 import { openBrowser } from '../support/open-browser.ts';
 import { startOwnRelays } from '../support/own-relays.ts';
 import { enterKey, mainChat, member, openLogin, signIn } from '../support/steps.ts';
@@ -92,15 +93,23 @@ test('an invite whose relays are away opens when they are back', async () => {
 });
 
 test('a link into the own network is followed only when the person says so', async () => {
+  const home = await startOwnRelays({ isClosed: true });
+  for (const relay of home.relays) {
+    const others = relay.events.filter(({ kind }) => kind !== INVITE_BUNDLE_KIND);
+    relay.clear();
+    relay.add(...others);
+  }
   const neighbours = await startOwnRelays();
-  const sockets = () => neighbours.relays.map(({ socketCount }) => socketCount);
+  const device = await home.openDevice(browser, { reducedMotion: 'reduce' });
+  contexts.push(device);
+  page = await device.newPage();
   await signIn(page, member('alice').nsec);
   await page.goto(neighbours.inviteUrl);
   await page.getByRole('heading', { name: 'Invite not found yet' }).waitFor();
-  expect(sockets()).toEqual([0, 0]);
+  expect(neighbours.relays.map(({ socketCount }) => socketCount)).toEqual([0, 0]);
   await page.getByRole('button', { name: 'Look there too' }).click();
   await page.getByRole('heading', { name: 'Ostrel' }).waitFor();
-  await neighbours.close();
+  await Promise.all([home.close(), neighbours.close()]);
 });
 
 test.each([
