@@ -35,7 +35,7 @@ async function renderPoll(tags: string[][], given: readonly PollVote[] = [], { c
     );
   };
   const { screen, update } = await renderMessages(draw(given));
-  await expect.element(screen.getByRole('region', { name: /^Poll/ })).toBeVisible();
+  await expect.element(screen.getByRole('group', { name: /^Poll/ })).toBeVisible();
   const results = () =>
     screen
       .getByRole('region')

@@ -47,7 +47,8 @@ export function PollView({ event, tally, canVote, onVote, isFramed = false }: Po
   const title = formatMessage(isMultiple ? MESSAGES.pollMultiple : MESSAGES.poll);
   const choices = { options: options.slice(0, MAX_OPTIONS), tally };
   return (
-    <section
+    <div
+      role="group"
       {...{ [QUOTE_SKIP]: '' }}
       aria-label={title}
       className={cn(
@@ -68,7 +69,7 @@ export function PollView({ event, tally, canVote, onVote, isFramed = false }: Po
       ) : (
         <Results {...choices} />
       )}
-    </section>
+    </div>
   );
 }
 

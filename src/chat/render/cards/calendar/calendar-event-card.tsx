@@ -26,7 +26,8 @@ export function CalendarEventCard({ calendar, isFramed = false }: CalendarEventC
   const isCurrent = isCalendarEventCurrent(event, useEventClock([event]));
   const description = event.description.trim();
   return (
-    <section
+    <div
+      role="group"
       {...{ [QUOTE_SKIP]: '' }}
       aria-label={event.title}
       className={cn(
@@ -46,6 +47,6 @@ export function CalendarEventCard({ calendar, isFramed = false }: CalendarEventC
         </div>
       )}
       <RsvpPanel tally={tally} canRsvp={canRsvp && isCurrent} isSettingRsvp={isSettingRsvp} onSet={setRsvp} />
-    </section>
+    </div>
   );
 }
