@@ -47,7 +47,7 @@ test('an event is made in Panama, answered in Tokyo, changed for both, and a ref
   await dialog.getByRole('button', { name: 'Create event' }).click();
   await dialog.waitFor({ state: 'detached' });
 
-  const card = farid.getByRole('article').getByRole('region', { name: 'Bell ringing' });
+  const card = farid.getByRole('article').getByRole('group', { name: 'Bell ringing' });
   await card.getByText(/8:30\sAM – 9:30\sAM/).waitFor();
   await card.getByRole('button', { name: 'Going' }).click();
   await owner.getByRole('button', { name: 'Show events' }).click();

@@ -148,7 +148,7 @@ test('the seeded channel shows one card of each kind, and pictures of other site
   await page.getByRole('dialog').getByText('It burns whale oil, or so he says.').waitFor();
   await page.keyboard.press('Escape');
 
-  const mast = page.getByRole('region', { name: 'The new mast' });
+  const mast = page.getByRole('group', { name: 'The new mast' });
   await mast.getByRole('button', { name: 'Going', exact: true }).click();
   await mast.getByText('1 going').waitFor();
   await messageOf(page, 'And its newest issue').getByText('No. 7').waitFor();

@@ -38,7 +38,7 @@ async function renderPoll(tags: string[][], given: readonly PollVote[] = [], { c
   await expect.element(screen.getByRole('group', { name: /^Poll/ })).toBeVisible();
   const results = () =>
     screen
-      .getByRole('region')
+      .getByRole('group')
       .getByRole('listitem')
       .elements()
       .map(({ textContent }) => textContent);
@@ -90,7 +90,7 @@ test('a long choice stays inside its card', async () => {
     'On the first Monday after the ferry has come back from the island, if it is not too windy',
   ];
   const { screen } = await renderPoll([long], [], { canWrite: false });
-  const card = screen.getByRole('region').element().getBoundingClientRect();
+  const card = screen.getByRole('group').element().getBoundingClientRect();
   const result = screen.getByRole('listitem').last().element().getBoundingClientRect();
   expect(result.right).toBeLessThan(card.right);
 });

@@ -15,6 +15,8 @@ import { openTogether } from './open-together.ts';
 test('real workers open messages, and refuse a forged one', async () => {
   // On a busy machine the page would lose patience with them and do the work itself.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  // A machine with two cores has none to spare for workers.
+  vi.spyOn(navigator, 'hardwareConcurrency', 'get').mockReturnValue(8);
   const idHex = '4d'.repeat(32) as ChannelId;
   const group = deriveChannelStreamKey(randomKey32(), randomKey32(), 1);
   const sk = generateSecretKey();
