@@ -155,6 +155,8 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
       return isKey ? writeHex(memory, key, 32) : null;
     },
 
+    isPublicKey: (hex) => readHex(hex, 32, memory, key) && lib.p(context, parsedKey, key) === 1,
+
     isHashOf(content, hex) {
       lib.l(hasher);
       for (let rest = content; rest !== '';) {

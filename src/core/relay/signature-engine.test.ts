@@ -50,6 +50,11 @@ describe.each([
     expect(engine.publicKey(new Uint8Array(5))).toBeNull();
   });
 
+  test('tells public keys from other numbers', () => {
+    const numbers = [signed.pubkey, vector.pubkey, 'f'.repeat(64), '0'.repeat(64), `${'0'.repeat(63)}5`];
+    expect(numbers.map((hex) => engine.isPublicKey(hex))).toEqual([true, true, false, false, false]);
+  });
+
   test.each([
     ['short', 'añ😀"\n'],
     ['a megabyte long', 'ab😀'.repeat(200_000)],

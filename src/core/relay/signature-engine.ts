@@ -33,6 +33,14 @@ export const curveLibraryEngine: SignatureEngine = {
       return null;
     }
   },
+  isPublicKey(hex) {
+    try {
+      schnorr.utils.lift_x(BigInt(`0x${hex}`));
+      return true;
+    } catch {
+      return false;
+    }
+  },
   isHashOf: (text, hex) => bytesToHex(sha256(utf8ToBytes(text))) === hex,
   hmac(key, message, comesOnce = false) {
     if (comesOnce) return hmac(sha256, key, message);

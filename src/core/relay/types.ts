@@ -15,6 +15,8 @@ export interface SignatureEngine {
   sign(job: SigningJob): string | null;
   /** The public key that belongs to a secret one. */
   publicKey(sk: Uint8Array): string | null;
+  /** Whether 64 lowercase hex characters are a public key (BIP-340): about half of all numbers belong to no point. */
+  isPublicKey(hex: string): boolean;
   /** Whether the SHA-256 of a text is `hex`. */
   isHashOf(text: string, hex: string): boolean;
   /** HMAC-SHA-256. What a key makes of its first block is kept for as long as the same array, unless it comes only once. */
