@@ -26,7 +26,8 @@ const botManifestsKey = (bots: readonly string[], relays: readonly string[]) =>
 const BOT_FLAG_TTL_MS = 300_000;
 const FLAGS_GC_MS = 1_800_000;
 const MANIFESTS_GC_MS = 3_600_000;
-const AUTHOR_QUERY_BATCH = 50;
+/** Relays give a few hundred events at a time. */
+const AUTHOR_QUERY_BATCH = 250;
 
 interface BotFlag {
   readonly checkedMs: number;
@@ -84,7 +85,8 @@ function usePeopleFlags(people: readonly string[], relays: readonly RelayUrl[]) 
     queryKey: botFlagsKey(crowdIn(people), relays),
     queryFn: ({ signal }) => {
       const check = lastCheck.then(async () =>
-        checkFlags(people, { source: nostr.group(relays), store: await eventStore, signal }),
+        // A community can have thousands of members, and nearly all are people.
+        checkFlags(people, { source: patientRelay(nostr.group(relays), 'bulk'), store: await eventStore, signal }),
       );
       lastCheck = check.catch(() => {});
       return check;
