@@ -1,17 +1,59 @@
-import { sleep } from '#src/core/clock.ts';
+import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { isPresentListWhole } from '#src/community/protocol/guestbook/given-roots.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import type { Community } from '#src/community/protocol/types.ts';
+import { guestbookPlaneStatus } from '#src/community/sync/control/planes/plane-status.ts';
+import { readFormerGuestbooks } from '#src/community/sync/control/planes/read-former-guestbooks.ts';
 import { readGuestbookPlane } from '#src/community/sync/control/planes/read-planes.ts';
+import { guestbookPages } from '#src/community/sync/control/planes/share-guestbook-walk.ts';
+import { loadStoredGuestbook } from './guestbook-rumors-query.ts';
 import { setPlaneMark } from './plane-marks.ts';
 import { isGuestbookWalked } from './use-guestbook-walked.ts';
 
-/** Longer than relays need; one that is gone holds nobody up for more. */
-const PATIENCE_MS = 30_000;
+/** Many relays take ten requests a minute, and others want some of them. */
+const SILENT_MS = 60_000;
+const LOOK_MS = 1_000;
 
-/** For somebody who waits: by itself the program asks for the guestbook when it has nothing better to do. */
-export async function walkGuestbook(pool: Pick<RelayPool, 'relay'>, community: Community): Promise<boolean> {
-  if (isGuestbookWalked(community)) return true;
+export interface GuestbookWait {
+  /** How many entries have come, now and then. */
+  readonly onProgress?: ((entryCount: number) => void) | undefined;
+  /** Ends the waiting: what has come by then will do. */
+  readonly enough?: AbortSignal | undefined;
+}
+
+/**
+ * For somebody who waits: by itself the program asks for the guestbook when it has nothing better to do. It takes as long as
+ * pages come. False when there are no more, and no relay was read to the end.
+ */
+export async function walkGuestbook(
+  pool: Pick<RelayPool, 'relay'>,
+  community: Community,
+  { enough, onProgress }: GuestbookWait = {},
+): Promise<boolean> {
+  const { pk } = currentGuestbookStreamKey(community);
+  const heardMs = () => guestbookPages(pk)?.heardMs ?? -Infinity;
   const onWalked = () => setPlaneMark(community, 'walked');
-  await Promise.race([readGuestbookPlane(pool, community, { onWalked }), sleep(PATIENCE_MS)]);
-  return isGuestbookWalked(community);
+  for (let beganMs = -Infinity; !isGuestbookWalked(community) && heardMs() >= beganMs;) {
+    beganMs = steadyMs();
+    const isOver = new AbortController();
+    const signal = AbortSignal.any([isOver.signal, ...(enough ? [enough] : [])]);
+    const silence = async () => {
+      while (!signal.aborted && steadyMs() - Math.max(beganMs, heardMs()) < SILENT_MS) {
+        await sleep(LOOK_MS, signal);
+        onProgress?.(guestbookPages(pk)?.entryCount ?? 0);
+      }
+    };
+    // What is longer than one walk goes on where that ended.
+    await Promise.race([readGuestbookPlane(pool, community, { onWalked }).catch(() => {}), silence()]);
+    isOver.abort();
+    if (enough?.aborted) return true;
+  }
+  const { answered, unread } = guestbookPlaneStatus(community);
+  // One of the relays may never answer.
+  if (answered > 0 && unread === 0) onWalked();
+  if (!isGuestbookWalked(community)) return false;
+  if (isPresentListWhole(community, await loadStoredGuestbook(community))) return true;
+  // A part of the present list is lost. The one before has nearly the same members.
+  return readFormerGuestbooks(pool, community, (_, { epoch }) => epoch < community.rootEpoch - 1n);
 }

@@ -6,7 +6,7 @@ import { toast } from '#src/shell/ui/toasts/toast.ts';
 import { newestControlState } from '#src/community/admin/community-access.ts';
 import { loadGuestbookMembers } from '#src/community/admin/guestbook/guestbook-members.ts';
 import { publishGuestbookEntry } from '#src/community/admin/guestbook/publish-guestbook-entry.ts';
-import { walkGuestbook } from '#src/community/admin/guestbook/walk-guestbook.ts';
+import { type GuestbookWait, walkGuestbook } from '#src/community/admin/guestbook/walk-guestbook.ts';
 import { openDoor } from '#src/community/admin/invites/open-door.ts';
 import {
   type ChannelRekeyPlan,
@@ -34,8 +34,8 @@ import { liftBanOnOlderRoots } from './lift-ban-on-older-roots.ts';
 import { mayBan, MODERATION_TEXTS, type ModerationAccess, splitTargets } from './moderation-access.ts';
 import { holdsRolesToTake, sealStanding, stripRoles } from './take-standing.ts';
 
-/** What a ban is doing: hiding the members, taking their roles, locking them out. */
-export type BanPhase = 'silence' | 'roles' | 'rekey';
+/** What a ban is doing: finding out who stays, hiding the members, taking their roles, locking them out. */
+export type BanPhase = 'members' | 'silence' | 'roles' | 'rekey';
 
 export interface BanOutcome {
   /** The community has new keys, which the banned members don't get. */
@@ -50,6 +50,8 @@ export interface BanOutcome {
 export interface BanRequest {
   readonly targets: readonly Pubkey[];
   readonly onPhase?: (phase: BanPhase) => void;
+  /** How the list of members is waited for, by which the others get the new keys. */
+  readonly listing?: GuestbookWait;
   readonly onStripProgress?: (done: number, total: number) => void;
   readonly onRekeyProgress?: (progress: RefoundProgress) => void;
   /** Changes the keys also where others have live invite links. */
@@ -58,7 +60,7 @@ export interface BanRequest {
 
 export async function banMembers(
   access: ModerationAccess,
-  { forceRotate = false, onPhase, onRekeyProgress, onStripProgress, targets }: BanRequest,
+  { forceRotate = false, listing, onPhase, onRekeyProgress, onStripProgress, targets }: BanRequest,
 ): Promise<BanOutcome> {
   const { community, keys, user } = access;
   const { idHex } = community;
@@ -76,7 +78,7 @@ export async function banMembers(
   const holders = eligible.filter((target) => holdsRolesToTake(state, me, target));
   // In the same moment the lock is asked for, so that no other tab takes the ban for one that was left undone. While another
   // ban is still changing keys, these members are silenced all the same.
-  const silencing = silence(access, state, { eligible, holders, isForced: forceRotate, isRotating, onPhase });
+  const silencing = silence(access, state, { eligible, holders, isForced: forceRotate, isRotating, listing, onPhase });
   silencing.catch(() => {}); // It is heard below.
   return withBan(community, async () => {
     const stateBefore = await silencing;
@@ -105,7 +107,7 @@ export async function banMembers(
   });
 }
 
-interface Silencing extends Pick<BanRequest, 'onPhase'> {
+interface Silencing extends Pick<BanRequest, 'listing' | 'onPhase'> {
   readonly eligible: readonly Pubkey[];
   readonly holders: readonly Pubkey[];
   readonly isForced: boolean;
@@ -116,17 +118,20 @@ interface Silencing extends Pick<BanRequest, 'onPhase'> {
 async function silence(
   access: ModerationAccess,
   state: ControlState,
-  { eligible, holders, isForced, isRotating, onPhase }: Silencing,
+  { eligible, holders, isForced, isRotating, listing, onPhase }: Silencing,
 ): Promise<ControlState> {
   const { community, members, user } = access;
   // Noted first, since the page can be closed at any moment.
   const keep = members.filter((member) => !eligible.includes(member));
   await addReadCutPending(user.pubkey, community.idHex, { targets: eligible, holders, keep, isForced });
   try {
-    onPhase?.('silence');
-    if (isRotating && !(await readWhoStays(access, state))) {
-      throw new Error(translate(MODERATION_TEXTS.memberListUnread));
+    if (isRotating) {
+      onPhase?.('members');
+      if (!(await readWhoStays(access, state, listing))) {
+        throw new Error(translate(MODERATION_TEXTS.memberListUnread));
+      }
     }
+    onPhase?.('silence');
     const stateBefore = await runEdit(access, () => sealStanding(access, state, eligible));
     await addToBanList(access, eligible);
     return stateBefore;
@@ -138,8 +143,12 @@ async function silence(
 }
 
 /** Before the ban is known: from then on the banned can come in again under another name. False when it can't be read. */
-export async function readWhoStays({ community, pool, user }: EditAccess, state: ControlState): Promise<boolean> {
-  if (!(await walkGuestbook(pool, community))) return false;
+export async function readWhoStays(
+  { community, pool, user }: EditAccess,
+  state: ControlState,
+  listing?: GuestbookWait,
+): Promise<boolean> {
+  if (!(await walkGuestbook(pool, community, listing))) return false;
   await settleWhoStays(user.pubkey, community.idHex, await loadGuestbookMembers(community, state));
   return true;
 }

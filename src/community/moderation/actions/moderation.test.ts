@@ -109,7 +109,7 @@ test('a ban hides, strips and locks out, and nothing of it comes back when it is
   const outcome = await banMembers(accessOf(owner), { targets, onPhase: (phase) => phases.push(phase) });
   const banned = [mod.pubkey, ana.pubkey];
   expect(outcome).toEqual({ rekeyed: true, publicBan: false, banned, skipped: [owner.pubkey] });
-  expect(phases).toEqual(['silence', 'roles', 'rekey']);
+  expect(phases).toEqual(['members', 'silence', 'roles', 'rekey']);
   const keep = [owner.pubkey, guard.pubkey, ben.pubkey];
   expect(refound.mock.calls).toMatchObject([[{ keep, exclude: banned }]]);
   expect(pendingOf(owner)).toBeUndefined();

@@ -24,3 +24,30 @@ test('a ban that takes its time shows how far it is, and that the banned member 
     expect(textContent).toContain('Until this has ended, the banned member still reads');
   });
 });
+
+test('a member list that never ends holds up no ban: whoever is known by then can be enough', async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false);
+  onTestFinished(() => void vi.useRealTimers().unstubAllGlobals());
+  let enough: AbortSignal | undefined;
+  const onConfirm: BanMemberDialogProps['onConfirm'] = ({ listing, onPhase }) => {
+    onPhase?.('members');
+    listing?.onProgress?.(4_500);
+    enough = listing?.enough;
+    return new Promise(() => {});
+  };
+  const targets = [newMember().pubkey];
+  onTestFinished(showScreen(<BanMemberDialog willRotate onClose={() => {}} {...{ onConfirm, targets }} />));
+  const buttonOf = (text: string) => [...document.querySelectorAll('button')].find((one) => one.textContent === text);
+  const press = async (text: string) => {
+    await vi.waitFor(() => expect(buttonOf(text)).toBeDefined(), 5_000);
+    buttonOf(text)!.click();
+  };
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  await press('Ban member');
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Reading the member list (4500)'));
+  await vi.advanceTimersByTimeAsync(590_000);
+  expect(buttonOf('Go on with known members')).toBeUndefined();
+  await vi.advanceTimersByTimeAsync(10_000);
+  await press('Go on with known members');
+  expect(enough?.aborted).toBe(true);
+});

@@ -1,9 +1,10 @@
 import { Ban, Check, Circle } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { STUCK, useRun } from '#src/shell/ui/use-run.ts';
 import type { RefoundProgress as Progress } from '#src/community/sync/rekey/types.ts';
@@ -42,11 +43,26 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage:
       'This takes its time: relays take only so many messages a minute, and your signer may be slow. You can close this. The ban goes on while the app is open, or else the next time you open it.',
   },
+  listing: {
+    id: 'banMemberDialog.listing',
+    defaultMessage:
+      'The member list is still coming in. You can close this. The ban goes on while the app is open, or else the next time you open it.',
+  },
+  endless: {
+    id: 'banMemberDialog.endless',
+    defaultMessage:
+      'New entries keep coming, maybe on purpose. You can go on with the members known by now. Anyone missing loses access until staff send them the keys.',
+  },
+  goOn: { id: 'banMemberDialog.goOn', defaultMessage: 'Go on with known members' },
   error: { id: 'banMemberDialog.error', defaultMessage: "Couldn't ban." },
   banning: { id: 'banMemberDialog.banning', defaultMessage: 'Banning' },
   confirmMany: { id: 'banMemberDialog.confirmMany', defaultMessage: 'Ban {count} members' },
 });
 const STEPS = messageDescriptorMap({
+  listingMembers: {
+    id: 'banMemberDialog.step.listingMembers',
+    defaultMessage: 'Reading the member list ({count})',
+  },
   blockingMember: { id: 'banMemberDialog.step.blockingMember', defaultMessage: 'Blocking member' },
   blockingMembers: { id: 'banMemberDialog.step.blockingMembers', defaultMessage: 'Blocking members' },
   removingRoles: { id: 'banMemberDialog.step.removingRoles', defaultMessage: 'Removing their roles' },
@@ -57,7 +73,9 @@ const STEPS = messageDescriptorMap({
   lockingOut: { id: 'banMemberDialog.step.lockingOut', defaultMessage: 'Locking them out' },
 });
 
-const BAN_STEP_ORDER: Readonly<Record<BanPhase, number>> = { silence: 0, roles: 1, rekey: 2 };
+const BAN_STEP_ORDER: Readonly<Record<BanPhase, number>> = { members: 0, silence: 1, roles: 2, rekey: 3 };
+/** Any member can fill the list with joins, and so hold up a ban. */
+const OFFER_AFTER_MS = 600_000;
 
 export interface BanMemberDialogProps {
   readonly targets: readonly Pubkey[];
@@ -86,18 +104,34 @@ export function BanMemberDialog({
   const { formatMessage } = useAppIntl();
   const { error, isRunning, isStuck, run } = useRun(formatMessage(MESSAGES.error));
   const [phase, setPhase] = useState<BanPhase>('silence');
+  const [listed, setListed] = useState(0);
+  const [enough, setEnough] = useState<AbortController>();
+  const [isEndless, setEndless] = useState(false);
   const [strip, setStrip] = useState({ done: 0, total: 0 });
   const [rekey, setRekey] = useState<Progress>();
   const count = targets.length;
   const isMany = count > 1;
   const isRekeying = isRunning && phase === 'rekey';
+  const isListing = isRunning && phase === 'members';
+  useEffect(() => {
+    if (!isListing) return undefined;
+    const timer = setTimeout(setEndless, OFFER_AFTER_MS, true);
+    return () => {
+      clearTimeout(timer);
+      setEndless(false);
+    };
+  }, [isListing]);
   const confirm = async () => {
-    setPhase('silence');
+    const ending = new AbortController();
+    setEnough(ending);
+    setListed(0);
+    setPhase(willRotate ? 'members' : 'silence');
     setRekey(undefined);
     const failure = await run(() =>
       onConfirm({
         targets,
         onPhase: setPhase,
+        listing: { enough: ending.signal, onProgress: setListed },
         onStripProgress: (done, total) => setStrip({ done, total }),
         onRekeyProgress: setRekey,
       }),
@@ -105,6 +139,7 @@ export function BanMemberDialog({
     if (failure === undefined) onClose();
   };
   const steps: readonly (readonly [BanPhase, string])[] = [
+    ...(willRotate ? ([['members', formatMessage(STEPS.listingMembers, { count: listed })]] as const) : []),
     ['silence', formatMessage(isMany ? STEPS.blockingMembers : STEPS.blockingMember)],
     ['roles', strip.total > 1 ? formatMessage(STEPS.removingRolesProgress, strip) : formatMessage(STEPS.removingRoles)],
     ...(willRotate ? ([['rekey', formatMessage(STEPS.lockingOut)]] as const) : []),
@@ -139,9 +174,19 @@ export function BanMemberDialog({
       )}
       {isRekeying && <RefoundProgress progress={rekey} />}
       {isRekeying && willRotate && <p className="text-sm text-warning">{formatMessage(MESSAGES.readsOn, { count })}</p>}
-      {isStuck && <p className="text-sm text-warning">{formatMessage(isRekeying ? MESSAGES.slow : STUCK)}</p>}
+      {isStuck && <p className="text-sm text-warning">{formatMessage(stuckText())}</p>}
+      {isEndless && (
+        <Button variant="outline" onClick={() => enough?.abort()}>
+          {formatMessage(MESSAGES.goOn)}
+        </Button>
+      )}
     </ActionDialog>
   );
+
+  function stuckText() {
+    if (isListing) return isEndless ? MESSAGES.endless : MESSAGES.listing;
+    return isRekeying ? MESSAGES.slow : STUCK;
+  }
 
   function confirmLabel(): string {
     if (isRunning) return formatMessage(MESSAGES.banning);

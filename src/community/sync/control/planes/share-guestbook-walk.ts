@@ -1,12 +1,12 @@
 // With thousands of members a guestbook is the largest thing that relays send. One of them sends it whole; the others are
 // asked only for what it lacks.
-import { sleep } from '#src/core/clock.ts';
+import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { PlaneWalkResult } from './walk-plane-pages.ts';
 
 /** A relay that answers later than this has its own walk. */
 const RECENT_SECS = 600;
-/** A slow relay must not hold up what else the others are asked for. */
-const PATIENCE_MS = 30_000;
+/** Many relays count requests, so the next page can take half a minute. */
+const PATIENCE_MS = 45_000;
 
 interface WholeWalk {
   /** In the relays' seconds. */
@@ -15,9 +15,28 @@ interface WholeWalk {
   readonly oldest: Promise<number | undefined>;
 }
 
-const wholeWalks = new Map<string, WholeWalk>();
+/** What has come of a guestbook, whichever relay sent it. */
+export interface GuestbookPages {
+  readonly entryCount: number;
+  /** When the last page came, by the steady clock. */
+  readonly heardMs: number;
+}
 
-export const forgetGuestbookWalks = (): void => wholeWalks.clear();
+const wholeWalks = new Map<string, WholeWalk>();
+const pages = new Map<string, GuestbookPages>();
+
+export const guestbookPages = (guestbook: string): GuestbookPages | undefined => pages.get(guestbook);
+
+/** `newCount`: how many entries this device did not have. */
+export function noteGuestbookPage(guestbook: string, newCount: number): void {
+  const entryCount = (pages.get(guestbook)?.entryCount ?? 0) + newCount;
+  pages.set(guestbook, { entryCount, heardMs: steadyMs() });
+}
+
+export function forgetGuestbookWalks(): void {
+  wholeWalks.clear();
+  pages.clear();
+}
 
 /** `walk` gets the second down to which another relay has sent everything. `isSpared` when there was such a relay. */
 export async function shareGuestbookWalk(
@@ -28,20 +47,36 @@ export async function shareGuestbookWalk(
   for (;;) {
     const other = wholeWalks.get(guestbook);
     if (!other || began - other.began > RECENT_SECS) break;
-    const isOver = new AbortController();
-    const oldest = await Promise.race([other.oldest, sleep(PATIENCE_MS, isOver.signal).then(() => undefined)]);
-    isOver.abort();
+    const oldest = await outcomeOf(guestbook, other);
     if (oldest !== undefined) return { ...(await walk(oldest)), isSpared: true };
     // Whoever comes first takes its place.
     if (wholeWalks.get(guestbook) === other) wholeWalks.delete(guestbook);
   }
   const own = walk();
   const oldest = own.then(
-    // Where its budget was spent, the next one goes on.
-    ({ isTruncated, oldest: last, stoppedAt, total }) =>
-      total > 0 && (!isTruncated || stoppedAt !== undefined) ? last : undefined,
+    ({ isTruncated, oldest: last, stoppedAt, total }) => {
+      // Where its budget was spent, the next one goes on.
+      if (total === 0 || (isTruncated && stoppedAt === undefined)) return undefined;
+      return stoppedAt ?? last - 1;
+    },
     () => undefined,
   );
   wholeWalks.set(guestbook, { began, oldest });
   return { ...(await own), isSpared: false };
+}
+
+/** Nothing when no more pages come. */
+async function outcomeOf(guestbook: string, { oldest }: WholeWalk): Promise<number | undefined> {
+  const isOver = new AbortController();
+  const silence = async () => {
+    let silentMs = 0;
+    do {
+      await sleep(PATIENCE_MS - silentMs, isOver.signal);
+      silentMs = steadyMs() - (pages.get(guestbook)?.heardMs ?? -Infinity);
+    } while (!isOver.signal.aborted && silentMs < PATIENCE_MS);
+    return undefined;
+  };
+  const outcome = await Promise.race([oldest, silence()]);
+  isOver.abort();
+  return outcome;
 }

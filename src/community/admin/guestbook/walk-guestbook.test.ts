@@ -1,0 +1,84 @@
+import 'fake-indexeddb/auto';
+import { setImmediate as turn } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { buildJoinRumor, buildSnapshotRumors } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
+import { newMember } from '#src/community/sync/channel.fixture.ts';
+import { openOwnerDevice, type OwnerDevice } from '#src/community/sync/control/owner-device.fixture.ts';
+import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-rumor.ts';
+import { withNewRoot } from '#src/community/sync/rekey/with-new-root.ts';
+import { loadGuestbookMembers } from './guestbook-members.ts';
+import { walkGuestbook } from './walk-guestbook.ts';
+
+const MEMBERS = 40;
+/** Four in a row take longer than anybody would wait for one. */
+const PAGE_MS = 20_000;
+
+let device: OwnerDevice;
+
+beforeEach(async () => {
+  device = await openOwnerDevice(newMember().pubkey);
+  const nowMs = Date.now();
+  for (let index = 0; index < MEMBERS; index++) {
+    vi.setSystemTime(nowMs - index * 60_000);
+    const { pubkey, sk } = newMember();
+    const join = buildJoinRumor(pubkey, Date.now());
+    const stream = currentGuestbookStreamKey(device.community);
+    const wrap = await wrapGuestbookRumor(join, stream, new SecretKeySigner(sk));
+    for (const relay of device.relays) relay.add(wrap);
+  }
+  vi.useFakeTimers({ now: nowMs, toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout'] });
+  for (const relay of device.relays) relay.script({ maxEvents: 10, delayMs: PAGE_MS });
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await device.close();
+});
+
+/** Lets time pass until it has ended, but leaves sockets and the store the time that they need. */
+async function outcomeOf(task: Promise<boolean>): Promise<boolean> {
+  let outcome: boolean | undefined;
+  void task.then((value) => (outcome = value));
+  while (outcome === undefined) {
+    await vi.advanceTimersByTimeAsync(100);
+    for (let count = 0; count < 5; count++) await turn();
+  }
+  return outcome;
+}
+
+test('whoever needs all members waits for as long as the relay sends them, and sees how many there are', async () => {
+  const counts = new Set<number>();
+  const onProgress = (count: number) => void counts.add(count);
+  expect(await outcomeOf(walkGuestbook(device.pool, device.community, { onProgress }))).toBe(true);
+  // Where a page ends, its last second is asked for once more.
+  expect([...counts]).toEqual([0, 10, 19, 28, 37, MEMBERS]);
+  // One relay sends it all, however long it takes.
+  const requests = device.relays.map(({ received }) => received.filter(([type]) => type === 'REQ').length);
+  expect(requests.toSorted((a, b) => a - b)).toEqual([2, 5]);
+});
+
+test('somebody can go on with those who are known by then, and hears of a relay that sends no more', async () => {
+  const enough = new AbortController();
+  const onProgress = (count: number) => count > 0 && enough.abort();
+  const wait = { enough: enough.signal, onProgress };
+  expect(await outcomeOf(walkGuestbook(device.pool, device.community, wait))).toBe(true);
+  for (const relay of device.relays) relay.script({ silent: true });
+  expect(await outcomeOf(walkGuestbook(device.pool, device.community))).toBe(false);
+});
+
+test('members whom a lost part of the present list has named are found in the one before', async () => {
+  const [owner, ann] = [newMember(), newMember()];
+  const root = { epoch: 1n, key: randomKey32(), refounder: owner.pubkey };
+  const community = withNewRoot(device.community, root, Math.floor(Date.now() / 1_000));
+  // As many take two parts.
+  const listed = Array.from({ length: 401 }, () => ann.pubkey);
+  const [part] = buildSnapshotRumors(owner.pubkey, listed, 'ab'.repeat(32), Date.now());
+  const wrap = await wrapGuestbookRumor(part!, currentGuestbookStreamKey(community), new SecretKeySigner(owner.sk));
+  device.relays[0].add(wrap);
+  expect(await outcomeOf(walkGuestbook(device.pool, community))).toBe(true);
+  const state = controlStateWith({ ownerHex: owner.pubkey });
+  expect((await loadGuestbookMembers(community, state)).size).toBe(1 + MEMBERS);
+});
