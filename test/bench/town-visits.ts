@@ -6,11 +6,15 @@ import type { Town } from './town.ts';
 /** Until the page has nothing left to do but to fetch what is old, at leisure. */
 const VISIT_MS = 15_000;
 const NEWS_MS = 2_500;
+const STAYED_MS = 180_000;
 
 export interface Visit {
-  /** All in milliseconds. */
+  /** From pressing Enter on the key. */
+  readonly firstMessagesMs: number;
   readonly busyMs: number;
   readonly longestTaskMs: number;
+  /** The characters that relays have sent. */
+  readonly loaded: number;
   /** The characters of the longest message to a relay. */
   readonly longestMessage: number;
 }
@@ -20,14 +24,19 @@ export class Visitor {
   readonly #session: CDPSession;
   readonly #town: Town;
   #longestMessage = 0;
+  #loaded = 0;
+  #cameMs = 0;
 
   private constructor(town: Town, page: Page, session: CDPSession) {
     [this.#town, this.#page, this.#session] = [town, page, session];
-    page.on('websocket', (socket) =>
+    page.on('websocket', (socket) => {
       socket.on('framesent', ({ payload }) => {
         this.#longestMessage = Math.max(this.#longestMessage, payload.length);
-      }),
-    );
+      });
+      socket.on('framereceived', ({ payload }) => {
+        this.#loaded += payload.length;
+      });
+    });
   }
 
   /** A new device. */
@@ -58,10 +67,17 @@ export class Visitor {
   }
 
   async #visit(begin: () => Promise<unknown>): Promise<Visit> {
+    this.#loaded = 0;
     await begin();
+    this.#cameMs = Date.now();
     await this.#page.waitForFunction(() => performance.getEntriesByName('messages').length > 0);
+    const shownMs = await this.#page.evaluate(
+      () => performance.timeOrigin + (performance.getEntriesByName('messages')[0]?.startTime ?? Number.NaN),
+    );
     await this.#page.waitForTimeout(VISIT_MS);
     return {
+      firstMessagesMs: shownMs - this.#cameMs,
+      loaded: this.#loaded,
       busyMs: await this.#busyMs(),
       longestTaskMs: await this.#page.evaluate(
         () => (globalThis as { longestTaskMs?: number }).longestTaskMs ?? Number.NaN,
@@ -80,11 +96,20 @@ export class Visitor {
     return (await this.#busyMs()) - before;
   }
 
+  /** What the page's script holds when it has been open for some minutes, in bytes. */
+  async memory(): Promise<number> {
+    await this.#page.waitForTimeout(Math.max(0, this.#cameMs + STAYED_MS - Date.now()));
+    await this.#session.send('HeapProfiler.collectGarbage');
+    return this.#metric('JSHeapUsedSize');
+  }
+
   leave = (): Promise<void> => this.#page.context().close();
 
   /** Since the page was opened. */
-  async #busyMs(): Promise<number> {
+  #busyMs = async (): Promise<number> => 1_000 * (await this.#metric('TaskDuration'));
+
+  async #metric(wanted: string): Promise<number> {
     const { metrics } = await this.#session.send('Performance.getMetrics');
-    return 1_000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN);
+    return metrics.find(({ name }) => name === wanted)?.value ?? Number.NaN;
   }
 }

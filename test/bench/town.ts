@@ -63,6 +63,10 @@ const ROLES = 20;
 const ROLE_SHARE = 10;
 const MESSAGES = 120;
 const MESSAGES_ELSEWHERE = 3;
+/** Relays give no more than some hundred events of one second. */
+const ENTRIES_A_SECOND = 100;
+/** Many take no more than five events a second. */
+const PART_MS = 200;
 
 /** `owner` has founded it, and `reader` is a member without any rights. */
 export async function foundTown(size: TownSize, owner: MemberName, reader: MemberName): Promise<Town> {
@@ -154,46 +158,48 @@ export class Town {
   async #writeEditions(): Promise<NostrEvent[]> {
     const [first, ...later] = this.#ages as [Community, ...Community[]];
     const events: NostrEvent[] = [];
-    const write = async (vsk: string, entityId: Uint8Array, content: string) =>
-      void events.push(await this.#edition(first, vsk, entityId, content));
-    return at(this.#foundedMs, async () => {
-      const { id, name, relays } = first;
-      await write(EDITION.metadata, id, JSON.stringify({ name, relays }));
-      await write(EDITION.role, everyoneEntityId(id), serializeEveryone(DEFAULT_EVERYONE_PERMISSIONS));
-      let rank = '';
-      for (const [index, roleId] of this.#roleIds.entries()) {
-        rank = rankKeyBetween(rank || undefined) ?? '';
-        const role = { roleId: bytesToHex(roleId), name: `Crew ${index}`, rank, permissions: 0n, color: 0 };
-        await write(EDITION.role, roleId, serializeRoleV2(role));
+    const write = async (vsk: string, entityId: Uint8Array, content: string) => {
+      const ms = this.#foundedMs + Math.floor(events.length / ENTRIES_A_SECOND) * 1_000;
+      events.push(await at(ms, () => this.#edition(first, vsk, entityId, content)));
+    };
+    const { id, name, relays } = first;
+    await write(EDITION.metadata, id, JSON.stringify({ name, relays }));
+    await write(EDITION.role, everyoneEntityId(id), serializeEveryone(DEFAULT_EVERYONE_PERMISSIONS));
+    let rank = '';
+    for (const [index, roleId] of this.#roleIds.entries()) {
+      rank = rankKeyBetween(rank || undefined) ?? '';
+      const role = { roleId: bytesToHex(roleId), name: `Crew ${index}`, rank, permissions: 0n, color: 0 };
+      await write(EDITION.role, roleId, serializeRoleV2(role));
+    }
+    for (const [index, { pubkey }] of this.#members.entries()) {
+      if (index % ROLE_SHARE > 0) continue;
+      const roleIds = [bytesToHex(this.#roleIds[(index / ROLE_SHARE) % ROLES]!)];
+      await write(EDITION.grant, grantEntityId(id, parseHex32(pubkey)), serializeGrant({ member: pubkey, roleIds }));
+    }
+    const keys = new Map(first.privateChannels.map((channel) => [channel.id, channel]));
+    let position: string | undefined;
+    for (const [index, channelId] of this.#channelIds.entries()) {
+      position = rankKeyBetween(position);
+      const key = keys.get(channelId);
+      const metadata = { name: `channel ${index}`, private: key !== undefined, position };
+      const sealed =
+        key &&
+        sealPrivateChannelMetadata(metadata, key.key, key.id, key.epoch, undefined, { creator: this.#owner.pubkey });
+      await write(EDITION.channel, channelId, sealed ?? JSON.stringify(metadata));
+      if (!key) continue;
+      const target = { kind: 'role', id: bytesToHex(this.#roleIds[0]!) } as const;
+      const overwrite = { scope: bytesToHex(channelId), target, allow: PERMISSIONS.VIEW_CHANNEL, deny: 0n };
+      await write(EDITION.overwrite, overwriteEntityId(id, overwrite), serializeOverwrite(overwrite));
+    }
+    const seals = events.map((event) => openStreamWrap(event, currentControlStreamKey(first)).seal);
+    for (const [index, community] of later.entries()) {
+      const streamKey = controlWriteKey(community);
+      const startSecs = Math.floor(this.#startMs(index + 1) / 1000);
+      for (const [place, seal] of seals.entries()) {
+        events.push(await rewrapPlainSeal(seal, streamKey, startSecs - Math.floor(place / ENTRIES_A_SECOND)));
       }
-      for (const [index, { pubkey }] of this.#members.entries()) {
-        if (index % ROLE_SHARE > 0) continue;
-        const roleIds = [bytesToHex(this.#roleIds[(index / ROLE_SHARE) % ROLES]!)];
-        await write(EDITION.grant, grantEntityId(id, parseHex32(pubkey)), serializeGrant({ member: pubkey, roleIds }));
-      }
-      const keys = new Map(first.privateChannels.map((channel) => [channel.id, channel]));
-      let position: string | undefined;
-      for (const [index, channelId] of this.#channelIds.entries()) {
-        position = rankKeyBetween(position);
-        const key = keys.get(channelId);
-        const metadata = { name: `channel ${index}`, private: key !== undefined, position };
-        const sealed =
-          key &&
-          sealPrivateChannelMetadata(metadata, key.key, key.id, key.epoch, undefined, { creator: this.#owner.pubkey });
-        await write(EDITION.channel, channelId, sealed ?? JSON.stringify(metadata));
-        if (!key) continue;
-        const target = { kind: 'role', id: bytesToHex(this.#roleIds[0]!) } as const;
-        const overwrite = { scope: bytesToHex(channelId), target, allow: PERMISSIONS.VIEW_CHANNEL, deny: 0n };
-        await write(EDITION.overwrite, overwriteEntityId(id, overwrite), serializeOverwrite(overwrite));
-      }
-      const seals = events.map((event) => openStreamWrap(event, currentControlStreamKey(first)).seal);
-      for (const [index, community] of later.entries()) {
-        const streamKey = controlWriteKey(community);
-        const startSecs = Math.floor(this.#startMs(index + 1) / 1000);
-        for (const seal of seals) events.push(await rewrapPlainSeal(seal, streamKey, startSecs));
-      }
-      return events;
-    });
+    }
+    return events;
   }
 
   #edition(community: Community, vsk: string, entityId: Uint8Array, content: string): Promise<NostrEvent> {
@@ -216,9 +222,11 @@ export class Town {
     const pubkeys = everybody.map(({ pubkey }) => pubkey);
     for (const [index, community] of later.entries()) {
       const ms = Math.floor(this.#startMs(index + 1));
-      for (const rumor of buildSnapshotRumors(this.#owner.pubkey, pubkeys, bytesToHex(randomKey32()), ms)) {
+      const parts = buildSnapshotRumors(this.#owner.pubkey, pubkeys, bytesToHex(randomKey32()), ms);
+      for (const [place, rumor] of parts.entries()) {
+        const sentMs = ms + place * PART_MS;
         const streamKey = currentGuestbookStreamKey(community);
-        events.push(await at(ms, () => wrapGuestbookRumor(rumor, streamKey, this.#owner.signer)));
+        events.push(await at(sentMs, () => wrapGuestbookRumor(rumor, streamKey, this.#owner.signer)));
       }
     }
     return events;

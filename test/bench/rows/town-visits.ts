@@ -2,7 +2,7 @@ import { foundTown } from '../town.ts';
 import { type Visit, Visitor } from '../town-visits.ts';
 
 const towns = {
-  large: await foundTown({ members: 1_000, channels: 300, changes: 50 }, 'yuki', 'greta'),
+  large: await foundTown({ members: 10_000, channels: 300, changes: 50 }, 'yuki', 'greta'),
   small: await foundTown({ members: 100, channels: 30, changes: 3 }, 'ines', 'bob'),
 };
 const names = { large: 'greta', small: 'bob' };
@@ -16,6 +16,7 @@ type Size = keyof typeof towns;
 const visitors: Partial<Record<Size, Visitor>> = {};
 const visits: Visit[] = [];
 const longest = { large: [0], small: [0] };
+const firstVisits: Record<Size, Visit[]> = { large: [], small: [] };
 
 const note = (size: Size, visit: Visit): number => {
   visits.push(visit);
@@ -28,19 +29,46 @@ async function come(size: Size): Promise<number> {
   await visitors[size]?.leave();
   const visitor = await Visitor.come(towns[size]);
   visitors[size] = visitor;
-  return note(size, await visitor.signIn(names[size]));
+  const visit = await visitor.signIn(names[size]);
+  firstVisits[size].push(visit);
+  return note(size, visit);
 }
 
 const reload = async (size: Size): Promise<number> => note(size, await visitors[size]!.reload());
 const median = (values: readonly number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0;
+const usual = (size: Size, figure: 'firstMessagesMs' | 'loaded') =>
+  median(firstVisits[size].map((visit) => visit[figure]));
 
 export default [
   {
-    name: 'first visit to a community of 1,000 members, 300 channels and 50 changes of keys',
+    name: 'first visit to a community of 10,000 members, 300 channels and 50 changes of keys',
     peer,
-    atMost: 2,
+    atMost: 1.5,
     ours: () => come('large'),
     theirs: () => come('small'),
+  },
+  {
+    name: 'its first messages',
+    peer,
+    atMost: 1.5,
+    ours: () => usual('large', 'firstMessagesMs'),
+    theirs: () => usual('small', 'firstMessagesMs'),
+  },
+  {
+    name: 'what it has loaded 15 seconds later',
+    figures: 'sizes',
+    peer,
+    atMost: 10,
+    ours: () => usual('large', 'loaded'),
+    theirs: () => usual('small', 'loaded'),
+  },
+  {
+    name: 'its memory after some minutes',
+    figures: 'sizes',
+    peer,
+    atMost: 3,
+    ours: () => visitors.large!.memory(),
+    theirs: () => visitors.small!.memory(),
   },
   {
     name: 'reload there',
