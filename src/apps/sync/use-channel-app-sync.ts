@@ -1,7 +1,7 @@
 import { skipToken, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useRef } from 'react';
 import { nowMs } from '#src/core/clock.ts';
-import { channelHistoryScope, channelScope } from '#src/core/names/wire-scopes.ts';
+import { channelHistoryScope, channelScope, communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
 import { encodePeerAdvert } from '#src/core/realtime-peers.ts';
 import { isRealtimeTopicId } from '#src/core/realtime-topic.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -9,10 +9,11 @@ import { MAX_AHEAD_SECS } from '#src/chat/conversation/date-after.ts';
 import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import type { ChatScope } from '#src/chat/timeline/room/chat-scope.ts';
 import { silencedBy } from '#src/community/protocol/rules/channel-rules.ts';
-import { oldKeyRule } from '#src/community/protocol/rules/old-key-rule.ts';
+import { isAuthorOpen } from '#src/community/protocol/rules/old-key-rule.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useAwaitedHistories } from '#src/community/sync/history/use-awaited-histories.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { storedOldKeyRules } from '#src/community/sync/opening/late-rows.ts';
 import { mergeChannelRows } from '#src/community/sync/send/channel-rows.ts';
 import { useChannelSender } from '#src/community/sync/send/use-channel-sender.ts';
 import { queryChannelAppState } from '#src/community/sync/store/channel-queries.ts';
@@ -44,7 +45,7 @@ export function useChannelAppSync(
   const channel = useCommunityChannels(community).find((each) => each.idHex === idHex);
   const sender = useChannelSender(community, channel);
   const state = sender?.state;
-  const { given, isSettled, nowMs: judgedMs, timeouts } = useGuestbookRules(community);
+  const { isSettled, nowMs: judgedMs, timeouts } = useGuestbookRules(community);
   const queryKey = channelAppStateKey(idHex, sessionId);
   const { data: rows = NO_ROWS } = useQuery({
     ...APP_QUERY_OPTIONS,
@@ -53,15 +54,19 @@ export function useChannelAppSync(
       // An app is told of each update for good, so it waits until it is known who may say something.
       community && channel && state && isSettled
         ? async ({ signal }) => {
-            const standingOf = oldKeyRule(community, channel.idHex, given, state) ?? (() => 'counts');
+            const { given, standingOf } = await storedOldKeyRules(community);
+            const standing = standingOf(channel.idHex) ?? (() => 'counts');
+            const isOpen = (row: ChannelRumor) => isAuthorOpen(community, given, row);
             const isSilenced = silencedBy(timeouts, judgedMs);
             const counts = (row: ChannelRumor) =>
               !state.banned.has(row.author) &&
-              ['counts', 'overdue'].includes(standingOf(row)) &&
+              (['counts', 'overdue'].includes(standing(row)) || isOpen(row)) &&
               (row.author === self || !isSilenced(row));
-            return mergeChannelRows(
+            const known = mergeChannelRows(
               await queryChannelAppState(community.idHex, channel.idHex, sessionId, { counts, signal }),
             );
+            const firstOpen = known.findIndex(isOpen);
+            return firstOpen < 0 ? known : known.slice(0, firstOpen);
           }
         : skipToken,
     structuralSharing: shareRowsByRumorId,
@@ -69,7 +74,9 @@ export function useChannelAppSync(
   // Whoever opens an old app has to see what was done in it.
   useAwaitedHistories(channel ? [channel.idHex] : []);
   useWireScopes((scopes) => {
-    if (!scopes.has(channelScope(idHex)) && !scopes.has(channelHistoryScope(idHex))) return;
+    // The guestbook tells whose updates count.
+    const own = [channelScope(idHex), channelHistoryScope(idHex), communityGuestbookScope(communityId)];
+    if (!own.some((scope) => scopes.has(scope))) return;
     void queryClient.invalidateQueries({ queryKey });
   });
 

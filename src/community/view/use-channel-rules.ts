@@ -1,9 +1,10 @@
 // Which messages the rules of a community fold away or hide, channel by channel.
 import { useQuery, useQueryClient } from '@tanstack/react-query';
-import { useMemo } from 'react';
+import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { guestbookQueryKey } from '#src/core/names/query-keys.ts';
 import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import type { GivenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
 import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
@@ -13,6 +14,13 @@ import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useGuestbookWalked } from '#src/community/admin/guestbook/use-guestbook-walked.ts';
 import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
+import {
+  areFormerGuestbooksRead,
+  formerGuestbooksReady,
+  givenSoFar,
+  subscribeFormerGuestbooks,
+} from '#src/community/sync/control/planes/former-guestbooks.ts';
+import { watchAskedMembers } from '#src/community/sync/control/planes/watch-asked-members.ts';
 import { joinTimesOf } from '#src/community/sync/rows/spam/join-times.ts';
 import { useCommunityDissolved } from '#src/community/sync/control/use-community-dissolved.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
@@ -87,11 +95,23 @@ export function useGuestbookRules(community: Community | undefined): GuestbookRu
     rumors?.length && community && state
       ? deriveGuestbookState(community, rumors, state, dissolvedAtMs ?? undefined, judgedMs)
       : undefined;
-  const { given, history, timeouts = NO_TIMEOUTS, validUntil = Infinity } = guestbook ?? {};
+  const { history, timeouts = NO_TIMEOUTS, validUntil = Infinity } = guestbook ?? {};
+  const given = useGivenRoots(community, guestbook?.given);
   // What was folded away shows again when the time-out is over.
   useWakeAt(validUntil < Infinity ? validUntil : undefined, judgeAnew);
   const isSettled = useGuestbookWalked(community) || given !== undefined || community?.rootEpoch === 0n;
   return { timeouts, history, given, isSettled, nowMs: judgedMs };
+}
+
+/** Looks for whoever is asked for in the guestbooks of former roots, which are not read before. */
+function useGivenRoots(community: Community | undefined, given: GivenRoots | undefined): GivenRoots | undefined {
+  const { nostr } = useNostr();
+  useEffect(() => (community ? watchAskedMembers(nostr, community) : undefined), [community, nostr]);
+  const isWhole = useSyncExternalStore(
+    subscribeFormerGuestbooks,
+    () => !community || areFormerGuestbooksRead(community),
+  );
+  return useMemo(() => community && givenSoFar(community, given, isWhole), [community, given, isWhole]);
 }
 
 /** When the members joined, in milliseconds; nothing while that is not known. */
@@ -113,6 +133,7 @@ function useStoredGuestbook(community: Community | undefined): readonly PlainRum
     queryFn: async (): Promise<readonly PlainRumor[]> => {
       if (!community) return [];
       watchStoredPlanes(community.idHex);
+      await formerGuestbooksReady(community.idHex);
       return fillGuestbookAddresses(community, await loadPlaneRumors(community.idHex, 'guestbook'));
     },
     enabled: community !== undefined,

@@ -6,6 +6,7 @@ import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import type { ChatRowSet } from '#src/community/sync/rows/types.ts';
+import { isAuthorOpen } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { deletedMessagesKey } from '#src/community/sync/send/channel-rows.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
@@ -158,14 +159,16 @@ function useFoldNotes(
   useEffect(() => {
     // Under old keys anybody could pass for an old acquaintance, who need not be a member at all.
     if (!isSettled) return;
-    const seen: Iterable<readonly [Pubkey, number]> = messages.flatMap(({ author, ms, rumorId }) =>
-      ruled.has(rumorId) ? [] : [[author, ms] as const],
+    const seen: Iterable<readonly [Pubkey, number]> = messages.flatMap((row) =>
+      ruled.has(row.rumorId) || (community && isAuthorOpen(community, given, row))
+        ? []
+        : [[row.author, row.ms] as const],
     );
     const earlier = [...(firstSeen ?? [])].filter(([author]) => given?.has(author) !== false);
     // Also that nobody was there yet: whoever writes first in an empty channel is no old acquaintance.
     recordSightings(communityIdHex, channelIdHex, [...seen, ...earlier]);
     // Its stored records may only now be there.
-  }, [communityIdHex, channelIdHex, messages, ruled, firstSeen, sightings, given, isSettled]);
+  }, [community, communityIdHex, channelIdHex, messages, ruled, firstSeen, sightings, given, isSettled]);
   useEffect(() => {
     if (communityIdHex && channelIdHex && spam) recordQuarantine(communityIdHex, channelIdHex, messages, spam);
   }, [communityIdHex, channelIdHex, messages, spam]);

@@ -83,6 +83,8 @@ export const planeScopeName = (plane: string, communityId: string, rootName: str
   `${plane}:${communityId}@${rootName}|${relay}`;
 /** Folded: how far such a guestbook has been read. */
 export const planeReadName = (scope: string) => `plane-read:${scope}`;
+/** Folded: the names of the former roots whose guestbooks have been read. */
+export const formerGuestbooksKey = (communityId: string) => `former-guestbooks:${communityId}`;
 /** Folded: the last `ControlState` of a community. */
 export const FOLD_STATE_PREFIX = 'tavrine2-fold:';
 export const foldStateKey = (communityId: string) => `${FOLD_STATE_PREFIX}${communityId}`;

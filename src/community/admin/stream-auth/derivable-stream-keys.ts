@@ -1,5 +1,5 @@
 import { heldControlStreamKeys } from '#src/community/protocol/editions/control-stream-keys.ts';
-import { heldGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { recentGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import {
   deriveBaseRekeyPseudonymKey,
   deriveDissolvedStreamKey,
@@ -24,7 +24,7 @@ export function derivableStreamKeys(community: Community): StreamKey[] {
   );
   return [
     ...heldControlStreamKeys(community),
-    ...heldGuestbookStreamKeys(community),
+    ...recentGuestbookStreamKeys(community),
     deriveDissolvedStreamKey(id),
     deriveBaseRekeyPseudonymKey(root, id, rootEpoch + 1n),
     ...rekeys,

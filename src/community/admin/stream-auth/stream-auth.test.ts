@@ -13,6 +13,6 @@ test('a member can log in for the next eight rotations of each private channel, 
     heldRoots: [2n, 1n, 0n].map((epoch) => ({ epoch, key: randomKey32() })),
     privateChannels: [channel(), channel(), channel()],
   });
-  // Three control streams, three guestbooks, the end of the community, the next root.
-  expect(new Set(keys.map(({ pk }) => pk)).size).toBe(8 + 48);
+  // Three control streams, two guestbooks, the end of the community, the next root.
+  expect(new Set(keys.map(({ pk }) => pk)).size).toBe(7 + 48);
 });

@@ -8,7 +8,7 @@ import { foldStateKey } from '#src/core/names/kv-prefixes.ts';
 import { registerStreamAuthKeys, showStreams } from '#src/core/relay/stream-auth.ts';
 import { subscribeFolded } from '#src/core/store/fold-cache.ts';
 import { heldControlStreamKeys } from '#src/community/protocol/editions/control-stream-keys.ts';
-import { heldGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { recentGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import type { Community, CommunityChannel, StreamKey } from '#src/community/protocol/types.ts';
 import { buildCommunityChannelList } from '#src/community/sync/channels/build-channel-list.ts';
 import { livingStreams, prepareStreamKeys } from '#src/community/sync/channels/living-streams.ts';
@@ -34,7 +34,7 @@ export function useStreamAuthFor(communityId: string | undefined): void {
   useEffect(() => {
     if (!community) return undefined;
     const { relays } = community;
-    const releases = [showKeys([...heldControlStreamKeys(community), ...heldGuestbookStreamKeys(community)], relays)];
+    const releases = [showKeys([...heldControlStreamKeys(community), ...recentGuestbookStreamKeys(community)], relays)];
     let isOver = false;
     void prepareStreamKeys(channels).then(() => {
       if (!isOver) releases.push(showKeys(streamKeysOf(channels), relays));

@@ -11,9 +11,10 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { type GuestbookQuery, useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { APP_DATA } from '#src/community/protocol/app-data/app-data-streams.ts';
-import { oldKeyRule } from '#src/community/protocol/rules/old-key-rule.ts';
+import { isAuthorOpen, oldKeyRule } from '#src/community/protocol/rules/old-key-rule.ts';
 import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { unreadFormerRoots } from '#src/community/sync/control/planes/former-guestbooks.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { useGuestbookRules } from '#src/community/view/use-channel-rules.ts';
 import { publishAppData } from '../app-data/publish-app-data.ts';
@@ -78,13 +79,17 @@ export function useKnownDialogs(
   const { doubtful, entries, isLoading, isReady } = useAppData(community, APP_DATA.dialogs, isAwaited);
   const { given } = useGuestbookRules(community);
   const channelIds = channels.map(({ idHex }) => idHex).join();
+  // Each guestbook that is read can tell who was a member when they wrote.
+  const unreadCount = community ? unreadFormerRoots(community).length : 0;
   const read = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
-    queryKey: ['dialogs', community?.idHex ?? '', channelIds, revisionOf(entries), revisionOf(doubtful)],
+    queryKey: ['dialogs', community?.idHex ?? '', channelIds, revisionOf(entries), revisionOf(doubtful), unreadCount],
     queryFn: () => {
       if (!community) return NOTHING_READ;
       const isWrittenThen = (row: ChannelRumor) =>
-        row.epoch !== community.rootEpoch && oldKeyRule(community, row.channelIdHex, given)?.(row) === 'counts';
+        row.epoch !== community.rootEpoch &&
+        oldKeyRule(community, row.channelIdHex, given)?.(row) === 'counts' &&
+        !isAuthorOpen(community, given, row);
       return readDialogs(community.idHex, channels, entries, doubtful, isWrittenThen);
     },
     enabled: community !== undefined && isReady,

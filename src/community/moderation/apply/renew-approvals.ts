@@ -6,8 +6,10 @@ import { isApprovalOutdated } from '#src/community/admin/apply/application-queue
 import type { ApplicationQueueEntry } from '#src/community/admin/apply/types.ts';
 import { newestControlState } from '#src/community/admin/community-access.ts';
 import { loadStoredGuestbook } from '#src/community/admin/guestbook/guestbook-rumors-query.ts';
+import type { GivenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
 import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
+import { readFormerGuestbooks } from '#src/community/sync/control/planes/read-former-guestbooks.ts';
 import { waitForTurn } from '#src/community/sync/duties/backstop-delay.ts';
 import { approveApplication, type ReviewAccess } from './decide-applications.ts';
 import { queueOfStaff, readApplicationRecords } from './read-application-queue.ts';
@@ -46,6 +48,8 @@ async function owedRenewals(
   const queue = queueOfStaff(await readApplicationRecords(pool, community, form.descriptor, signal), state);
   const outdated = queue.filter((entry) => isApprovalOutdated(entry, formKey.pk) && !state.banned.has(entry.applicant));
   if (outdated.length === 0) return [];
+  const isEnough = (given: GivenRoots) => outdated.every(({ applicant }) => given.has(applicant));
+  if (!(await readFormerGuestbooks(pool, community, isEnough))) return [];
   const { history } = deriveGuestbookState(community, await loadStoredGuestbook(community), state, undefined, nowMs());
   // Who has been inside needs no invite, and who has left wants none.
   return outdated.filter(({ applicant }) => !history.has(applicant));

@@ -10,6 +10,7 @@ import { PointMenu, useContextMenuState } from '#src/shell/ui/menus/point-menu.t
 import { RowBlocks } from '#src/shell/ui/row-blocks.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { EventJsonDialog } from '#src/chat/timeline/message/menu/event-json-dialog.tsx';
+import { useFormerGuestbooks } from '#src/community/admin/guestbook/use-former-guestbooks.ts';
 import { useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { decodeControlEditions } from '#src/community/protocol/editions/opened-editions.ts';
 import type { ControlEdition } from '#src/community/protocol/types.ts';
@@ -44,6 +45,7 @@ function AuditLog() {
   const { community, control } = useCommunityPage();
   const { data: rumors = [], isLoading } = useControlRumors(community);
   const { coalesceOpts, data: guestbook = [] } = useGuestbook(community);
+  useFormerGuestbooks(community);
   const editions = decodeControlEditions(rumors);
   const validity = classifyEditionValidity(editions, control);
   const keyChanges = coalesceOpts ? keyChangesOf(guestbook, coalesceOpts) : [];

@@ -69,8 +69,8 @@ const JOIN = messageDescriptorMap({
 const PROVENANCE = messageDescriptorMap({
   join: { id: 'membersView.provenance.join', defaultMessage: 'From their own join.' },
   snapshot: {
-    id: 'membersView.provenance.snapshot',
-    defaultMessage: 'Was already a member by then. Nobody noted when they joined.',
+    id: 'membersView.provenance.earlier',
+    defaultMessage: 'Was already a member by then.',
   },
   claimed: {
     id: 'membersView.provenance.claimed',

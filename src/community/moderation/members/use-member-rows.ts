@@ -5,6 +5,7 @@ import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { useGuestbookMembers } from '#src/community/admin/guestbook/guestbook-members.ts';
+import { useFormerGuestbooks } from '#src/community/admin/guestbook/use-former-guestbooks.ts';
 import type { CommunityChannel, Epoch } from '#src/community/protocol/types.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
@@ -34,6 +35,7 @@ export function useMemberRows(): {
     members,
     refound,
   } = useGuestbookMembers(community, activity.seenMs);
+  useFormerGuestbooks(community, true);
   const { actors } = useControlPlaneWatchdog(community, control);
   const suspicions = suspiciousMembers(actors);
   const rows = buildMemberRows({

@@ -8,7 +8,10 @@ import { guestbookAuthorityMap, heldGuestbookStreamKeys } from './guestbook-stre
 import { isWholeList } from './latest-guestbook-states.ts';
 
 /** The newest root that each person is known to have been given. */
-export type GivenRoots = ReadonlyMap<Pubkey, Epoch>;
+export interface GivenRoots extends Pick<ReadonlyMap<Pubkey, Epoch>, 'get' | 'has'> {
+  /** Whether a list that has not been read may name somebody. Without it, all have been read. */
+  readonly isOpen?: (member: Pubkey) => boolean;
+}
 
 const NOBODY: ReadonlySet<Pubkey> = new Set();
 
@@ -21,8 +24,8 @@ export function givenRoots(
   community: Community,
   rumors: readonly PlainRumor[],
   banned = NOBODY,
-  before?: GivenRoots,
-): GivenRoots {
+  before?: ReadonlyMap<Pubkey, Epoch>,
+): ReadonlyMap<Pubkey, Epoch> {
   const { heldRoots, owner, rootEpoch } = community;
   const { authorityOf, live } = guestbookAuthorityMap(community);
   const epochOf = new Map(heldGuestbookStreamKeys(community).map(({ pk }, at) => [pk, heldRoots[at]?.epoch ?? 0n]));
@@ -41,22 +44,13 @@ export function givenRoots(
   return given;
 }
 
-/**
- * Whether all that count of these lists have come. Until then somebody who seems to be a stranger may be on one. `isRead`: the
- * relays have no more, and an old list can be lost.
- */
-export function areListsWhole(
-  community: Community,
-  rumors: readonly PlainRumor[],
-  isRead: boolean,
-  banned = NOBODY,
-): boolean {
-  const { authorityOf, live } = guestbookAuthorityMap(community);
-  return [...authorityOf].every(([pk, founder]) => {
-    if (pk !== live.pk && (isRead || banned.has(founder))) return true;
-    const parts = rumors.filter(
-      ({ author, kind, streamPk }) => kind === GUESTBOOK_SNAPSHOT_KIND && streamPk === pk && author === founder,
-    );
-    return isWholeList(parts.flatMap(({ tags }) => parseSnapTag(tags) ?? []));
-  });
+/** Whether the list of the present root has come. Until then somebody who seems to be a stranger may be on it. */
+export function isPresentListWhole(community: Community, rumors: readonly PlainRumor[]): boolean {
+  const { live } = guestbookAuthorityMap(community);
+  if (!live.refounder) return true;
+  const parts = rumors.filter(
+    ({ author, kind, streamPk }) =>
+      kind === GUESTBOOK_SNAPSHOT_KIND && streamPk === live.pk && author === live.refounder,
+  );
+  return isWholeList(parts.flatMap(({ tags }) => parseSnapTag(tags) ?? []));
 }

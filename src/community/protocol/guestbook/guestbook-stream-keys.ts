@@ -1,4 +1,4 @@
-// Each root of a community has a guestbook of its own. Members write to the newest and read all that they can.
+// Each root of a community has a guestbook of its own. Members write to the newest.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { deriveGuestbookStreamKey } from '../keys/stream-keys.ts';
 import type { Community, StreamKey } from '../types.ts';
@@ -8,6 +8,14 @@ export const currentGuestbookStreamKey = ({ id, root, rootEpoch }: Community): S
 
 export const heldGuestbookStreamKeys = ({ id, heldRoots }: Community): StreamKey[] =>
   heldRoots.map(({ key, epoch }) => deriveGuestbookStreamKey(key, id, epoch));
+
+/** Where somebody may write now: whoever has not heard of the present root yet uses the one before. */
+export const recentGuestbookStreamKeys = ({ heldRoots, rootEpoch, ...community }: Community): StreamKey[] =>
+  heldGuestbookStreamKeys({
+    ...community,
+    rootEpoch,
+    heldRoots: heldRoots.filter(({ epoch }) => epoch >= rootEpoch - 1n),
+  });
 
 export interface GuestbookAuthorityMap {
   /** Who may write member snapshots at a guestbook's address. The first root has no snapshots. */

@@ -21,7 +21,7 @@ export type OldKeyRule = (row: Pick<PlainRumor, 'author' | 'createdAt' | 'epoch'
 export const isByMember =
   ({ rootEpoch }: Pick<Community, 'rootEpoch'>, given: GivenRoots | undefined) =>
   ({ author }: Pick<PlainRumor, 'author'>): boolean =>
-    rootEpoch === 0n || given?.has(author) !== false;
+    rootEpoch === 0n || !given || given.has(author) || given.isOpen?.(author) === true;
 
 /** Whether any of these rows of channels was written under a key that has been replaced since. */
 export function hasOldRows(
@@ -34,6 +34,14 @@ export function hasOldRows(
     epoch !== undefined && epoch !== (own.get(channelIdHex) ?? rootEpoch);
   return [...lists].some((rows) => rows.some(isOld));
 }
+
+/** Whether somebody wrote this under an old key who may stand on a list that has not been read. */
+export const isAuthorOpen = (
+  community: Community,
+  given: GivenRoots | undefined,
+  row: Pick<PlainRumor, 'author' | 'channelIdHex' | 'epoch'>,
+): boolean =>
+  given?.isOpen !== undefined && !given.has(row.author) && hasOldRows(community, [[row]]) && given.isOpen(row.author);
 
 /**
  * For one channel; nothing while it has had but one key. Without `given` nobody is a stranger, and only dates tell who is late.
@@ -60,7 +68,8 @@ export function oldKeyRule(
     const isInTime = createdAt <= endOf(epoch);
     if (!isInTime && createdAt <= lastSecs(author, epoch)) return 'overdue';
     if (given?.has(author)) return isInTime ? 'counts' : 'doubtful';
-    if (isInTime) return given ? 'doubtful' : 'counts';
+    const isStranger = given !== undefined && !given.isOpen?.(author);
+    if (isInTime) return isStranger ? 'doubtful' : 'counts';
     return 'late';
   };
 }

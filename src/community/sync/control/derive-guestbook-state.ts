@@ -4,7 +4,7 @@ import { parseAuthorityTag } from '#src/community/protocol/authority.ts';
 import { MAX_AHEAD_MS, moderationRumors, targetOf } from '#src/community/protocol/guestbook/admitted-rumors.ts';
 import { foldNicknames } from '#src/community/protocol/guestbook/fold-nicknames.ts';
 import { foldTimeouts, isTimeoutActive } from '#src/community/protocol/guestbook/fold-timeouts.ts';
-import { givenRoots, type GivenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
+import { givenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
 import { guestbookHistory } from '#src/community/protocol/guestbook/guestbook-history.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { latestGuestbookStates, refoundSnapshot } from '#src/community/protocol/guestbook/latest-guestbook-states.ts';
@@ -20,7 +20,7 @@ import {
   GUESTBOOK_MEMBERSHIP_KIND,
   GUESTBOOK_SNAPSHOT_KIND,
 } from '#src/community/protocol/kinds.ts';
-import type { Community, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
+import type { Community, ControlState, Epoch, PlainRumor } from '#src/community/protocol/types.ts';
 import { guestbookCoalesceOptions } from './guestbook-context.ts';
 import { guestbookRights } from './load-guestbook-extras.ts';
 
@@ -31,7 +31,7 @@ export interface GuestbookState {
   readonly history: GuestbookHistory;
   readonly refound: RefoundSnapshot | undefined;
   /** Nothing until the list of the present root is whole. */
-  readonly given: GivenRoots | undefined;
+  readonly given: ReadonlyMap<Pubkey, Epoch> | undefined;
   /** Which entries count. */
   readonly coalesceOpts: GuestbookContext;
   readonly timeouts: ReadonlyMap<Pubkey, MemberTimeout>;

@@ -1,6 +1,6 @@
 // When a key ended says whoever has replaced it, and that may be a lie. What members have written under it since then is read
 // all the same, by whoever reads the history.
-import { areListsWhole, type GivenRoots, givenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
+import { type GivenRoots, givenRoots, isPresentListWhole } from '#src/community/protocol/guestbook/given-roots.ts';
 import { oldKeyRule } from '#src/community/protocol/rules/old-key-rule.ts';
 import type {
   Community,
@@ -12,7 +12,7 @@ import type {
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { loadFoldedControlState } from '../control/fold-control.ts';
-import { guestbookPlaneStatus } from '../control/planes/plane-status.ts';
+import { formerGuestbooksReady, givenSoFar } from '../control/planes/former-guestbooks.ts';
 import { fillGuestbookAddresses } from '../store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '../store/plane-rumors.ts';
 import { recallLateRow } from './opened-wraps.ts';
@@ -32,11 +32,12 @@ export async function lateRowsOfMembers(
   return late.filter((row) => row.kind === DELETION_KIND || standing?.(row) !== 'late');
 }
 
-/** By the lists of members that this device has. Without `given` they are not whole, and only dates decide. */
+/** By the lists of members that this device has. Without `given` the present one is not whole, and only dates decide. */
 export async function storedOldKeyRules(community: Community) {
   const stored = await loadPlaneRumors(community.idHex, 'guestbook');
   const state = await loadFoldedControlState(community.idHex);
-  const given = givenSoFar(community, await fillGuestbookAddresses(community, stored), state);
+  await formerGuestbooksReady(community.idHex);
+  const given = givenSoFar(community, givenBy(community, await fillGuestbookAddresses(community, stored), state));
   return { given, standingOf: (channelId: ChannelId) => oldKeyRule(community, channelId, given, state) };
 }
 
@@ -45,8 +46,8 @@ const known = new WeakMap<
   { readonly state: ControlState | undefined; readonly given: GivenRoots | undefined }
 >();
 
-/** Nothing before all lists are whole. */
-function givenSoFar(
+/** Nothing before the list of the present root is whole. */
+function givenBy(
   community: Community,
   rumors: readonly PlainRumor[],
   state: ControlState | undefined,
@@ -54,9 +55,7 @@ function givenSoFar(
   const before = known.get(rumors);
   if (before?.given && before.state === state) return before.given;
   const banned = state?.banned;
-  const { answered, unread } = guestbookPlaneStatus(community);
-  const isWhole = areListsWhole(community, rumors, answered > 0 && unread === 0, banned);
-  const given = isWhole ? givenRoots(community, rumors, banned) : undefined;
+  const given = isPresentListWhole(community, rumors) ? givenRoots(community, rumors, banned) : undefined;
   known.set(rumors, { state, given });
   return given;
 }

@@ -1,7 +1,7 @@
 import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { heldControlStreamKeys } from '#src/community/protocol/editions/control-stream-keys.ts';
 import { currentAppDataStreamKeys } from '#src/community/protocol/app-data/app-data-streams.ts';
-import { heldGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { recentGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { deriveBaseRekeyPseudonymKey, deriveRekeyPseudonymKey } from '#src/community/protocol/keys/stream-keys.ts';
 import type { Community, StreamKey } from '#src/community/protocol/types.ts';
 import type { WirePlaneInput } from './types.ts';
@@ -13,7 +13,7 @@ export function gatherWirePlanes(communities: readonly Community[]): WirePlaneIn
     if (relays.length === 0) return [];
     const planes = [
       { plane: 'control', groups: heldControlStreamKeys(community) },
-      { plane: 'guestbook', groups: heldGuestbookStreamKeys(community) },
+      { plane: 'guestbook', groups: recentGuestbookStreamKeys(community) },
       { plane: 'rekey', groups: nextKeyStreams(community) },
       { plane: 'appData', groups: currentAppDataStreamKeys(community) },
     ] as const;

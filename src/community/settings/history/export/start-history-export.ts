@@ -7,6 +7,7 @@ import { mapAbreast } from '#src/core/relay/in-slices.ts';
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
 import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
+import { formerGuestbooksReady, givenSoFar } from '#src/community/sync/control/planes/former-guestbooks.ts';
 import { fillGuestbookAddresses } from '#src/community/sync/store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '#src/community/sync/store/plane-rumors.ts';
 import { communityMessageRules } from '#src/community/view/community-message-rules.ts';
@@ -121,13 +122,20 @@ async function readChannels(request: HistoryExportRequest, signal: AbortSignal, 
 /** As the guestbook on this device has it: who had left when they wrote counts for some channels. */
 async function readChannelRules({ community, dissolvedAtMs, state }: HistoryExportRequest) {
   const rumors = await fillGuestbookAddresses(community, await loadPlaneRumors(community.idHex, 'guestbook'));
+  await formerGuestbooksReady(community.idHex);
   const judgedMs = nowMs();
   const { given, history, timeouts } =
     rumors.length > 0
       ? deriveGuestbookState(community, rumors, state, dissolvedAtMs, judgedMs)
       : { given: undefined, history: undefined, timeouts: new Map() };
   return ({ idHex, publicUntil }: CommunityChannel) =>
-    rulesOfChannel(community, state, idHex, { given, history, timeouts, nowMs: judgedMs }, publicUntil);
+    rulesOfChannel(
+      community,
+      state,
+      idHex,
+      { given: givenSoFar(community, given), history, timeouts, nowMs: judgedMs },
+      publicUntil,
+    );
 }
 
 interface EmbeddedMedia {

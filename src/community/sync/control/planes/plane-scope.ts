@@ -2,9 +2,9 @@ import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
 import { planeScopeName } from '#src/core/names/kv-prefixes.ts';
 import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
 import { heldAppDataStreamKeys } from '#src/community/protocol/app-data/app-data-streams.ts';
-import { heldGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
-import type { Community, OpenedRumorRow, StreamKey } from '#src/community/protocol/types.ts';
+import type { Community, HeldRoot, OpenedRumorRow, StreamKey } from '#src/community/protocol/types.ts';
 
 /** One read: the control entries, the guestbook or the shared data of a community, on one relay. */
 export interface PlaneScope extends PlaneCallbacks {
@@ -17,6 +17,8 @@ export interface PlaneScope extends PlaneCallbacks {
   readonly groups: readonly StreamKey[];
   /** Reads control entries back to the first one, however many there are. */
   readonly exhaustive?: boolean;
+  /** What of these rows is stored; without it, all. */
+  readonly keep?: (rows: readonly OpenedRumorRow[]) => readonly OpenedRumorRow[];
 }
 
 export interface PlaneCallbacks {
@@ -36,7 +38,13 @@ export const controlPlaneScope = (community: Community, relay: RelayUrl, onFresh
   planeScope('control', community, relay, [currentControlStreamKey(community)], onFresh);
 
 export const guestbookPlaneScope = (community: Community, relay: RelayUrl, onFresh?: OnFresh): PlaneScope =>
-  planeScope('guestbook', community, relay, heldGuestbookStreamKeys(community), onFresh);
+  planeScope('guestbook', community, relay, [currentGuestbookStreamKey(community)], onFresh);
+
+/** The guestbook of a root that has been replaced. */
+export const formerGuestbookScope = (community: Community, { epoch, key }: HeldRoot, relay: RelayUrl): PlaneScope => ({
+  ...guestbookPlaneScope({ ...community, root: key, rootEpoch: epoch }, relay),
+  maxAgeMs: 0,
+});
 
 export const appDataPlaneScope = (community: Community, relay: RelayUrl): PlaneScope =>
   planeScope('appData', community, relay, heldAppDataStreamKeys(community), undefined);

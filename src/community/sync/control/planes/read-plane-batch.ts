@@ -33,7 +33,7 @@ import { sortWraps } from './open-wraps.ts';
 import { controlAnchor, noteControlRead, planeFloorsReady } from './plane-floors.ts';
 import type { PlaneScope } from './plane-scope.ts';
 import { setControlStatus, setWalkStatus } from './plane-status.ts';
-import { shareGuestbookWalk } from './share-guestbook-walk.ts';
+import { noteGuestbookPage, shareGuestbookWalk } from './share-guestbook-walk.ts';
 import { askForWraps, mayBeCutOff, PAGE_WRAPS, type PlaneWalkResult, walkPlanePages } from './walk-plane-pages.ts';
 
 const OVERLAP_SECS = 3_600;
@@ -73,19 +73,20 @@ interface ScopeRead {
   junkCount: number;
 }
 
-/** Never fails: what a relay did not say is said by another, or next time. */
+/** Never fails: what a relay did not say is said by another, or next time. `onHaste`: it lets nobody go first. */
 export async function readPlaneBatch(
   pool: Pick<RelayPool, 'relay'>,
   url: string,
   scopes: readonly PlaneScope[],
+  onHaste?: () => void,
 ): Promise<ReadonlyMap<string, PlaneOutcome>> {
   await Promise.all([planeFloorsReady(), junkWrapsReady()]);
   // A guestbook can be long, and nothing is drawn without the control entries.
   const inOrder = scopes.toSorted((a, b) => Number(b.plane === 'control') - Number(a.plane === 'control'));
   const reads = await Promise.all(inOrder.map(planRead));
-  const relays = reads.every(({ isEmpty, scope }) => scope.maxAgeMs !== undefined && !isEmpty)
-    ? patientPool(pool)
-    : pool;
+  const isPatient = reads.every(({ isEmpty, scope }) => scope.maxAgeMs !== undefined && !isEmpty);
+  const relays = isPatient ? patientPool(pool) : pool;
+  if (!isPatient) onHaste?.();
   for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
     const startMs = steadyMs();
     try {
@@ -184,6 +185,7 @@ async function tryBatch(
     const turn = `${scope.plane} of ${scope.communityIdHex}`;
     const onPage = async (page: readonly NostrEvent[]) => {
       const count = await runSerialByKey(turn, () => takePage(read, page));
+      if (scope.plane === 'guestbook') noteGuestbookPage([...authors].join(), count);
       // Whoever has nothing to show yet need not wait until the relay has said that there is no more.
       if (isEmpty && page[0] === firstPage[0] && !mayBeCutOff(page.length)) announceNews(read);
       return count > 0;
@@ -223,7 +225,7 @@ async function takePage(read: ScopeRead, page: readonly NostrEvent[]): Promise<n
     markJunkWraps(junk);
     read.junkCount += page.filter(isJunkWrap).length;
   }
-  const isStored = await ingestPlaneRumors(communityIdHex, rows, plane, { refounded });
+  const isStored = await ingestPlaneRumors(communityIdHex, scope.keep?.(rows) ?? rows, plane, { refounded });
   for (const row of rows) fresh.set(row.rumorId, row);
   if (!isStored) {
     read.storeFailed = true;

@@ -103,7 +103,11 @@ function openBatch(pool: Pick<RelayPool, 'relay'>, relay: string): Batch {
       );
       for (const scope of scopes.values()) running.set(readNameOf(scope), batch.outcomes);
       const startMs = steadyMs();
-      const outcomes = await readPlaneBatch(pool, relay, [...scopes.values()]);
+      const outcomes = await readPlaneBatch(pool, relay, [...scopes.values()], () => {
+        for (const { exhaustive, scope } of scopes.values()) {
+          if (!exhaustive) running.set(readNameOf({ scope }), batch.outcomes);
+        }
+      });
       for (const [scope, { isReached, isTruncated }] of outcomes) {
         if (isReached && !isTruncated) wholeMs.set(scope, startMs);
       }

@@ -237,6 +237,16 @@ describe('one relay sends the whole guestbook, the other what it lacks', () => {
   });
 });
 
+test('on a new device whoever waits shares an answer with those who could wait', async () => {
+  relays[0].script({ delayMs: 100 });
+  relays[0].add(await join(NOW));
+  const later = readGuestbookPlane(pool, community, { maxAgeMs: 0 });
+  await vi.waitFor(() => expect(requestsTo(relays[0])).toHaveLength(1));
+  const answers = await Promise.all([later, readGuestbookPlane(pool, community)]);
+  expect(answers.map(({ length }) => length)).toEqual([1, 1]);
+  expect(requestsTo(relays[0]).filter(([, , filter]) => !(filter as NostrFilter).until)).toHaveLength(1);
+});
+
 test('the guestbook is read on from where the last walk ended; a device that has lost it reads all', async () => {
   relays[0].add(await join(NOW));
   let walked = 0;

@@ -2,6 +2,7 @@
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Community, OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { noteReadGuestbook } from './former-guestbooks.ts';
 import { mergeByRumorId } from './merge-by-rumor-id.ts';
 import {
   appDataPlaneScope,
@@ -44,7 +45,10 @@ export async function readGuestbookPlane(
       unfinished++;
     },
   }));
-  if (walked > 0 && unfinished === 0) onWalked?.();
+  if (walked > 0 && unfinished === 0) {
+    await noteReadGuestbook(community.idHex, { epoch: community.rootEpoch, key: community.root });
+    onWalked?.();
+  }
   return fresh;
 }
 

@@ -1,0 +1,88 @@
+import 'fake-indexeddb/auto';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { buildJoinRumor, buildSnapshotRumors } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { heldGuestbookStreamKeys } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import { GUESTBOOK_SNAPSHOT_KIND } from '#src/community/protocol/kinds.ts';
+import type { Community, StreamRumor } from '#src/community/protocol/types.ts';
+import type { TestRelay } from '../../../../../test/network/relay.ts';
+import { type FixtureMember, newMember } from '../../channel.fixture.ts';
+import { storedOldKeyRules } from '../../opening/late-rows.ts';
+import { withNewRoot } from '../../rekey/with-new-root.ts';
+import { loadPlaneRumors } from '../../store/plane-rumors.ts';
+import { openOwnerDevice, type OwnerDevice } from '../owner-device.fixture.ts';
+import { wrapGuestbookRumor } from '../wrap-guestbook-rumor.ts';
+import { readGuestbookPlane } from './read-planes.ts';
+import { watchAskedMembers } from './watch-asked-members.ts';
+
+const DAY_MS = 86_400_000;
+const NOW_MS = Date.now();
+const owner = newMember();
+const [ann, early, left, stranger] = [newMember(), newMember(), newMember(), newMember()] as const;
+
+let device: OwnerDevice;
+let community: Community;
+/** Of all roots, the newest first. */
+let addresses: readonly string[];
+
+/** Three days ago Early and Ann came, and Left a day later. Early went before the first change of keys, Left before the last. */
+beforeEach(async () => {
+  device = await openOwnerDevice(owner.pubkey);
+  community = device.community;
+  for (const epoch of [1n, 2n, 3n]) {
+    const startSecs = Math.floor((NOW_MS - Number(4n - epoch) * DAY_MS) / 1_000);
+    community = withNewRoot(community, { epoch, key: randomKey32(), refounder: owner.pubkey }, startSecs);
+  }
+  const keys = heldGuestbookStreamKeys(community);
+  addresses = keys.map(({ pk }) => pk);
+  const write = async (at: number, { sk }: FixtureMember, rumor: StreamRumor) => {
+    const wrap = await wrapGuestbookRumor(rumor, keys[at]!, new SecretKeySigner(sk));
+    for (const relay of device.relays) relay.add(wrap);
+  };
+  const list = (at: number, ...members: readonly FixtureMember[]) => {
+    const pubkeys = [owner, ...members].map(({ pubkey }) => pubkey);
+    return write(at, owner, buildSnapshotRumors(owner.pubkey, pubkeys, 'ab'.repeat(32), NOW_MS - at * DAY_MS)[0]!);
+  };
+  await list(0, ann);
+  await list(1, ann, left);
+  await list(2, ann, left);
+  for (const who of [ann, early]) await write(3, who, buildJoinRumor(who.pubkey, NOW_MS - 4 * DAY_MS));
+  return device.close;
+});
+
+/** How many of the roots' guestbooks a relay was asked for. */
+const askedFor = (relay: TestRelay): number =>
+  addresses.filter((address) =>
+    relay.received.some(([type, ...rest]) => type === 'REQ' && JSON.stringify(rest).includes(address)),
+  ).length;
+
+/** For somebody who wrote under the first root. */
+async function standingOf({ pubkey: author }: { readonly pubkey: Pubkey }) {
+  const { given, standingOf: ruleOf } = await storedOldKeyRules(community);
+  const row = { author, createdAt: Math.floor(NOW_MS / 1_000) - 4 * 86_400, epoch: 0n };
+  return [ruleOf('cd'.repeat(32) as never)?.(row), given?.isOpen?.(author) ?? false];
+}
+
+test('former guestbooks are read from the newest one back, for those whom no newer one names', async () => {
+  await readGuestbookPlane(device.pool, community);
+  expect(await standingOf(ann)).toEqual(['counts', false]);
+  expect(device.relays.map(askedFor)).toEqual([1, 1]);
+
+  const stop = watchAskedMembers(device.pool, community);
+  expect(await standingOf(left)).toEqual(['counts', true]);
+  await vi.waitFor(async () => expect(await standingOf(left)).toEqual(['counts', false]));
+  expect(device.relays.map(askedFor)).toEqual([2, 1]);
+
+  // Nobody is a stranger before all have been read.
+  expect(await standingOf(stranger)).toEqual(['counts', true]);
+  await vi.waitFor(async () => expect(await standingOf(stranger)).toEqual(['doubtful', false]), 5_000);
+  expect(device.relays.map(askedFor)).toEqual([4, 1]);
+  stop();
+
+  const stored = await loadPlaneRumors(community.idHex, 'guestbook');
+  const lists = stored.filter(({ kind }) => kind === GUESTBOOK_SNAPSHOT_KIND).toSorted((a, b) => b.ms - a.ms);
+  const names = [[owner, ann], [owner, left], [owner]].map((list) => list.map(({ pubkey }) => pubkey));
+  expect(lists.map(({ content }) => JSON.parse(content))).toEqual(names);
+});

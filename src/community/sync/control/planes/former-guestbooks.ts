@@ -1,0 +1,104 @@
+// Each change of keys writes all members into a guestbook of its own, so the present one names nearly everybody. Those of
+// former roots are read only when somebody is asked for whom no newer one names.
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { Listeners } from '#src/core/listeners.ts';
+import { formerGuestbooksKey } from '#src/core/names/kv-prefixes.ts';
+import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
+import type { GivenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
+import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
+import type { Community, HeldRoot } from '#src/community/protocol/types.ts';
+
+/** The names of the roots whose guestbooks this device has read. */
+const read = new Map<CommunityId, ReadonlySet<string>>();
+const loads = new Map<CommunityId, Promise<void>>();
+const asked = new Map<CommunityId, Set<Pubkey>>();
+const reads = new Listeners();
+const questions = new Listeners<[CommunityId]>();
+
+const rootNames = new WeakMap<Uint8Array, string>();
+
+function nameOfHeldRoot({ epoch, key }: Pick<HeldRoot, 'epoch' | 'key'>): string {
+  const name = rootNames.get(key) ?? rootNameOf({ root: key, rootEpoch: epoch });
+  rootNames.set(key, name);
+  return name;
+}
+
+/** The roots whose guestbooks are still to be read, the newest first. */
+export function unreadFormerRoots(community: Community): readonly HeldRoot[] {
+  const known = read.get(community.idHex);
+  return community.heldRoots
+    .filter((held) => held.epoch !== community.rootEpoch && !known?.has(nameOfHeldRoot(held)))
+    .toSorted((a, b) => Number(b.epoch - a.epoch));
+}
+
+export const areFormerGuestbooksRead = (community: Community): boolean => unreadFormerRoots(community).length === 0;
+
+/** What the lists tell that have been read. Until all have, nobody is a stranger, and whoever is asked for is looked up. */
+export const givenSoFar = (
+  community: Community,
+  given: GivenRoots | undefined,
+  isWhole = areFormerGuestbooksRead(community),
+): GivenRoots | undefined =>
+  !given || isWhole
+    ? given
+    : {
+        get: (member) => given.get(member),
+        has: (member) => given.has(member),
+        isOpen(member) {
+          if (given.has(member)) return false;
+          askFor(community.idHex, member);
+          return true;
+        },
+      };
+
+function askFor(idHex: CommunityId, member: Pubkey): void {
+  registerExitReset('former guestbooks', resetFormerGuestbooks);
+  const members = askedMembers(idHex);
+  if (members.has(member)) return;
+  members.add(member);
+  questions.notify(idHex);
+}
+
+/** Whom nobody has looked up yet. Whoever does takes them out. */
+export function askedMembers(idHex: CommunityId): Set<Pubkey> {
+  const members = asked.get(idHex) ?? new Set();
+  asked.set(idHex, members);
+  return members;
+}
+
+/** Called whenever somebody new is asked for. */
+export const subscribeAskedMembers = (listener: (idHex: CommunityId) => void): Release => questions.subscribe(listener);
+
+/** Called when a guestbook has been read, or is known to have been. */
+export const subscribeFormerGuestbooks = (listener: () => void): Release => reads.subscribe(listener);
+
+/** Resolves when it is known what this device has read before. */
+export function formerGuestbooksReady(idHex: CommunityId): Promise<void> {
+  const loading =
+    loads.get(idHex) ??
+    readFolded<readonly string[]>(formerGuestbooksKey(idHex)).then((names) => add(idHex, names ?? []));
+  loads.set(idHex, loading);
+  return loading;
+}
+
+/** Also for the present root: when it is replaced, its guestbook need not be read again. */
+export async function noteReadGuestbook(idHex: CommunityId, root: Pick<HeldRoot, 'epoch' | 'key'>): Promise<void> {
+  const name = nameOfHeldRoot(root);
+  if (read.get(idHex)?.has(name)) return;
+  await formerGuestbooksReady(idHex);
+  add(idHex, [name]);
+  await writeFolded(formerGuestbooksKey(idHex), [...(read.get(idHex) ?? [])]);
+}
+
+function add(idHex: CommunityId, names: readonly string[]): void {
+  registerExitReset('former guestbooks', resetFormerGuestbooks);
+  read.set(idHex, new Set([...(read.get(idHex) ?? []), ...names]));
+  reads.notify();
+}
+
+function resetFormerGuestbooks(): void {
+  for (const known of [read, loads, asked]) known.clear();
+  reads.notify();
+}

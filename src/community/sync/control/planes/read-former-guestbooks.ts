@@ -1,0 +1,97 @@
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
+import { patientPool } from '#src/core/relay/patient-relay.ts';
+import { registerStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { type GivenRoots, givenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
+import { parseSnapshotMembers, parseSnapTag } from '#src/community/protocol/guestbook/guestbook-entries.ts';
+import { guestbookAuthorityMap } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { isWholeList } from '#src/community/protocol/guestbook/latest-guestbook-states.ts';
+import { GUESTBOOK_SNAPSHOT_KIND } from '#src/community/protocol/kinds.ts';
+import type { Community, HeldRoot, OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
+import { waitForStreamAuth } from '../../history/wait-for-stream-auth.ts';
+import { fillGuestbookAddresses } from '../../store/guestbook-addresses.ts';
+import { loadPlaneRumors } from '../../store/plane-rumors.ts';
+import { loadFoldedControlState } from '../fold-control.ts';
+import { formerGuestbooksReady, noteReadGuestbook, unreadFormerRoots } from './former-guestbooks.ts';
+import { formerGuestbookScope, type PlaneScope } from './plane-scope.ts';
+import { readPlaneBatch } from './read-plane-batch.ts';
+
+type Pool = Pick<RelayPool, 'relay'>;
+
+const MAX_WALKS = 20;
+
+/**
+ * Reads the guestbooks of former roots from the newest one back, until `isEnough` says so of what is known and the next root.
+ * False when no relay answers; then the next call goes on.
+ */
+export const readFormerGuestbooks = (
+  pool: Pool,
+  community: Community,
+  isEnough: (given: GivenRoots, next: HeldRoot) => boolean = () => false,
+): Promise<boolean> =>
+  runSerialByKey(`former guestbooks of ${community.idHex}`, async () => {
+    await formerGuestbooksReady(community.idHex);
+    for (const root of unreadFormerRoots(community)) {
+      const rumors = await loadGuestbook(community);
+      const banned = (await loadFoldedControlState(community.idHex))?.banned;
+      if (isEnough(givenRoots(community, rumors, banned), root)) return true;
+      if (!(await readFormerGuestbook(pool, community, root, rumors))) return false;
+    }
+    return true;
+  });
+
+const loadGuestbook = async (community: Community): Promise<readonly PlainRumor[]> =>
+  fillGuestbookAddresses(community, await loadPlaneRumors(community.idHex, 'guestbook'));
+
+/** One relay is enough, unless it lacks a part of the list. */
+async function readFormerGuestbook(
+  pool: Pool,
+  community: Community,
+  root: HeldRoot,
+  known: readonly PlainRumor[],
+): Promise<boolean> {
+  const keep = newNamesOnly(community, root, known);
+  const relays = patientPool(pool, 'bulk');
+  const rows: OpenedRumorRow[] = [];
+  let isRead = false;
+  for (const relay of community.relays) {
+    const scope = { ...formerGuestbookScope(community, root, relay), keep };
+    registerStreamAuthKeys(scope.groups, [relay]);
+    await waitForStreamAuth(relay, () => scope.groups);
+    // What is longer than one walk goes on where it ended.
+    for (let walk = 0, isCut = true; walk < MAX_WALKS && isCut; walk++) {
+      const outcome = (await readPlaneBatch(relays, relay, [scope])).get(scope.scope);
+      isCut = outcome?.isTruncated === true;
+      isRead ||= outcome?.isReached === true;
+      rows.push(...(outcome?.fresh ?? []));
+    }
+    const parts = rows.flatMap(({ kind, tags }) => (kind === GUESTBOOK_SNAPSHOT_KIND && parseSnapTag(tags)) || []);
+    if (isRead && (root.epoch === 0n ? rows.length > 0 : isWholeList(parts))) break;
+  }
+  if (!isRead) return false;
+  await noteReadGuestbook(community.idHex, root);
+  announceWireScopes([communityGuestbookScope(community.idHex)]);
+  return true;
+}
+
+/**
+ * Each list repeats nearly all of the one before. Of former ones only those names are stored that no later list of the same
+ * founder has: the lists of a founder who is banned count for nothing. The founder's own name tells when the keys changed.
+ */
+function newNamesOnly(community: Community, root: HeldRoot, known: readonly PlainRumor[]): PlaneScope['keep'] {
+  const { refounder: founder = community.owner } = root;
+  const heldRoots = community.heldRoots.filter(({ epoch }) => epoch > root.epoch);
+  const { authorityOf } = guestbookAuthorityMap({ ...community, heldRoots });
+  const isLater = ({ author, kind, streamPk }: PlainRumor) =>
+    kind === GUESTBOOK_SNAPSHOT_KIND && author === founder && authorityOf.get(streamPk!) === founder;
+  const named = new Set(known.filter(isLater).flatMap(({ content }) => parseSnapshotMembers(content)));
+  named.delete(founder);
+  return (rows) =>
+    rows.flatMap((row) => {
+      if (row.kind !== GUESTBOOK_SNAPSHOT_KIND) return row;
+      const names = parseSnapshotMembers(row.content).filter((member) => !named.has(member));
+      return names.length > 0 ? { ...row, content: JSON.stringify(names) } : [];
+    });
+}
