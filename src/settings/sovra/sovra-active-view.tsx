@@ -12,6 +12,7 @@ import {
 } from '#src/personal/sovra/membership.ts';
 import { useTheme } from '#src/shell/theme/use-theme.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import { takeLostFocus } from '#src/shell/ui/focus/focus-return.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { SettingsSearchContext } from '#src/shell/ui/settings/settings-contexts.ts';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
@@ -106,7 +107,7 @@ export function SovraActiveView({ self, sovra, celebrating, ...on }: SovraActive
     <>
       {!isSearch && (
         <SovraHero>
-          <h3 className="text-3xl">
+          <h3 ref={takeLostFocus} tabIndex={-1} className="text-3xl">
             <SovraStyledName
               name={formatMessage(celebrating ? MESSAGES.welcome : MESSAGES.activeTitle)}
               style="aurora"

@@ -1,9 +1,9 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { takeLostFocus } from '#src/shell/ui/focus/focus-return.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
-import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { usePrice } from './use-price.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -33,9 +33,14 @@ export interface SovraCheckoutProps {
 export function SovraCheckout({ processing, onPay, onBack }: SovraCheckoutProps) {
   const { formatMessage } = useAppIntl();
   const amount = usePrice();
+  const title = (
+    <span ref={takeLostFocus} tabIndex={-1}>
+      {formatMessage(MESSAGES.title)}
+    </span>
+  );
   return (
     <>
-      <SettingsSection title={formatMessage(MESSAGES.title)} footer={formatMessage(MESSAGES.footer)}>
+      <SettingsSection title={title} footer={formatMessage(MESSAGES.footer)}>
         <SettingsRow label={formatMessage(MESSAGES.item)} value={amount} />
         <SettingsRow label={formatMessage(MESSAGES.fees)} value={formatMessage(MESSAGES.feesValue)} />
         <SettingsRow label={formatMessage(MESSAGES.payment)} value={formatMessage(MESSAGES.paymentValue)} />
@@ -45,13 +50,7 @@ export function SovraCheckout({ processing, onPay, onBack }: SovraCheckoutProps)
         />
       </SettingsSection>
       <div className="grid gap-2 text-center">
-        <Button
-          variant="primary"
-          size="large"
-          icon={processing && <Spinner className="size-4" />}
-          disabled={processing}
-          onClick={onPay}
-        >
+        <Button variant="primary" size="large" busy={processing} onClick={onPay}>
           {formatMessage(processing ? MESSAGES.processing : MESSAGES.pay, { amount })}
         </Button>
         {!processing && (

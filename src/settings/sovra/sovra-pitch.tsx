@@ -5,6 +5,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { SOVRA_THEME_PRESETS } from '#src/personal/sovra/looks.ts';
 import { SOVRA_FRAME_COLORS, SOVRA_NAME_GRADIENTS } from '#src/personal/sovra/membership.ts';
 import { cn } from '#src/shell/ui/cn.ts';
+import { takeLostFocus } from '#src/shell/ui/focus/focus-return.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { SettingsSearchContext } from '#src/shell/ui/settings/settings-contexts.ts';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
@@ -90,7 +91,7 @@ export function SovraPitch({ self, onContinue }: SovraPitchProps) {
           <span aria-hidden className="tile tile-big cut [--tone:var(--ink-accent2)]">
             <Gem />
           </span>
-          <h3 className="text-3xl">
+          <h3 ref={takeLostFocus} tabIndex={-1} className="text-3xl">
             <SovraStyledName name="OSTREL Sovra" style="aurora" />
           </h3>
           <p className="max-w-96 text-base text-balance">{formatMessage(MESSAGES.tagline)}</p>

@@ -35,7 +35,7 @@ async function sendGame(page: Page, text: string, game = 'Shared list'): Promise
   await page.getByRole('textbox', { name: /^Message / }).fill(text);
   await composerMenu(page).click();
   await page.getByRole('menuitem', { name: 'Add game' }).click();
-  await page.getByRole('searchbox', { name: 'Search games' }).fill(game.toUpperCase());
+  await page.getByRole('searchbox', { name: 'Search games' }).and(page.locator(':focus')).fill(game.toUpperCase());
   await page.getByRole('button', { name: game }).click();
   await page.getByRole('button', { name: 'Send message' }).click();
 }

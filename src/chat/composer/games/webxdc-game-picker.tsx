@@ -5,6 +5,7 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { FallbackImage } from '#src/media/pictures/fallback-image.tsx';
 import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
+import { useSearchFocus } from '../panels/use-search-focus.ts';
 import { GAME_LIBRARY, type Game } from './game-library.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -15,16 +16,19 @@ const MESSAGES = messageDescriptorMap({
 
 interface WebxdcGamePickerProps {
   readonly onSelect: (game: Game) => void;
+  /** The search is ready for typing. */
+  readonly autoFocus?: boolean;
 }
 
 /** Games to send into a chat. People start them from the message. */
-export function WebxdcGamePicker({ onSelect }: WebxdcGamePickerProps) {
+export function WebxdcGamePicker({ onSelect, autoFocus = false }: WebxdcGamePickerProps) {
   const { formatMessage } = useAppIntl();
+  const box = useSearchFocus(autoFocus);
   const [text, setText] = useState('');
   const query = text.trim().toLowerCase();
   const found = GAME_LIBRARY.filter(({ name }) => name.toLowerCase().includes(query));
   return (
-    <div className="flex h-[min(360px,55dvh)] flex-col">
+    <div ref={box} className="flex h-[min(360px,55dvh)] flex-col">
       <div className="p-2">
         <SearchField value={text} onChange={setText} placeholder={formatMessage(MESSAGES.search)} />
       </div>

@@ -1,5 +1,5 @@
 import { SearchX, Star, TriangleAlert } from 'lucide-react';
-import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { useState, type ReactNode } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import type { Gif } from '#src/personal/gifs/gif.ts';
@@ -8,6 +8,7 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
+import { useSearchFocus } from '../panels/use-search-focus.ts';
 import { GifTile } from './gif-tile.tsx';
 import { trackKlipyShare } from './klipy.ts';
 import { planMasonry } from './plan-masonry.ts';
@@ -32,8 +33,6 @@ const MESSAGES = messageDescriptorMap({
   noResultsHint: { id: 'gifPicker.noResultsHint', defaultMessage: 'Try a different search term' },
 });
 
-const FOCUS_AFTER_MS = 100;
-
 export interface GifPickerProps {
   readonly onSelect: (gif: Gif) => void;
 }
@@ -44,14 +43,8 @@ export function GifPicker({ onSelect }: GifPickerProps) {
   const search = useGifSearch();
   const { favorites, isFavorite, toggleFavorite } = useFavoriteGifs();
   const [showsFavorites, setShowsFavorites] = useState(false);
-  const box = useRef<HTMLDivElement>(null);
+  const box = useSearchFocus(!showsFavorites);
   const columns = useColumnCount(box);
-  useEffect(() => {
-    if (showsFavorites) return undefined;
-    // The panel opens first: focus would make it jump.
-    const timer = setTimeout(() => box.current?.querySelector('input')?.focus({ preventScroll: true }), FOCUS_AFTER_MS);
-    return () => clearTimeout(timer);
-  }, [showsFavorites]);
 
   const provider = { provider: search.serviceName };
   const masonry = (gifs: readonly Gif[]) => (

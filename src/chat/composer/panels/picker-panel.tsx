@@ -124,9 +124,10 @@ export function PickerPanel({
           {shown === 'gif' ? (
             <GifPicker onSelect={onPickGif} />
           ) : shown === 'games' ? (
-            <WebxdcGamePicker onSelect={onPickGame} />
-          ) : shown === 'stickers' && onPickSticker ? (
             // oxlint-disable-next-line jsx-a11y/no-autofocus -- whoever opens the panel looks for something in it
+            <WebxdcGamePicker onSelect={onPickGame} autoFocus={!isTouch} />
+          ) : shown === 'stickers' && onPickSticker ? (
+            // oxlint-disable-next-line jsx-a11y/no-autofocus -- as above
             <StickerPicker customEmojis={emojis} onSelect={onPickSticker} autoFocus={!isTouch} />
           ) : (
             <EmojiPicker

@@ -1,11 +1,12 @@
 import { Sticker } from 'lucide-react';
-import { useEffect, useId, useRef, useState } from 'react';
+import { useId, useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { CustomEmojiImage } from '#src/media/pictures/custom-emoji-image.tsx';
 import { groupCustomEmojiSections, type CustomEmoji, type EmojiSection } from '#src/personal/emoji/custom-emojis.ts';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { SearchField } from '#src/shell/ui/inputs/search-field.tsx';
+import { useSearchFocus } from './use-search-focus.ts';
 
 const MESSAGES = messageDescriptorMap({
   noPacks: { id: 'stickerPicker.noPacks', defaultMessage: 'No sticker packs yet' },
@@ -20,9 +21,6 @@ const MESSAGES = messageDescriptorMap({
   custom: { id: 'stickerPicker.custom', defaultMessage: 'Custom' },
 });
 
-/** The panel grows in meanwhile. */
-const FOCUS_AFTER_MS = 100;
-
 export interface StickerPickerProps {
   readonly customEmojis: readonly CustomEmoji[];
   readonly onSelect: (emoji: CustomEmoji) => void;
@@ -33,13 +31,8 @@ export interface StickerPickerProps {
 /** The reader's custom emoji as large pictures, by where they come from. */
 export function StickerPicker({ customEmojis, onSelect, autoFocus = true }: StickerPickerProps) {
   const { formatMessage } = useAppIntl();
-  const box = useRef<HTMLDivElement>(null);
+  const box = useSearchFocus(autoFocus);
   const [text, setText] = useState('');
-  useEffect(() => {
-    if (!autoFocus) return undefined;
-    const timer = setTimeout(() => box.current?.querySelector('input')?.focus(), FOCUS_AFTER_MS);
-    return () => clearTimeout(timer);
-  }, [autoFocus]);
   const query = text.trim().toLowerCase();
   const found = customEmojis.filter(({ shortcode }) => shortcode.toLowerCase().includes(query));
   return (

@@ -27,6 +27,21 @@ test.each<[string, boolean, (button: HTMLElement) => void]>([
   expect(document.activeElement === heading).toBe(takes);
 });
 
+test('the next view of a dialog takes the focus of what was pressed in the one before', () => {
+  document.body.innerHTML =
+    '<main><button>Settings</button></main><div role="dialog"><button>Order</button><h3 tabindex="-1">Bill</h3></div>';
+  const [page, opener, order, heading] = ['main', 'main button', '[role] button', 'h3'].map((name) =>
+    document.querySelector<HTMLElement>(name)!,
+  );
+  notePageFocus({ currentTarget: page, target: opener } as unknown as FocusEvent);
+  order!.focus();
+  takeLostFocus(heading!);
+  expect(document.activeElement).toBe(order);
+  order!.remove();
+  takeLostFocus(heading!);
+  expect(document.activeElement).toBe(heading);
+});
+
 test.each([
   ['a window over the page goes back to where it was', 'aside button', 'main button'],
   ['the page itself goes to its heading', 'main button', 'h2'],

@@ -62,13 +62,14 @@ export function notePageFocus({ currentTarget, target }: FocusEvent): void {
 
 /**
  * The `ref` of a page's heading, which has a `tabIndex` of -1: the page has taken the place of another one, and what had
- * the focus there is gone or can't be used any more.
+ * the focus there is gone or can't be used any more. In a dialog, which keeps the focus, the same goes for its views.
  */
 export function takeLostFocus(heading: HTMLElement | null): void {
-  const { activeElement } = document;
+  const { activeElement, body } = document;
   // Browsers take the focus from a disabled or inert element only with the next frame.
-  const place = activeElement === document.body ? pagePlace : activeElement;
-  if (place && !canHaveFocus(place)) heading?.focus({ preventScroll: true });
+  const place = activeElement === body ? pagePlace : activeElement;
+  const isLost = (place && !canHaveFocus(place)) || (activeElement === body && heading?.closest('[role="dialog"]'));
+  if (isLost) heading?.focus({ preventScroll: true });
 }
 
 const canHaveFocus = (place: Element): boolean =>
