@@ -147,7 +147,7 @@ test('two fingers enlarge the page, and then one moves the picture and neither p
   expect(await page.getByRole('button', { name: 'Cancel reply' }).count()).toBe(0);
 });
 
-test('enlarged four times, the actions of a message leave its writer in sight, and the picker all its categories', async () => {
+test('enlarged four times, the actions of a message leave its writer in sight, and the picker emoji and all its categories', async () => {
   const page = await arrive('farid', { viewport: { width: 320, height: 256 } });
   const message = lastMessage(page);
   await message.hover({ position: { x: 100, y: 30 } });
@@ -158,12 +158,14 @@ test('enlarged four times, the actions of a message leave its writer in sight, a
 
   await page.getByRole('button', { name: 'Emoji / Stickers' }).click();
   const category = page.locator('em-emoji-picker').getByRole('tab').first();
-  const end = async () => {
-    const box = await category.boundingBox();
+  const emoji = page.locator('em-emoji-picker .category button').first();
+  const end = async (part: Locator) => {
+    const box = await part.boundingBox();
     return box && box.y + box.height;
   };
-  await category.waitFor();
-  await expect.poll(end).toBeLessThanOrEqual(256);
+  await Promise.all([category.waitFor(), emoji.waitFor()]);
+  await expect.poll(() => end(category)).toBeLessThanOrEqual(256);
+  expect(await end(emoji)).toBeLessThanOrEqual((await category.boundingBox())!.y);
 });
 
 test('colours forced by the system tell what is current, aimed at and on', async () => {

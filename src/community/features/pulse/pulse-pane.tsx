@@ -235,7 +235,7 @@ function Tile({ extra, icon, label, onOpen, value }: TileProps) {
       </span>
     </>
   );
-  const look = 'cut grid min-w-0 gap-0.5 bg-wash p-3 text-start';
+  const look = 'cut grid min-w-0 grid-cols-1 gap-0.5 bg-wash p-3 text-start';
   if (!onOpen) return <div className={look}>{content}</div>;
   return (
     <button type="button" onClick={onOpen} className={`${look} hover:bg-wash-2`}>

@@ -69,7 +69,7 @@ export function ListSection<Item>({
   const [isExpanded, setIsExpanded] = useState(false);
   if (items.length === 0) return null;
   return (
-    <section aria-label={title} className="grid min-w-0 content-start gap-1">
+    <section aria-label={title} className="grid min-w-0 grid-cols-1 content-start gap-1">
       <header className="flex min-h-8 items-center gap-2">
         <span aria-hidden className="text-muted-foreground [&>.lucide]:size-4">
           {icon}

@@ -39,7 +39,7 @@ export function Subjects({ now, onOpenList, pulse }: SubjectsProps) {
   const subjects = tab === 'topics' ? topics : hashtags;
   const most = Math.max(1, ...subjects.map(({ count }) => count));
   return (
-    <section className="grid min-w-0 content-start gap-1">
+    <section className="grid min-w-0 grid-cols-1 content-start gap-1">
       <div className="flex min-h-8 flex-wrap items-center justify-between gap-1">
         <PillTabs
           labels="always"
