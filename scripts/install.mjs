@@ -1,5 +1,5 @@
 // Brings what a new machine lacks, without questions.
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
@@ -12,13 +12,26 @@ export function ensurePackages() {
 /** A browser for the tests: the system's package manager brings it where it may. */
 export function ensureChromium() {
   if (process.env.CHROMIUM || ['chromium', 'chromium-browser', 'google-chrome'].some(isOnPath)) return;
-  if (process.getuid?.() !== 0 || !isOnPath('apt-get')) {
+  if (!canInstall()) {
     throw new Error('The browser tests need Chromium: install it, or set CHROMIUM to its path.');
   }
-  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-  run('apt-get', ['update', '-qq'], env);
-  run('apt-get', ['install', '-y', '-qq', 'chromium'], env);
+  run('apt-get', ['update', '-qq'], QUIETLY);
+  run('apt-get', ['install', '-y', '-qq', 'chromium'], QUIETLY);
 }
+
+/**
+ * The second browser and something to play sound on, for one test. It is skipped where they don't come, so nobody waits for
+ * them: they arrive while the other tests run.
+ */
+export function bringFirefox() {
+  if (['firefox-esr', 'pulseaudio'].every(isOnPath) || !canInstall()) return;
+  const command = 'apt-get update && apt-get install -y --no-install-recommends firefox-esr pulseaudio';
+  spawn('sh', ['-c', command], { stdio: 'ignore', detached: true, env: QUIETLY }).unref();
+}
+
+const QUIETLY = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+
+const canInstall = () => process.getuid?.() === 0 && isOnPath('apt-get');
 
 /**
  * @param {string} command

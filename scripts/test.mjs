@@ -2,10 +2,11 @@
 // kinds follow each other: side by side, each page would be slower than anybody's.
 import { spawn } from 'node:child_process';
 import { parseArgs, stripVTControlCharacters } from 'node:util';
-import { ensureChromium, ensurePackages } from './install.mjs';
+import { bringFirefox, ensureChromium, ensurePackages } from './install.mjs';
 
 ensurePackages();
 ensureChromium();
+bringFirefox();
 
 /** @type {[name: string, command: string][]} */
 const CHECKS = [

@@ -16,8 +16,10 @@ import { findOnPath } from './on-path.ts';
 export type Program =
   | 'blossom-rs'
   | 'check-transaction'
+  | 'firefox-esr'
   | 'livekit-server'
   | 'nostr-rs-relay'
+  | 'pulseaudio'
   | 'remote-signer'
   | 'rnostr';
 
