@@ -30,12 +30,12 @@ async function openMenu(...devices: readonly [kind: MediaDeviceKind, deviceId: s
   await page.getByRole('button', { name: 'Audio settings' }).click();
   return { room, openDevice };
 }
-const row = (name: string) => page.getByRole('menuitemradio', { name });
+const row = (name: string) => page.getByRole('radio', { name });
 
 test('microphones that the browser hides have numbers, and it says why', async () => {
   await openMenu(['audioinput', 'a', ''], ['audioinput', 'b', ''], ['audiooutput', 'default', '']);
   await expect.element(row('Microphone 2')).toBeEnabled();
-  await expect.element(row('Automatic')).toHaveAttribute('aria-disabled', 'true');
+  await expect.element(row('Automatic')).toBeDisabled();
   await expect.element(page.getByText('Allow microphone access in browser settings.')).toBeVisible();
   await expect.element(page.getByText('Camera')).not.toBeInTheDocument();
 });
@@ -54,7 +54,7 @@ test('what was plugged in while the menu was closed is in it when it opens', asy
 
 test('what is switched while the microphone is off holds when it is opened', async () => {
   const { openDevice, room } = await openMenu();
-  await page.getByRole('menuitemcheckbox', { name: 'Echo cancellation' }).click();
+  await page.getByRole('switch', { name: 'Echo cancellation' }).click();
   await room.localParticipant.createTracks({ audio: true }).catch(() => {}); // It may not be used here.
   expect(openDevice).toHaveBeenLastCalledWith(
     expect.objectContaining({ audio: expect.objectContaining({ echoCancellation: false, noiseSuppression: true }) }),
@@ -92,7 +92,6 @@ test('Android offers its own ways out, as long as they are there', async () => {
       .toHaveBeenCalledWith(
         expect.objectContaining({ title: "Couldn't switch output", description: 'Bluetooth is no longer available.' }),
       );
-    await page.getByRole('button', { name: 'Audio settings' }).click();
     phone.emit('SarvikCall', 'routesChanged', { ...state, routes: state.routes.slice(1), active: '3' });
     await expect.element(row('Kitchen')).toBeChecked();
     await expect.element(row('Bluetooth')).not.toBeInTheDocument();

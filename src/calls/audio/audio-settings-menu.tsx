@@ -1,16 +1,10 @@
 import { Mic, AudioLines, Video, Volume2 } from 'lucide-react';
-import type { KeyboardEvent } from 'react';
 import { isAndroid } from '#src/core/config/platform.ts';
 import { canChooseAudioOutput } from '#src/core/voice-preferences.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuSeparator,
-  DropdownMenuTrigger,
-} from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { Popover, PopoverContent, PopoverTrigger } from '#src/shell/ui/overlays/popover.tsx';
 import { RecordingMenuSection } from '../recorder/recording-menu-section.tsx';
 import { DeviceMenuSection, SystemDeviceSection } from './menu/device-section.tsx';
 import { ParticipantsSection } from './menu/participants-section.tsx';
@@ -24,9 +18,6 @@ const TEXTS = messageDescriptorMap({
   camera: { id: 'voiceBar.camera', defaultMessage: 'Camera' },
 });
 
-/** Any section can be missing, and its line with it. */
-const LINES_BETWEEN = '[&>.menu-line+.menu-line]:hidden [&>.menu-line:first-child]:hidden';
-
 export interface AudioSettingsMenuProps {
   /** Of the button that opens it. */
   readonly className?: string | undefined;
@@ -36,29 +27,32 @@ export interface AudioSettingsMenuProps {
 export function AudioSettingsMenu({ className }: AudioSettingsMenuProps) {
   const { formatMessage } = useAppIntl();
   return (
-    <DropdownMenu>
-      <DropdownMenuTrigger asChild>
+    <Popover modal>
+      <PopoverTrigger asChild>
         <IconButton label={formatMessage(TEXTS.title)} className={className}>
           <AudioLines aria-hidden />
         </IconButton>
-      </DropdownMenuTrigger>
-      <DropdownMenuContent align="end" className="max-h-[min(70vh,var(--available-height))] w-72">
-        <div role="presentation" className={LINES_BETWEEN} onKeyDown={keepKeys}>
-          {isAndroid() ? <RouteSection /> : <SoundDevices />}
-          <DeviceMenuSection kind="videoinput" label={formatMessage(TEXTS.camera)} icon={<Video aria-hidden />} />
-          <ProcessingSection />
-          <RecordingMenuSection />
-          <ParticipantsSection />
-        </div>
-      </DropdownMenuContent>
-    </DropdownMenu>
+      </PopoverTrigger>
+      <PopoverContent
+        align="end"
+        aria-label={formatMessage(TEXTS.title)}
+        className="max-h-[min(70vh,var(--available-height))] w-72 divide-y divide-line"
+        onOpenAutoFocus={focusWhole}
+      >
+        {isAndroid() ? <RouteSection /> : <SoundDevices />}
+        <DeviceMenuSection kind="videoinput" label={formatMessage(TEXTS.camera)} icon={<Video aria-hidden />} />
+        <ProcessingSection />
+        <RecordingMenuSection />
+        <ParticipantsSection />
+      </PopoverContent>
+    </Popover>
   );
 }
 
-/** Sliders stand among the rows: Tab leads to them, and the menu has no part in what is pressed there. */
-function keepKeys(event: KeyboardEvent): void {
-  const isRow = event.target instanceof Element && event.target.closest('[role^="menuitem"]') !== null;
-  if (event.key === 'Tab' || !isRow) event.stopPropagation();
+/** The devices, which come first, are still being listed. */
+function focusWhole(event: Event): void {
+  event.preventDefault();
+  (event.currentTarget as HTMLElement).focus();
 }
 
 function SoundDevices() {
@@ -67,13 +61,11 @@ function SoundDevices() {
   return (
     <>
       <DeviceMenuSection kind="audioinput" label={formatMessage(TEXTS.microphone)} icon={<Mic aria-hidden />} />
-      <DropdownMenuSeparator />
       {canChooseAudioOutput() ? (
         <DeviceMenuSection kind="audiooutput" {...speaker} />
       ) : (
         <SystemDeviceSection {...speaker} />
       )}
-      <DropdownMenuSeparator />
     </>
   );
 }

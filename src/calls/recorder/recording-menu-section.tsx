@@ -1,7 +1,9 @@
 import { Disc } from 'lucide-react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { DropdownMenuItem, DropdownMenuLabel, DropdownMenuSeparator } from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { menuRowClass } from '#src/shell/ui/menus/menu-look.ts';
+import { PopoverClose } from '#src/shell/ui/overlays/popover.tsx';
+import { MenuSection } from '../audio/menu/menu-section.tsx';
 import { MenuSwitch } from '../audio/menu/menu-switch.tsx';
 import { useCallFeatures } from '../context.ts';
 import { DONT_RECORD_ME } from './messages.ts';
@@ -23,21 +25,19 @@ export function RecordingMenuSection() {
   if (!signals) return null;
   const isRunning = startedAtMs !== undefined;
   return (
-    <>
-      <DropdownMenuSeparator />
-      <DropdownMenuLabel>{formatMessage(MESSAGES.title)}</DropdownMenuLabel>
+    <MenuSection label={formatMessage(MESSAGES.title)}>
       {available && (
-        <DropdownMenuItem onSelect={openDialog}>
+        <PopoverClose className={menuRowClass({}, 'hover:bg-wash-2')} onClick={openDialog}>
           <Disc aria-hidden />
           {formatMessage(isRunning ? MESSAGES.running : MESSAGES.record)}
           {isRunning && <span className="num ms-auto">{elapsed}</span>}
-        </DropdownMenuItem>
+        </PopoverClose>
       )}
       <MenuSwitch
         label={formatMessage(DONT_RECORD_ME)}
         checked={signals.noRecord}
         onCheckedChange={signals.setNoRecord}
       />
-    </>
+    </MenuSection>
   );
 }

@@ -15,7 +15,7 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigge
 import { notePageFocus } from './focus/focus-return.ts';
 import { keepFocusInList } from './focus/keep-focus-in-list.ts';
 import KitPage from './kit-page.tsx';
-import { Popover, PopoverContent, PopoverTrigger } from './overlays/popover.tsx';
+import { Popover, PopoverClose, PopoverContent, PopoverTrigger } from './overlays/popover.tsx';
 import { TooltipProvider } from './overlays/shared-tooltip.tsx';
 import { toast } from './toasts/toast.ts';
 import ToasterView from './toasts/toaster-view.tsx';
@@ -115,6 +115,33 @@ test('a dialog gives the focus back to the page where the card is gone whose men
   await expect.element(screen.getByRole('dialog', { name: 'Kick member?' })).toBeVisible();
   await userEvent.keyboard('{Escape}');
   await expect.element(person).toHaveFocus();
+});
+
+test('a dialog gives the focus back to what has opened the card that led to it', async () => {
+  const Settings = () => {
+    const [isAsked, setAsked] = useState(false);
+    return (
+      <>
+        <Popover>
+          <PopoverTrigger>Sound</PopoverTrigger>
+          <PopoverContent aria-label="Sound">
+            <PopoverClose onClick={() => setAsked(true)}>Record</PopoverClose>
+          </PopoverContent>
+        </Popover>
+        <Dialog open={isAsked} onOpenChange={setAsked}>
+          <ChromeDialogContent title="Record call" />
+        </Dialog>
+      </>
+    );
+  };
+  const screen = await showKit(<Settings />);
+  const trigger = screen.getByRole('button', { name: 'Sound' });
+  await trigger.click();
+  await screen.getByRole('button', { name: 'Record' }).click();
+  await expect.element(screen.getByRole('dialog', { name: 'Record call' })).toBeVisible();
+  await expect.element(screen.getByRole('dialog', { name: 'Sound' })).not.toBeInTheDocument();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(trigger).toHaveFocus();
 });
 
 test('a menu whose choice takes its own row away leaves the focus beside it', async () => {

@@ -19,13 +19,12 @@ describe('sound in a call', needs('livekit-server'), () => {
     expect(await sentSound(alice)).toMatchObject({ echoCancellation: false, noiseSuppression: false });
 
     await openSettings(alice);
-    await alice.getByRole('menuitemradio', { name: 'Fake Audio Input 2' }).click();
+    await alice.getByRole('radio', { name: 'Fake Audio Input 2' }).click();
     await expect.poll(() => sentSound(alice)).toMatchObject({ label: 'Fake Audio Input 2' });
     const chosen = await sentSound(alice);
-    await openSettings(alice);
-    await alice.getByRole('menuitemcheckbox', { name: 'Echo cancellation' }).click();
+    await alice.getByRole('switch', { name: 'Echo cancellation' }).click();
     await expect.poll(() => sentSound(alice)).toEqual({ ...chosen, echoCancellation: true });
-    const cancelNoise = alice.getByRole('menuitemcheckbox', { name: 'Noise cancellation' });
+    const cancelNoise = alice.getByRole('switch', { name: 'Noise cancellation' });
     await cancelNoise.click();
     // What comes out of the filter is no device.
     await expect.poll(() => sentSound(alice)).not.toMatchObject({ label: 'Fake Audio Input 2' });
@@ -46,7 +45,7 @@ describe('sound in a call', needs('livekit-server'), () => {
     await bob.getByRole('button', { name: 'Unmute user' }).click();
     await expect.poll(loudness).toBeGreaterThan(0.5 * asSent);
 
-    await bob.getByRole('menuitemradio', { name: 'Fake Audio Output 2' }).click();
+    await bob.getByRole('radio', { name: 'Fake Audio Output 2' }).click();
     await expect.poll(async () => (await played(bob)).speakers).toContain('Fake Audio Output 2');
     await expect.poll(loudness).toBeGreaterThan(0.5 * asSent);
   });

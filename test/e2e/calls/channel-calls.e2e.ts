@@ -1,5 +1,5 @@
 // Who is in a channel's call is seen by those outside it, and moderators can act on them there.
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { needs } from '../../real-servers.ts';
 import { type CallerName, heardBy, joinVoice, openCallers, speakAsUnknown, unmute } from '../support/callers.ts';
@@ -29,6 +29,52 @@ describe('calls in the column of channels', needs('livekit-server'), () => {
     await expect.poll(() => people(bob, 'on-air').count()).toBe(0);
     await order('workbench', 'Disconnect from call');
     await expect.poll(() => people(bob, 'workbench').count()).toBe(0);
+  });
+
+  test('by keyboard alone somebody joins a call, writes elsewhere and leaves it, and never loses the focus', async () => {
+    const page = await arrive('alice');
+    const { keyboard } = page;
+    const button = (name: string) => page.getByRole('button', { name, exact: true }).first();
+    const goTo = async (target: Locator, key: 'Tab' | 'Shift+Tab') => {
+      const isThere = () => target.evaluate((element) => element === document.activeElement);
+      await expect.poll(async () => (await isThere()) || keyboard.press(key), { interval: 10 }).toBe(true);
+    };
+    const open = async (target: Locator, key: 'Tab' | 'Shift+Tab') => {
+      await goTo(target, key);
+      await keyboard.press('Enter');
+    };
+    const focusIsOn = (target: Locator) => target.and(page.locator(':focus')).waitFor();
+    const write = async (text: string) => {
+      await keyboard.type(text);
+      await keyboard.press('Enter');
+    };
+
+    await focusIsOn(page.getByRole('textbox', { name: 'Message #Chat' }));
+    await page.evaluate(noteLostKeys);
+    await open(page.getByRole('link', { name: /^on-air/ }), 'Shift+Tab');
+    await button('Leave call').waitFor();
+    await open(page.getByRole('link', { name: /^antennas/ }), 'Shift+Tab');
+    await goTo(page.getByRole('textbox', { name: 'Message #antennas' }), 'Tab');
+    await write('I am in a call.');
+    await page.getByRole('article').filter({ hasText: 'I am in a call.' }).waitFor();
+
+    await open(page.getByRole('link', { name: /^how-to/ }), 'Shift+Tab');
+    await open(button('New post'), 'Tab');
+    await focusIsOn(page.getByRole('textbox', { name: 'Post title' }));
+    await keyboard.type('Talking while writing');
+    await goTo(page.getByRole('textbox', { name: 'Write your post' }), 'Tab');
+    await keyboard.type('It works.');
+    await open(button('Post'), 'Tab');
+    const post = page.getByRole('article', { name: 'Talking while writing' });
+    await open(post.getByRole('button', { name: /Talking/ }), 'Tab');
+    await open(button('Add a comment'), 'Tab');
+    await focusIsOn(page.getByRole('textbox', { name: 'Add a comment' }));
+    await write('So does this.');
+    await page.getByRole('article').filter({ hasText: 'So does this.' }).waitFor();
+    await open(button('Leave call'), 'Shift+Tab');
+    await button('Leave call').waitFor({ state: 'detached' });
+    await keyboard.press('Tab');
+    expect(await page.evaluate(() => (globalThis as { lostKeys?: string[] }).lostKeys)).toEqual([]);
   });
 
   test('the page about the community tells who talks where, and leads there', async () => {
@@ -81,3 +127,17 @@ describe('calls in the column of channels', needs('livekit-server'), () => {
     await bob.getByRole('button', { name: 'Leave call' }).waitFor({ state: 'detached' });
   });
 });
+
+/** Those that nothing on the page has heard, and what had the focus before. */
+function noteLostKeys(): void {
+  const lostKeys: string[] = [];
+  let place: Element | null = null;
+  Object.assign(globalThis, { lostKeys });
+  document.addEventListener('focusin', ({ target }) => {
+    place = target as Element;
+  });
+  const note = ({ key }: KeyboardEvent) => {
+    if (document.activeElement === document.body) lostKeys.push(`${key}, after ${place?.outerHTML.slice(0, 200)}`);
+  };
+  document.addEventListener('keydown', note, true);
+}

@@ -15,7 +15,7 @@ describe('a recorded call', needs('livekit-server'), () => {
       await unmute(page);
     }
     await openSoundMenu(bob);
-    await bob.getByRole('menuitemcheckbox', { name: "Don't record me" }).click();
+    await bob.getByRole('switch', { name: "Don't record me" }).click();
     await joinVoice(owner);
 
     await startRecording(owner);
@@ -67,7 +67,7 @@ const openSoundMenu = (page: Page) => page.getByRole('button', { name: 'Audio se
 async function startRecording(page: Page): Promise<void> {
   if (!(await page.getByRole('button', { name: 'Start recording' }).isVisible())) {
     await openSoundMenu(page);
-    await page.getByRole('menuitem', { name: 'Record call…' }).click();
+    await page.getByRole('button', { name: 'Record call…' }).click();
   }
   await page.getByRole('button', { name: 'Start recording' }).click();
 }

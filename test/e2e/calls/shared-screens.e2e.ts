@@ -27,7 +27,7 @@ describe('a shared screen', needs('livekit-server'), () => {
     await button(bob, 'View stream fullscreen').click();
     const fullscreen = bob.locator(':fullscreen');
     await fullscreen.getByRole('button', { name: 'Audio settings' }).click();
-    await bob.getByRole('menuitem', { name: 'Record call…' }).click();
+    await bob.getByRole('button', { name: 'Record call…' }).click();
     const recorder = fullscreen.getByRole('dialog', { name: 'Record call' });
     await recorder.getByRole('button', { name: 'Start recording' }).click();
     await recorder.getByRole('button', { name: 'Stop recording' }).waitFor();

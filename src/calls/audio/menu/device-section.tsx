@@ -4,9 +4,10 @@ import { Check } from 'lucide-react';
 import { deviceLabel, setPreferredDevice } from '#src/core/voice-preferences.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { DropdownMenuItem, DropdownMenuLabel } from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { menuRowClass } from '#src/shell/ui/menus/menu-look.ts';
 import { useMediaRoom } from '../../rooms/room-state.ts';
 import { useDeviceQuery } from '../use-device-query.ts';
+import { MenuSection } from './menu-section.tsx';
 
 const TEXTS = messageDescriptorMap({
   numbered: { id: 'voiceBar.deviceNumbered', defaultMessage: '{label} {number}' },
@@ -31,7 +32,7 @@ export function DeviceMenuSection({ kind, label, icon }: DeviceMenuSectionProps)
   const activeId = useActiveDevice(room, kind);
   const { data } = useDeviceQuery(kind, () => listDevices(kind));
   if (kind === 'videoinput' && !data?.devices.length) return null;
-  if (!data) return <DeviceHeading {...{ label, icon }} />;
+  if (!data) return <MenuSection {...{ label, icon }} />;
   const { devices, isBlocked } = data;
   const isBySystem = kind !== 'videoinput' && devices.length === 1 && isDefault(devices[0]?.deviceId);
   const choose = (id: string) => {
@@ -43,11 +44,11 @@ export function DeviceMenuSection({ kind, label, icon }: DeviceMenuSectionProps)
   };
   const note = isBlocked ? TEXTS.blocked : devices.length === 0 ? TEXTS.none : TEXTS.bySystem;
   return (
-    <>
-      <DeviceHeading {...{ label, icon }} />
+    <MenuSection role="radiogroup" {...{ label, icon }}>
       {devices.map((device, index) => (
         <ChoiceItem
           key={device.deviceId}
+          group={kind}
           isChosen={device.deviceId === activeId}
           disabled={isBySystem}
           onSelect={() => choose(device.deviceId)}
@@ -55,42 +56,50 @@ export function DeviceMenuSection({ kind, label, icon }: DeviceMenuSectionProps)
           {deviceLabel(device, formatMessage(TEXTS.numbered, { label, number: index + 1 }))}
         </ChoiceItem>
       ))}
-      {(isBySystem || devices.length === 0) && (
-        <p className="px-2 py-1 text-sm text-muted-foreground">{formatMessage(note)}</p>
-      )}
-    </>
+      {(isBySystem || devices.length === 0) && <Note>{formatMessage(note)}</Note>}
+    </MenuSection>
   );
 }
 
 /** What the person can't choose. */
-export function SystemDeviceSection({ label, icon }: Omit<DeviceMenuSectionProps, 'kind'>) {
-  return (
-    <>
-      <DeviceHeading {...{ label, icon }} />
-      <DropdownMenuItem disabled>{useAppIntl().formatMessage(TEXTS.bySystem)}</DropdownMenuItem>
-    </>
-  );
-}
+export const SystemDeviceSection = (props: Omit<DeviceMenuSectionProps, 'kind'>) => (
+  <MenuSection {...props}>
+    <Note>{useAppIntl().formatMessage(TEXTS.bySystem)}</Note>
+  </MenuSection>
+);
 
-export const DeviceHeading = ({ label, icon }: Omit<DeviceMenuSectionProps, 'kind'>) => (
-  <DropdownMenuLabel className="flex items-center gap-2 [&>.lucide]:size-4">
-    {icon}
-    {label}
-  </DropdownMenuLabel>
+const Note = ({ children }: { readonly children: ReactNode }) => (
+  <p className="px-2 py-1 text-sm text-muted-foreground">{children}</p>
 );
 
 interface ChoiceItemProps {
+  /** The same for all between which it is chosen. */
+  readonly group: string;
   readonly isChosen: boolean;
   readonly disabled?: boolean;
   readonly onSelect: () => void;
   readonly children: ReactNode;
 }
 
-export const ChoiceItem = ({ isChosen, disabled, onSelect, children }: ChoiceItemProps) => (
-  <DropdownMenuItem role="menuitemradio" aria-checked={isChosen} {...{ disabled, onSelect }}>
+export const ChoiceItem = ({ group, isChosen, disabled, onSelect, children }: ChoiceItemProps) => (
+  <label
+    data-disabled={disabled}
+    className={menuRowClass(
+      {},
+      'relative hover:bg-wash-2 has-focus-visible:outline-2 has-focus-visible:-outline-offset-2',
+    )}
+  >
+    <input
+      type="radio"
+      name={group}
+      className="absolute inset-0 size-full cursor-[inherit] opacity-0"
+      checked={isChosen}
+      disabled={disabled}
+      onChange={onSelect}
+    />
     <span className="min-w-0 flex-1 wrap-anywhere">{children}</span>
     {isChosen && <Check aria-hidden />}
-  </DropdownMenuItem>
+  </label>
 );
 
 const useActiveDevice = (room: Room, kind: MediaDeviceKind): string =>

@@ -1,4 +1,5 @@
-import { DropdownMenuItem } from '#src/shell/ui/menus/dropdown-menu.tsx';
+import { Switch } from '#src/shell/ui/inputs/switch.tsx';
+import { menuRowClass } from '#src/shell/ui/menus/menu-look.ts';
 
 export interface MenuSwitchProps {
   readonly label: string;
@@ -6,19 +7,9 @@ export interface MenuSwitchProps {
   readonly onCheckedChange: (isOn: boolean) => void;
 }
 
-/** A row of a menu that turns something on and off. The menu stays open. */
-export const MenuSwitch = ({ label, checked, onCheckedChange }: MenuSwitchProps) => (
-  <DropdownMenuItem
-    role="menuitemcheckbox"
-    aria-checked={checked}
-    onSelect={(event) => {
-      event.preventDefault();
-      onCheckedChange(!checked);
-    }}
-  >
+export const MenuSwitch = ({ label, ...state }: MenuSwitchProps) => (
+  <label className={menuRowClass({}, 'hover:bg-wash-2')}>
     <span className="flex-1">{label}</span>
-    <span aria-hidden className="switch" data-state={checked ? 'checked' : 'unchecked'}>
-      <span data-state={checked ? 'checked' : 'unchecked'} />
-    </span>
-  </DropdownMenuItem>
+    <Switch {...state} />
+  </label>
 );

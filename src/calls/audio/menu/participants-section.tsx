@@ -3,7 +3,6 @@ import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import { useAuthor } from '#src/core/profiles/use-author.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { DropdownMenuLabel, DropdownMenuSeparator } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { AvatarInitial } from '#src/shell/ui/people/avatar-initial.tsx';
 import { Avatar, AvatarFallback } from '#src/shell/ui/people/avatar.tsx';
 import { useDisplayName } from '#src/shell/ui/people/display-name.ts';
@@ -12,6 +11,7 @@ import { useCallIdentityResolver } from '../../context.ts';
 import { useRoomState, type RoomParticipant } from '../../rooms/room-state.ts';
 import { VoiceVolumeControl } from '../../people/voice-user-menu.tsx';
 import { useScreenShareVolume, useUserVolume } from '../../people/use-volumes.ts';
+import { MenuSection } from './menu-section.tsx';
 
 const TEXTS = messageDescriptorMap({
   participants: { id: 'voiceBar.participants', defaultMessage: 'Participants' },
@@ -25,13 +25,11 @@ export function ParticipantsSection() {
   const others = useRoomState().participants.filter(({ isLocal }) => !isLocal);
   if (others.length === 0) return null;
   return (
-    <>
-      <DropdownMenuSeparator />
-      <DropdownMenuLabel>{formatMessage(TEXTS.participants)}</DropdownMenuLabel>
+    <MenuSection label={formatMessage(TEXTS.participants)}>
       {others.map((other) => (
         <ParticipantVolumeRow key={other.participant.sid || other.identity} participant={other} />
       ))}
-    </>
+    </MenuSection>
   );
 }
 

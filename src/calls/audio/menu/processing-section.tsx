@@ -2,10 +2,10 @@ import { useState } from 'react';
 import { loadVoiceProcessing, type VoiceProcessingSettings } from '#src/core/voice-preferences.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { DropdownMenuLabel, DropdownMenuSeparator } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { useMediaRoom } from '../../rooms/room-state.ts';
 import { isRnnoiseSupported } from '../rnnoise.ts';
 import { changeVoiceProcessing } from '../voice-processing.ts';
+import { MenuSection } from './menu-section.tsx';
 import { MenuSwitch } from './menu-switch.tsx';
 
 const TITLE = { id: 'voiceBar.processing', defaultMessage: 'Processing' };
@@ -27,9 +27,7 @@ export function ProcessingSection() {
     void changeVoiceProcessing(name, isOn, room);
   };
   return (
-    <>
-      <DropdownMenuSeparator />
-      <DropdownMenuLabel>{formatMessage(TITLE)}</DropdownMenuLabel>
+    <MenuSection label={formatMessage(TITLE)}>
       {ORDER.filter((name) => name !== 'rnnoise' || isRnnoiseSupported()).map((name) => (
         <MenuSwitch
           key={name}
@@ -38,6 +36,6 @@ export function ProcessingSection() {
           onCheckedChange={(isOn) => change(name, isOn)}
         />
       ))}
-    </>
+    </MenuSection>
   );
 }

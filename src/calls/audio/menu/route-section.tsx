@@ -10,9 +10,9 @@ import {
 import type { AppIntl } from '#src/i18n/app-intl.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { DropdownMenuSeparator } from '#src/shell/ui/menus/dropdown-menu.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
-import { ChoiceItem, DeviceHeading } from './device-section.tsx';
+import { ChoiceItem } from './device-section.tsx';
+import { MenuSection } from './menu-section.tsx';
 
 const TEXTS = messageDescriptorMap({
   output: { id: 'voiceBar.output', defaultMessage: 'Output' },
@@ -45,18 +45,21 @@ export function RouteSection() {
     });
   };
   return (
-    <>
-      <DeviceHeading label={formatMessage(TEXTS.output)} icon={<Volume2 aria-hidden />} />
+    <MenuSection role="radiogroup" label={formatMessage(TEXTS.output)} icon={<Volume2 aria-hidden />}>
       {routes.map((route) => {
         const label = routeLabel(route, formatMessage);
         return (
-          <ChoiceItem key={route.id} isChosen={route.id === active} onSelect={() => void choose(route, label)}>
+          <ChoiceItem
+            key={route.id}
+            group="route"
+            isChosen={route.id === active}
+            onSelect={() => void choose(route, label)}
+          >
             {label}
           </ChoiceItem>
         );
       })}
-      <DropdownMenuSeparator />
-    </>
+    </MenuSection>
   );
 }
 

@@ -1,6 +1,7 @@
 import * as PopoverPrimitive from 'radix-ui/popover';
 import type { ComponentProps } from 'react';
 import { useBackClosableState } from '../../gestures/back-stack.ts';
+import { leaveFocusTo } from '../focus/focus-return.ts';
 import { floatingVars, menuClass } from '../menus/menu-look.ts';
 import { usePortalContainer } from './portal-container.ts';
 
@@ -14,12 +15,19 @@ export function Popover({ open, defaultOpen, onOpenChange, ...props }: Component
 
 export { Trigger as PopoverTrigger, Anchor as PopoverAnchor, Close as PopoverClose } from 'radix-ui/popover';
 
+/** A dialog that it leads to gives the focus back when the popover is gone. */
+function nameHeir(content: HTMLElement | null): void {
+  const trigger = content && document.querySelector<HTMLElement>(`[aria-controls="${content.id}"]`);
+  if (trigger) leaveFocusTo(content, trigger);
+}
+
 /** Give it an `aria-label`, or `aria-labelledby` when it has a title. */
 export function PopoverContent({ className, style, ...props }: ComponentProps<typeof PopoverPrimitive.Content>) {
   const container = usePortalContainer();
   return (
     <PopoverPrimitive.Portal container={container}>
       <PopoverPrimitive.Content
+        ref={nameHeir}
         sideOffset={4}
         collisionPadding={EDGE_PX}
         className={menuClass(className)}
