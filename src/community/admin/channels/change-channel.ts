@@ -5,7 +5,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { TOPIC_MAX_BYTES } from '#src/community/protocol/editions/channel-metadata.ts';
 import { isAtMostBytes } from '#src/community/protocol/roster/content-values.ts';
-import { applyTopicDetails, type TopicDetails } from '#src/community/protocol/rules/topic-metadata.ts';
+import { applyTopicDetails, parseTopicMeta, type TopicDetails } from '#src/community/protocol/rules/topic-metadata.ts';
 import type { ChannelMetadata, CommunityChannel } from '#src/community/protocol/types.ts';
 import { withChannelView } from '#src/community/sync/channels/legacy-placement.ts';
 import type { CommunityAccess } from '../community-access.ts';
@@ -46,17 +46,29 @@ export async function renameChannel(
   await editChannel(access, channelIdHex, () => ({ metadata: (metadata) => ({ ...metadata, name }) }));
 }
 
-/** A detail that is not given stays as it was. */
+/** What is not given stays as it was, also a text in another language. */
 export async function updateTopic(
   access: CommunityAccess,
-  { channelIdHex, details, name: text }: OfChannel & { readonly name: string; readonly details: TopicDetails },
+  { channelIdHex, details, name: text }: OfChannel & { readonly name?: string; readonly details: TopicDetails },
 ): Promise<void> {
-  const name = channelNameOf(text);
+  const name = text === undefined ? undefined : channelNameOf(text);
   requireShortDescription(details);
   await editChannel(access, channelIdHex, (state) => {
     requireLiveChannel(state, channelIdHex);
     if ('parentId' in details) requireTopicParent(access.community, state, channelIdHex, details.parentId);
-    return { metadata: (metadata) => applyTopicDetails({ ...metadata, name }, details) };
+    return {
+      metadata(metadata) {
+        const { descriptions, names } = parseTopicMeta(metadata);
+        return applyTopicDetails(
+          { ...metadata, ...(name !== undefined && { name }) },
+          {
+            ...details,
+            names: { ...names, ...details.names },
+            descriptions: { ...descriptions, ...details.descriptions },
+          },
+        );
+      },
+    };
   });
 }
 

@@ -258,10 +258,12 @@ test('a topic never stands below itself', async () => {
     'outside this topic',
   );
   await updateTopic(access, { channelIdHex: tides, name: 'ebb', details: { description: 'When to sail' } });
+  // By somebody who has opened the editor before that.
+  await updateTopic(access, { channelIdHex: tides, details: { names: { fr: 'Marées' } } });
   expect((await device.state()).channels.get(tides)?.metadata).toMatchObject({
     name: 'ebb',
     topic: 'When to sail',
-    custom: { 'app.ostrel.topic': { parentId: sea, names: { de: 'Gezeiten' } } },
+    custom: { 'app.ostrel.topic': { parentId: sea, names: { de: 'Gezeiten', fr: 'Marées' } } },
   });
   await deleteChannel(access, { channelIdHex: tides });
   await expect(updateTopic(access, { channelIdHex: tides, name: 'flow', details: {} })).rejects.toThrow('was deleted');

@@ -16,12 +16,10 @@ import { useMediaUploads } from '#src/media/upload/use-upload-file.ts';
 import { updateTopic } from '#src/community/admin/channels/change-channel.ts';
 import { createChannel } from '#src/community/admin/channels/create-channel.ts';
 import { isValidTopicParent } from '#src/community/admin/channels/topics.ts';
-import { trimLocalizedTexts } from '#src/community/admin/metadata/localized-texts.ts';
 import { useCommunityChange } from '#src/community/admin/use-community-change.ts';
 import { MAX_NAME_BYTES } from '#src/community/protocol/editions/community-metadata.ts';
 import { TOPIC_MAX_BYTES } from '#src/community/protocol/editions/channel-metadata.ts';
 import { isAtMostBytes } from '#src/community/protocol/roster/content-values.ts';
-import type { TopicDetails } from '#src/community/protocol/rules/topic-metadata.ts';
 import type { TextsByLanguage } from '#src/community/protocol/rules/topic-texts.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { LanguageTabs } from './language-tabs.tsx';
@@ -84,9 +82,8 @@ export function TopicEditorDialog({ onClose, parentId: firstParent, topicId }: T
   const topic = topics.find(({ id }) => id === topicId);
   const nameField = useRef<HTMLInputElement>(null);
   const [changes, setChanges] = useState<Changes>({});
-  const change = (more: Changes) => setChanges((before) => ({ ...before, ...more }));
-  const stored: Changes = topic ?? { parentId: firstParent };
-  const now = { ...stored, ...changes };
+  const change = (more: Changes) => setChanges((before) => withChanges(before, more));
+  const now = withChanges(topic ?? { parentId: firstParent }, changes);
   const { description = '', descriptions = {}, icon, name = '', names = {}, parentId } = now;
 
   const tooLong = () => {
@@ -104,14 +101,9 @@ export function TopicEditorDialog({ onClose, parentId: firstParent, topicId }: T
       const problem = tooLong();
       if (problem) throw new Error(formatMessage(problem));
       // Others may have deleted it meanwhile. Then it isn't made again.
-      const { name: _, ...changed } = topicId ? changes : now;
-      const details: TopicDetails = {
-        ...pickDetails(changed),
-        ...('names' in changed && { names: trimLocalizedTexts(names) }),
-        ...('descriptions' in changed && { descriptions: trimLocalizedTexts(descriptions) }),
-      };
+      const { name: newName, ...details } = topicId ? changes : now;
       if (topicId) {
-        await update({ channelIdHex: topicId, name: name.trim(), details });
+        await update({ channelIdHex: topicId, details, ...(newName !== undefined && { name: newName.trim() }) });
         return;
       }
       const parent = channels.find(({ idHex }) => idHex === parentId);
@@ -208,9 +200,13 @@ export function TopicEditorDialog({ onClose, parentId: firstParent, topicId }: T
   );
 }
 
-/** A detail that nobody has touched is left out, so that it stays as it is. */
-const pickDetails = (changed: Changes): TopicDetails =>
-  Object.fromEntries(Object.entries(changed).filter(([key]) => ['description', 'icon', 'parentId'].includes(key)));
+/** Each language is changed by itself. */
+const withChanges = (before: Changes, more: Changes): Changes => ({
+  ...before,
+  ...more,
+  names: { ...before.names, ...more.names },
+  descriptions: { ...before.descriptions, ...more.descriptions },
+});
 
 interface TranslationsProps extends Required<Pick<Changes, 'name' | 'names' | 'description' | 'descriptions'>> {
   readonly disabled: boolean;
@@ -234,7 +230,7 @@ function Translations({ change, description, descriptions, disabled, name, names
             readOnly={disabled}
             aria-label={`${formatMessage(MESSAGES.name)} (${chosen.toUpperCase()})`}
             placeholder={name}
-            onChange={(event) => change({ names: { ...names, [chosen]: event.currentTarget.value } })}
+            onChange={(event) => change({ names: { [chosen]: event.currentTarget.value } })}
           />
           <Textarea
             value={descriptions[chosen] ?? ''}
@@ -242,7 +238,7 @@ function Translations({ change, description, descriptions, disabled, name, names
             readOnly={disabled}
             aria-label={`${formatMessage(MESSAGES.description)} (${chosen.toUpperCase()})`}
             placeholder={description}
-            onChange={(event) => change({ descriptions: { ...descriptions, [chosen]: event.currentTarget.value } })}
+            onChange={(event) => change({ descriptions: { [chosen]: event.currentTarget.value } })}
           />
         </>
       )}
