@@ -13,7 +13,7 @@ import type { PulseConversation, Tally } from './talk/pulse-feed.ts';
 /** `message`: where it opens. */
 export type ListEntry =
   | { readonly conversation: PulseConversation; readonly message: TimelineMessage }
-  | { readonly dialog: FoldedDialog }
+  | { readonly dialog: FoldedDialog; readonly message: TimelineMessage | undefined }
   | { readonly person: Tally<string> };
 
 export interface PulseList {
@@ -27,7 +27,7 @@ export interface ListDialogProps {
   readonly list: PulseList | undefined;
   readonly onClose: () => void;
   readonly onOpenMessage: (message: TimelineMessage) => void;
-  readonly onOpenDialog: (dialog: FoldedDialog) => void;
+  readonly onOpenDialog: (dialog: FoldedDialog, message: TimelineMessage | undefined) => void;
 }
 
 export function ListDialog({ list, onClose, onOpenDialog, onOpenMessage }: ListDialogProps) {
@@ -50,7 +50,7 @@ export function ListDialog({ list, onClose, onOpenDialog, onOpenMessage }: ListD
               <li key={keyOf(entry)} className="min-w-0">
                 <Entry
                   entry={entry}
-                  onOpenDialog={(dialog) => leave(() => onOpenDialog(dialog))}
+                  onOpenDialog={(dialog, message) => leave(() => onOpenDialog(dialog, message))}
                   onOpenMessage={(message) => leave(() => onOpenMessage(message))}
                 />
               </li>
@@ -72,18 +72,21 @@ interface EntryProps extends Pick<ListDialogProps, 'onOpenDialog' | 'onOpenMessa
 function Entry({ entry, onOpenDialog, onOpenMessage }: EntryProps) {
   const { topics } = useTopics();
   if ('person' in entry) return <PersonRow person={entry.person} onOpen={onOpenMessage} />;
-  if ('dialog' in entry) return <DialogEntry dialog={entry.dialog} onOpen={onOpenDialog} />;
+  if ('dialog' in entry) {
+    const { dialog, message } = entry;
+    return <DialogEntry dialog={dialog} onOpen={() => onOpenDialog(dialog, message)} />;
+  }
   const { conversation, message } = entry;
   return <ConversationRow conversation={conversation} topics={topics} onOpen={() => onOpenMessage(message)} />;
 }
 
 export interface DialogEntryProps {
   readonly dialog: FoldedDialog;
-  readonly onOpen: (dialog: FoldedDialog) => void;
+  readonly onOpen: () => void;
 }
 
 export function DialogEntry({ dialog, onOpen }: DialogEntryProps) {
   const { nameOf, topics } = useTopics();
   const topicNames = dialog.topicIds.filter((id) => topics.some((topic) => topic.id === id)).map(nameOf);
-  return <DialogCard dialog={dialog} topicNames={topicNames} onOpen={() => onOpen(dialog)} />;
+  return <DialogCard dialog={dialog} topicNames={topicNames} onOpen={onOpen} />;
 }

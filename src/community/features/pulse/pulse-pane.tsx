@@ -53,8 +53,9 @@ export function PulsePane() {
     const place = topic ?? messageChannelId(message);
     if (place) page.openMessage(place, message);
   };
-  const openingOf = ({ latest, messages }: PulseConversation) =>
-    pickOpeningMessage(messages, start, now, me, pulse.readAt) ?? latest;
+  const openingAmong = (messages: readonly TimelineMessage[]) =>
+    pickOpeningMessage(messages, start, now, me, pulse.readAt);
+  const openingOf = ({ latest, messages }: PulseConversation) => openingAmong(messages) ?? latest;
 
   const { discussions } = discussionsInWindow(feed.latest, dialogs, start, now);
   const mayTalk = control !== undefined && me !== undefined && !control.banned.has(me);
@@ -65,7 +66,9 @@ export function PulsePane() {
       })
     : [];
   const entryOf = (discussion: (typeof discussions)[number], reply?: TimelineMessage): ListEntry[] => {
-    if (discussion.kind === 'dialog') return [{ dialog: discussion.dialog }];
+    if (discussion.kind === 'dialog') {
+      return [{ dialog: discussion.dialog, message: reply ?? openingAmong(discussion.messages) }];
+    }
     const conversation = feed.latest.find(({ id }) => id === discussion.id);
     return conversation ? [{ conversation, message: reply ?? openingOf(conversation) }] : [];
   };
@@ -116,7 +119,12 @@ export function PulsePane() {
             })
           }
         />
-        <ActiveDialogs dialogs={dialogs} since={start} now={now} onOpen={(id) => openAt(id)} />
+        <ActiveDialogs
+          dialogs={dialogs}
+          since={start}
+          now={now}
+          onOpen={({ activity, dialog }) => openAt(dialog.id, openingAmong(activity.visibleMessages))}
+        />
         {isReading && (
           <div className="grid gap-3">
             {['a', 'b', 'c', 'd'].map((key) => (
@@ -158,7 +166,7 @@ export function PulsePane() {
         list={list}
         onClose={() => setList(undefined)}
         onOpenMessage={openMessage}
-        onOpenDialog={({ id }) => openAt(id)}
+        onOpenDialog={({ id }, message) => openAt(id, message)}
       />
     </FeedFrame>
   );
@@ -248,7 +256,7 @@ interface ActiveDialogsProps {
   readonly dialogs: readonly ActiveDialog[];
   readonly since: number;
   readonly now: number;
-  readonly onOpen: (dialogId: string) => void;
+  readonly onOpen: (dialog: ActiveDialog) => void;
 }
 
 /** The dialogs in which somebody has written. */
@@ -271,9 +279,9 @@ function ActiveDialogs({ dialogs, now, onOpen, since }: ActiveDialogsProps) {
       first={FIRST_DIALOGS}
       className="gap-3 @min-[46rem]:grid-cols-2"
     >
-      {({ dialog }) => (
-        <li key={dialog.id} className="min-w-0">
-          <DialogEntry dialog={dialog} onOpen={({ id }) => onOpen(id)} />
+      {(active) => (
+        <li key={active.dialog.id} className="min-w-0">
+          <DialogEntry dialog={active.dialog} onOpen={() => onOpen(active)} />
         </li>
       )}
     </ListSection>
