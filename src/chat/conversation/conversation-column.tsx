@@ -6,7 +6,6 @@ import { cn } from '#src/shell/ui/cn.ts';
 import { LaterPart } from '#src/shell/ui/parts/later-part.tsx';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import type { NewPoll, ReplyTarget, TimelineHandle, TimelineMessage } from '../timeline/fold/types.ts';
-import type { MessageFocusOptions } from '../timeline/list/page/use-message-focus.ts';
 import { MessageTimeline } from '../timeline/list/message-timeline.tsx';
 import { useChatEditing } from '../timeline/message/edit/use-chat-editing.ts';
 import { ComposerAnchorProvider } from '../timeline/message/menu/composer-anchor.ts';
@@ -38,8 +37,6 @@ export interface ConversationColumnProps extends Omit<ConversationProps, 'room' 
   /** Links to the messages are made of it, unless others reach it by another address. */
   readonly room: AppRoute | undefined;
   readonly permalink?: AppRoute | undefined;
-  /** Which messages of the page's address are looked for here, and whether they are now. */
-  readonly focus?: Pick<MessageFocusOptions, 'enabled' | 'scope'>;
   /** What the composer answers at first. */
   readonly initialReply?: ReplyTarget | undefined;
   readonly onOpenThread?: ((message: TimelineMessage) => void) | undefined;

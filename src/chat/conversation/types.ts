@@ -5,6 +5,7 @@ import type { ChatComposerProps } from '../composer/chat-composer.tsx';
 import type { ChatPlace } from '../composer/types.ts';
 import type { ReplyTarget, TimelineMessage, TimelineTransport } from '../timeline/fold/types.ts';
 import type { MessageTimelineProps } from '../timeline/list/message-timeline.tsx';
+import type { MessageFocusOptions } from '../timeline/list/page/use-message-focus.ts';
 import type { ChatMessageProps, MessageAction } from '../timeline/message/types.ts';
 import type { ConversationMessageProps } from './conversation-message.tsx';
 
@@ -74,6 +75,8 @@ export interface ConversationProps extends Pick<
   readonly id: string | undefined;
   /** Its address, without a message or a thread in it. */
   readonly room: AppRoute;
+  /** Which message is looked for here, and whether it is now. */
+  readonly focus?: Pick<MessageFocusOptions, 'enabled' | 'messageId' | 'scope'>;
   readonly transport: TimelineTransport;
   /** Replies in threads too, where they are not among those of the list. */
   readonly allMessages?: readonly TimelineMessage[] | undefined;

@@ -2,16 +2,20 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { dialogAnchorKey } from '#src/core/names/storage-keys.ts';
+import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
 import { EVENT_ID } from '#src/chat/timeline/dom-attributes.ts';
+import { commentTagsFor } from '#src/chat/timeline/fold/message-references.ts';
 import { APP_DATA } from '#src/community/protocol/app-data/app-data-streams.ts';
+import { openStreamRumor } from '#src/community/protocol/codec/open-stream-wrap.ts';
 import { drawPortrait } from '../../network/portrait.ts';
 import { seededCommunity, writeAppData } from '../../network/seed-community.ts';
 import { memberNamed } from '../../network/seed-members.ts';
 import { openMemberPages, PHONE } from '../support/member-pages.ts';
 import { publish } from '../support/publish.ts';
 import { mainChat, pageFaults } from '../support/steps.ts';
+import { channelStream, writeMessages } from '../support/written-messages.ts';
 
-const { arrive, relayUrl, scriptRelays } = openMemberPages({ inOwnCommunity: true });
+const { arrive, ownRelays, relayUrl, scriptRelays } = openMemberPages({ inOwnCommunity: true });
 
 const conversation = (page: Page) => page.getByRole('region', { name: 'Messages' });
 const messageWith = (page: Page, text: string) => conversation(page).getByRole('article').filter({ hasText: text });
@@ -94,6 +98,51 @@ test('messages kept under a title go on as a conversation, whose beginning survi
   await greta.getByRole('article').filter({ hasText: 'We also need a lamp' }).last().click({ button: 'right' });
   await greta.getByRole('menuitem', { name: 'Select messages' }).click();
   await greta.getByRole('toolbar', { name: '1 selected message' }).waitFor();
+});
+
+/** Two threads in the main chat, each with an answer. */
+async function writeThreads(): Promise<void> {
+  const startMs = Date.now() - 300_000;
+  for (const [at, question, answer] of [
+    [0, 'Who brings tea?', 'Green, please.'],
+    [1, 'Who brings cake?', 'Apple!'],
+  ] as const) {
+    const asked = await writeMessages('chat', [{ text: question, ms: startMs + at * 60_000 }]);
+    const { author, kind, rumorId, tags } = openStreamRumor(asked[0]!, channelStream('chat'));
+    const parent = commentTagsFor({ id: rumorId, pubkey: author, kind, tags });
+    const reply = { text: answer, ms: startMs + (at + 2) * 60_000, kind: COMMENT_KIND, tags: parent };
+    for (const relay of ownRelays()) relay.add(...asked, ...(await writeMessages('chat', [reply], 'lin')));
+  }
+}
+
+test('a dialog of two threads has both as branches: each opens by its link, is answered there and read by itself', async () => {
+  await writeThreads();
+  const greta = await arrive('greta');
+  await messageWith(greta, 'Who brings cake?').waitFor();
+  await greta.getByRole('button', { name: 'Select messages' }).click();
+  await messageWith(greta, 'Who brings tea?').click();
+  await messageWith(greta, 'Who brings cake?').click();
+  await greta.getByRole('button', { name: 'Dialog', exact: true }).click();
+  await greta.getByRole('textbox', { name: 'Title' }).fill('Refreshments');
+  await greta.getByRole('button', { name: 'Create', exact: true }).click();
+  await greta.waitForURL(/\/dialogs\/[0-9a-f]{64}$/);
+  const branch = (page: Page, name: string) => conversation(page).getByRole('button', { name: `${name} · 1 reply` });
+  await messageWith(greta, 'Apple!').waitFor();
+  await branch(greta, 'Who brings cake?').waitFor();
+  await branch(greta, 'Who brings tea?').click();
+  const thread = (page: Page) => page.getByRole('region', { name: 'Thread' });
+  await thread(greta).getByText('Green, please.').waitFor();
+
+  const yuki = await arrive('yuki', PHONE);
+  await yuki.goto(greta.url());
+  await thread(yuki).getByText('Green, please.').waitFor();
+  await yuki.getByRole('textbox', { name: 'Reply in thread…' }).fill('Mint for me');
+  await yuki.getByRole('button', { name: 'Send message' }).tap();
+  await thread(greta).getByText('Mint for me').waitFor();
+  await yuki.getByRole('button', { name: 'Close thread' }).tap();
+  const unread = conversation(yuki).getByRole('button', { name: /New replies/ });
+  await expect.poll(() => unread.allInnerTexts()).toEqual([expect.stringContaining('Who brings cake?')]);
+  expect(await pageFaults(yuki)).toEqual([]);
 });
 
 test('a message is found by hashtags, and nobody without the right changes what others have put in order', async () => {

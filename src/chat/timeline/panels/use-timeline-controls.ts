@@ -4,12 +4,10 @@ import { useLocation, useNavigate } from '#src/shell/routes/router.tsx';
 import type { TimelineHandle, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
 import { useMessageFocus, type MessageFocusOptions } from '../list/page/use-message-focus.ts';
 
-export interface TimelineControlsOptions extends Pick<
-  TimelineTransport,
-  'messages' | 'isLoading' | 'hasMore' | 'loadOlder'
-> {
-  readonly enabled?: boolean;
-  readonly scope?: MessageFocusOptions['scope'];
+export interface TimelineControlsOptions
+  extends
+    Pick<TimelineTransport, 'messages' | 'isLoading' | 'hasMore' | 'loadOlder'>,
+    Pick<MessageFocusOptions, 'enabled' | 'messageId' | 'scope'> {
   /** Names the chat; another one has no active message yet. */
   readonly resetKey?: string | undefined;
 }

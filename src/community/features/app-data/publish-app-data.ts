@@ -15,11 +15,15 @@ import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-r
 import { sendToRelays } from '#src/community/sync/rekey/send-key-rumor.ts';
 import { ingestPlaneRumors } from '#src/community/sync/store/store-rumors.ts';
 
-/** `content` goes out beside the ids that every entry carries. False when no relay took it. */
+/**
+ * `content` goes out beside the ids that every entry carries. `expiration`: when relays and devices drop it, in unix seconds.
+ * False when no relay took it.
+ */
 export async function publishAppData(
   { community, pool, user }: Pick<CommunityAccess, 'community' | 'pool' | 'user'>,
   appId: AppDataId,
   content: Readonly<Record<string, unknown>>,
+  expiration?: number,
 ): Promise<boolean> {
   const { idHex, relays } = community;
   const streamKey = currentAppDataStreamKey(community, appId);
@@ -27,11 +31,11 @@ export async function publishAppData(
   const rumor = buildStreamRumor({
     kind: APP_DATA_KIND,
     content: JSON.stringify({ app: appId, community: idHex, ...content }),
-    tags: [['d', appDataLabel(appId, idHex)]],
+    tags: [['d', appDataLabel(appId, idHex)], ...(expiration ? [['expiration', String(expiration)]] : [])],
     pubkey: user.pubkey,
     ms: nowMs(),
   });
-  const wrap = await wrapGuestbookRumor(rumor, streamKey, user.signer);
+  const wrap = await wrapGuestbookRumor(rumor, streamKey, user.signer, { expiration });
   if (!(await sendToRelays(pool, relays, wrap))) return false;
   await ingestPlaneRumors(idHex, [openStreamRumor(wrap, streamKey)], 'appData');
   announceWireScopes([PLANE_SCOPES.appData(idHex)]);

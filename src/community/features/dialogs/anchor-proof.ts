@@ -17,7 +17,31 @@ export interface ReadAnchor {
   readonly rumor: PlainRumor;
 }
 
-/** The ids of those entries whose author has written the message that they name. What was missing of these is kept. */
+/** What takes the place of an entry whose message is deleted: the dialog still goes on in the thread. */
+export const withoutMessage = ({ anchor, dialogId, proof, type }: Omit<AnchorEntry, 'app' | 'community'>) => ({
+  type,
+  dialogId,
+  anchor,
+  proof: { ...proof, content: '' },
+});
+
+export const holdsMessage = ({ entry }: ReadAnchor): boolean => entry.proof.content !== '';
+
+/** Those whose author has deleted the message since. */
+export function replacedAnchors(anchors: readonly ReadAnchor[]): readonly ReadAnchor[] {
+  const keyOf = ({ entry, rumor }: ReadAnchor) => `${entry.dialogId}:${entry.anchor.id}:${rumor.author}`;
+  const emptiedMs = new Map<string, number>();
+  for (const anchor of anchors) {
+    const key = keyOf(anchor);
+    if (!holdsMessage(anchor)) emptiedMs.set(key, Math.max(anchor.rumor.ms, emptiedMs.get(key) ?? 0));
+  }
+  return anchors.filter((anchor) => holdsMessage(anchor) && anchor.rumor.ms < (emptiedMs.get(keyOf(anchor)) ?? 0));
+}
+
+/**
+ * The ids of those entries whose author has written the message that they name. What was missing of these is kept. An entry
+ * without the message is believed as long as nobody here knows that.
+ */
 export async function findProvenAnchors(
   communityIdHex: CommunityId,
   channels: readonly CommunityChannel[],
@@ -30,7 +54,10 @@ export async function findProvenAnchors(
     const messages = await openAnchors(communityIdHex, channel, own);
     for (const { entry, rumor } of own) {
       const message = messages.get(entry.anchor.id);
-      if (message?.author === rumor.author && message.kind === CHAT_MESSAGE_KIND) proven.add(rumor.rumorId);
+      const isProven = message
+        ? message.author === rumor.author && message.kind === CHAT_MESSAGE_KIND
+        : !holdsMessage({ entry, rumor });
+      if (isProven) proven.add(rumor.rumorId);
     }
   }
   return proven;
@@ -45,7 +72,9 @@ async function openAnchors(
   const ids = new Set(anchors.map(({ entry }) => entry.anchor.id));
   const stored: readonly PlainRumor[] = await queryChannelMessagesByIds(communityIdHex, channel.idHex, ids);
   const known = new Map(stored.map((row) => [row.rumorId, row]));
-  const proofs = anchors.flatMap(({ entry }) => (known.has(entry.anchor.id) ? [] : entry.proof));
+  const proofs = anchors.flatMap((one) =>
+    known.has(one.entry.anchor.id) || !holdsMessage(one) ? [] : one.entry.proof,
+  );
   const opened = proofs.length > 0 ? await openChatBatch(proofs, channel) : [];
   const named = opened.filter(({ rumorId }) => ids.has(rumorId));
   await keepMessages(communityIdHex, channel.idHex, named);

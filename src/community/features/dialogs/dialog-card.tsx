@@ -1,5 +1,5 @@
 import { GitBranch, MessageSquare, MessagesSquare, Users } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { formatDateTime, formatShortAge, toIsoTimestamp } from '#src/core/time-format.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -27,8 +27,11 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage: '{count, plural, one {# participant} other {# participants}}',
   },
   lastActivity: { id: 'dialogs.lastActivity', defaultMessage: 'Updated {time}' },
+  all: { id: 'pulse.all', defaultMessage: 'View all' },
+  less: { id: 'pulse.less', defaultMessage: 'Show less' },
 });
 const MAX_FACES = 5;
+const FIRST_CHIPS = 6;
 const NOTHING: readonly TimelineMessage[] = [];
 
 export interface DialogCardProps {
@@ -95,22 +98,43 @@ const Fact = ({ children, icon }: FactProps) => (
 export interface DialogChipsProps {
   readonly topicNames: readonly string[];
   readonly tags: readonly string[];
+  /** Without it the rest is only counted. */
+  readonly canShowAll?: boolean;
 }
 
-export function DialogChips({ tags, topicNames }: DialogChipsProps) {
-  if (topicNames.length + tags.length === 0) return null;
+/** What a dialog is about. A long list must not take the room of what was said. */
+export function DialogChips({ canShowAll = false, tags, topicNames }: DialogChipsProps) {
+  const { formatMessage, formatNumber } = useAppIntl();
+  const [isWhole, setIsWhole] = useState(false);
+  const count = topicNames.length + tags.length;
+  if (count === 0) return null;
+  const room = isWhole || count <= FIRST_CHIPS + 1 ? count : FIRST_CHIPS;
+  const rest = `+${formatNumber(count - room)}`;
   return (
-    <span className="mt-1 flex flex-wrap gap-1 text-xs text-muted-foreground">
-      {topicNames.map((name) => (
+    <span className="mt-1 flex flex-wrap items-center gap-x-1.5 gap-y-1 text-xs text-muted-foreground">
+      {topicNames.slice(0, room).map((name) => (
         <span key={name} className="cut-sm max-w-48 truncate bg-wash px-1.5 py-0.5">
           {name}
         </span>
       ))}
-      {tags.map((tag) => (
+      {tags.slice(0, Math.max(0, room - topicNames.length)).map((tag) => (
         <span key={`#${tag}`} className="max-w-48 truncate py-0.5">
           #{tag}
         </span>
       ))}
+      {canShowAll && count > FIRST_CHIPS + 1 ? (
+        <button
+          type="button"
+          aria-expanded={isWhole}
+          aria-label={formatMessage(isWhole ? MESSAGES.less : MESSAGES.all)}
+          onClick={() => setIsWhole(!isWhole)}
+          className="py-0.5 font-semibold hover:text-foreground hover:underline touch:-my-1.5 touch:min-h-8"
+        >
+          {isWhole ? formatMessage(MESSAGES.less) : rest}
+        </button>
+      ) : (
+        room < count && <span className="num py-0.5">{rest}</span>
+      )}
     </span>
   );
 }

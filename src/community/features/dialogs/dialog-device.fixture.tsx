@@ -6,6 +6,7 @@ import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { markBootSettled } from '#src/core/sync/boot-settled.ts';
 import { startSync } from '#src/core/sync/sync-scheduler.ts';
 import { WireSync } from '#src/core/wire/wire-sync.tsx';
+import { MemoryRouter } from '#src/shell/routes/memory-router.fixture.tsx';
 import type { Community } from '#src/community/protocol/types.ts';
 import type { FixtureMember } from '#src/community/sync/channel.fixture.ts';
 import { ControlPlaneSweep } from '#src/community/sync/control/control-plane-sweep.tsx';
@@ -83,7 +84,9 @@ export function openDialogDevice(
       <ControlPlaneSweep />
       <LinkFirstMessages community={community} />
       <ReadMarkerContext value={{ lastReadNow: () => 0, markRead: () => {} }}>
-        <Screen />
+        <MemoryRouter>
+          <Screen />
+        </MemoryRouter>
       </ReadMarkerContext>
     </CurrentUserContext>
   );

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { dialogFlow } from './dialog-flow.ts';
+import type { DialogMessageRef } from './dialog-entries.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
 import { messageTagger } from './message-tags.ts';
 
@@ -21,7 +22,7 @@ const message = (id: string, created_at: number, parentId?: string, rootId = par
       : []),
   ],
 });
-const ref = (id: string, added?: number) => ({ id, source: CHANNEL, added });
+const ref = (id: string, added?: number) => ({ id, source: CHANNEL, added }) as DialogMessageRef;
 const dialog = (change: object): FoldedDialog =>
   ({
     id: 'd',
@@ -45,8 +46,12 @@ test('a dialog reads as one conversation, whenever its messages were added', () 
     message('last', 40, 'reply', 'anchor'),
     message('elsewhere', 5),
   ];
-  const flow = dialogFlow(dialog({ messages: [ref('question'), ref('old', 30)], anchors: [ref('anchor')] }), known);
-  expect(flow.map(({ id }) => id)).toEqual(['question', 'anchor', 'reply', 'old', 'answer-to-old', 'last']);
+  const { messages } = dialogFlow(
+    dialog({ messages: [ref('question'), ref('old', 30)], anchors: [ref('anchor')] }),
+    known,
+    ref('anchor'),
+  );
+  expect(messages.map(({ id }) => id)).toEqual(['question', 'anchor', 'reply', 'old', 'answer-to-old', 'last']);
 });
 
 test('messages of one second stand in the order in which they were sent, and no answer above its question', () => {
@@ -57,14 +62,48 @@ test('messages of one second stand in the order in which they were sent, and no 
     sent(50, message('b-behind', 4, 'a-answer', 'z-question')),
     sent(300, message('c-last', 5, 'z-question')),
   ];
-  const flow = dialogFlow(dialog({ anchors: [ref('z-question')] }), known.toReversed());
-  expect(flow.map(({ id }) => id)).toEqual(['z-question', 'a-answer', 'b-behind', 'c-last']);
+  const anchor = ref('z-question');
+  const { messages } = dialogFlow(dialog({ anchors: [anchor] }), known.toReversed(), anchor);
+  expect(messages.map(({ id }) => id)).toEqual(['z-question', 'a-answer', 'b-behind', 'c-last']);
+});
+
+test('what was answered elsewhere stands together below the messages that it answers', () => {
+  const known = [
+    message('tea?', 1),
+    message('cake?', 2),
+    message('green', 3, 'tea?'),
+    message('apple', 4, 'cake?'),
+    message('mint', 30, 'tea?'),
+    message('hot', 31, 'green', 'tea?'),
+    message('let us begin', 10),
+    message('yes', 11, 'let us begin'),
+    message('added', 5),
+    message('below added', 6, 'added'),
+  ];
+  const anchor = ref('let us begin');
+  const messages = [ref('tea?'), ref('cake?'), ref('mint'), ref('added', 20)];
+  const flow = dialogFlow(dialog({ messages, anchors: [anchor] }), known, anchor);
+  expect(flow.messages.map(({ id }) => id)).toEqual([
+    'tea?',
+    'cake?',
+    'apple',
+    'let us begin',
+    'yes',
+    'added',
+    'below added',
+    'mint',
+    'green',
+    'hot',
+  ]);
+  expect(flow.branches.get('hot')).toEqual({ source: CHANNEL, rootId: 'tea?', replies: [known[2], known[5]] });
+  expect(flow.branches.has('mint')).toBe(false);
 });
 
 test('a dialog keeps the answers in its threads when what they answer is gone', () => {
   const answers = [message('a', 2, 'gone', 'gone root'), message('b', 3, 'gone root')];
-  const flow = dialogFlow(dialog({ anchors: [ref('gone root')] }), [...answers, message('c', 4, 'gone', 'other root')]);
-  expect(flow).toEqual(answers);
+  const anchor = ref('gone root');
+  const known = [...answers, message('c', 4, 'gone', 'other root')];
+  expect(dialogFlow(dialog({ anchors: [anchor] }), known, anchor).messages).toEqual(answers);
 });
 
 test('a message has the hashtags of its text, its author and the dialogs that hold what it answers', () => {

@@ -1,11 +1,15 @@
 import { compareTexts } from '#src/core/compare-texts.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { groupBy } from '#src/core/group-by.ts';
 import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
-import { quotedEventIdOf } from '#src/chat/timeline/fold/message-references.ts';
+import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
+import { commentRootEventId, quotedEventIdOf } from '#src/chat/timeline/fold/message-references.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { placedKey } from '../shared-place.ts';
 import { messageChannelId, placedKeyOf } from '../topics/topic-moves.ts';
 import { byTime, dialogActivity, sentMsOf } from './dialog-activity.ts';
+import type { DialogMessageRef } from './dialog-entries.ts';
 import type { FoldedDialog } from './fold-dialogs.ts';
 import { dialogRefs } from './load-dialog.ts';
 
@@ -17,18 +21,71 @@ interface Position {
   readonly depth: number;
 }
 
+/** Another thread than the one in which the dialog goes on, with messages of the dialog in it. */
+export interface DialogBranch {
+  readonly source: ChannelId;
+  readonly rootId: string;
+  /** What was answered to those messages, the oldest first. None of it was put into the dialog by itself. */
+  readonly replies: readonly TimelineMessage[];
+}
+
+export interface DialogFlow {
+  readonly messages: readonly TimelineMessage[];
+  /** By the ids of their replies. */
+  readonly branches: ReadonlyMap<string, DialogBranch>;
+}
+
 /**
- * A dialog as one conversation: its messages and everything that was answered to them. What was added later stands where
- * it was added, and no answer above its question, as in channels.
+ * A dialog in the order in which it reads: its messages, the branches below them, and the thread in which it goes on, with
+ * messages that were added later where they were added.
  */
 export function dialogFlow(
   dialog: Pick<FoldedDialog, 'anchors' | 'messages'>,
   known: readonly TimelineMessage[],
-): readonly TimelineMessage[] {
+  goesOnIn: DialogMessageRef | undefined,
+): DialogFlow {
   const added = new Map(dialogRefs(dialog).map(({ added: secs = 0, id, source }) => [placedKey(source, id), secs]));
-  const chosen = known.filter((message) => added.has(placedKeyOf(message)));
-  const answers = dialogActivity(dialog, known).visibleMessages;
-  const all = new Map([...chosen, ...answers].map((message) => [placedKeyOf(message), message]));
+  const inOrder = inReadingOrder(
+    [...known.filter((message) => added.has(placedKeyOf(message))), ...dialogActivity(dialog, known).visibleMessages],
+    added,
+  );
+  const mainKey = goesOnIn && placedKey(goesOnIn.source, goesOnIn.id);
+  const isMain = (message: TimelineMessage) => threadKeyOf(message) === mainKey;
+  const isBranched = (message: TimelineMessage) => !isMain(message) && !added.has(placedKeyOf(message));
+  const listed = inOrder.filter((message) => !isBranched(message));
+  const start = listed.findIndex(isMain);
+  const beginning = start < 0 ? listed.length : start;
+
+  const branches = new Map<string, DialogBranch>();
+  /** By the number of messages above them. */
+  const repliesAfter = new Map<number, TimelineMessage[]>();
+  for (const [key, replies] of groupBy(inOrder.filter(isBranched), threadKeyOf)) {
+    const branch = { source: messageChannelId(replies[0]!)!, rootId: threadRootOf(replies[0]!), replies };
+    const above = Math.max(beginning, listed.findLastIndex((message) => threadKeyOf(message) === key) + 1);
+    for (const reply of replies) {
+      branches.set(reply.id, branch);
+      appendTo(repliesAfter, above, reply);
+    }
+  }
+  const messages = Array.from({ length: listed.length + 1 }, (_, at) => [
+    ...(repliesAfter.get(at) ?? []),
+    ...listed.slice(at, at + 1),
+  ]);
+  return { messages: messages.flat(), branches };
+}
+
+/** The first message of the thread in which it stands, or which it can begin. */
+export const threadRootOf = (message: TimelineMessage): string => commentRootEventId(message) ?? message.id;
+
+const threadKeyOf = (message: TimelineMessage): string =>
+  placedKey(messageChannelId(message) ?? '', threadRootOf(message));
+
+/** By when they came into the dialog, and no answer above its question, as in channels. */
+function inReadingOrder(
+  messages: readonly TimelineMessage[],
+  added: ReadonlyMap<string, number>,
+): readonly TimelineMessage[] {
+  const all = new Map(messages.map((message) => [placedKeyOf(message), message]));
   const positions = new Map<TimelineMessage, Position>();
   for (const message of [...all.values()].sort(byTime)) {
     // Mostly the question has its position already. Clocks differ, so it can also come later.

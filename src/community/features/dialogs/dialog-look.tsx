@@ -7,28 +7,29 @@ import { commentRootEventId, replyParentIdOf } from '#src/chat/timeline/fold/mes
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
-import { messageChannelId } from '../topics/topic-moves.ts';
+import { placedKey } from '../shared-place.ts';
+import { messageChannelId, placedKeyOf } from '../topics/topic-moves.ts';
 import { useTopics } from '../topics/use-topics.ts';
 import { DIALOG_TEXTS } from './dialog-texts.ts';
-import type { DialogAnchor } from './fold-dialogs.ts';
+import type { FoldedDialog } from './fold-dialogs.ts';
 
 const marked = new WeakMap<TimelineMessage, TimelineMessage>();
 
-/** In a thread an answer stands below what it answers. Here it has to say so. */
-export function withAnswered(message: TimelineMessage, anchors: readonly DialogAnchor[]): TimelineMessage {
+/** In a thread an answer stands below what it answers. Here it has to say so, unless that is `obviousId`. */
+export function withAnswered(message: TimelineMessage, obviousId: string | undefined): TimelineMessage {
   const parentId = message.kind === COMMENT_KIND ? tagValue(message.tags, 'e') : undefined;
-  const isGeneral = anchors.length === 1 && parentId === anchors[0]?.id;
-  if (!parentId || isGeneral || replyParentIdOf(message)) return message;
+  if (!parentId || parentId === obviousId || replyParentIdOf(message)) return message;
   const known = marked.get(message) ?? { ...message, tags: [...message.tags, ['e', parentId, '', 'reply']] };
   marked.set(message, known);
   return known;
 }
 
-/** The same for a message as long as the dialog goes on in the same threads, so that its row stays as it is. */
+/** The same for a message as long as the dialog is the same, so that its row stays as it is. */
 export function lookInDialog(
   communityId: string,
-  anchors: readonly DialogAnchor[],
+  { anchors, messages }: Pick<FoldedDialog, 'anchors' | 'messages'>,
 ): (message: TimelineMessage) => MessageLook {
+  const chosen = new Set(messages.map(({ id, source }) => placedKey(source, id)));
   const known = new WeakMap<TimelineMessage, MessageLook>();
   return (message) => {
     const threadRoot = commentRootEventId(message);
@@ -36,7 +37,7 @@ export function lookInDialog(
     const look = known.get(message) ?? {
       // Links to it lead to its channel, where everybody finds it.
       permalink: { kind: 'tavrine', communityId, channelId: messageChannelId(message), threadRoot },
-      ...(!goesOnHere && { heading: <Source message={message} /> }),
+      ...(chosen.has(placedKeyOf(message)) && !goesOnHere && { heading: <Source message={message} /> }),
     };
     known.set(message, look);
     return look;

@@ -7,8 +7,8 @@ import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useDelayedFlag } from '#src/shell/gestures/use-delayed-flag.ts';
-import { buildRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
-import { Navigate } from '#src/shell/routes/router.tsx';
+import type { TavrineRoute } from '#src/shell/routes/route-path.ts';
+import { useLocation } from '#src/shell/routes/router.tsx';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { AwaitedPage } from '#src/shell/ui/parts/awaited-page.tsx';
@@ -16,13 +16,13 @@ import { usePageTitle } from '#src/shell/ui/panes/page-title.ts';
 import { EmptyState } from '#src/shell/ui/status/empty-state.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { useReadMarker } from '#src/accounts/read-marks/read-state-context.ts';
+import { ConversationMessage } from '#src/chat/conversation/conversation-message.tsx';
 import { Conversation } from '#src/chat/conversation/conversation.tsx';
 import type { ConversationWriting } from '#src/chat/conversation/types.ts';
 import { useUnreadDividerId } from '#src/chat/read-marks/use-unread-divider-id.ts';
 import { useWhenSeen } from '#src/chat/read-marks/use-when-seen.ts';
-import { entryAuthor, mergeTimelineEntries } from '#src/chat/timeline/entries/merge-timeline-entries.ts';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
-import { useShownEntries } from '#src/chat/timeline/list/hidden/use-shown-entries.ts';
+import { useMessagesToShow } from '#src/chat/timeline/list/hidden/use-messages-to-show.ts';
 import { outgoingTags } from '#src/community/view/channel/outgoing-tags.ts';
 import { useChannelWriting } from '#src/community/view/channel/use-channel-writing.ts';
 import { mayWriteAtAll, useCommunityPage } from '#src/community/view/community-page.ts';
@@ -34,16 +34,19 @@ import { transportToSources } from '../source-transport.ts';
 import { messageChannelId } from '../topics/topic-moves.ts';
 import { useTopics } from '../topics/use-topics.ts';
 import { DialogChips } from './dialog-card.tsx';
-import { dialogFlow } from './dialog-flow.ts';
+import { DialogBranchView } from './dialog-branch-view.tsx';
+import { dialogFlow, threadRootOf } from './dialog-flow.ts';
 import { lookInDialog, withAnswered } from './dialog-look.tsx';
 import { DIALOG_TEXTS } from './dialog-texts.ts';
-import type { DialogAnchor, FoldedDialog } from './fold-dialogs.ts';
-import { messageToAnswer } from './message-to-answer.ts';
+import type { FoldedDialog } from './fold-dialogs.ts';
+import { firstMessageOf, threadToGoOnIn } from './message-to-answer.ts';
 import { useAnsweredElsewhere } from './use-answered-elsewhere.tsx';
-import { useDialogLinks } from './use-dialog-links.ts';
+import { useBranchRows } from './use-branch-rows.tsx';
+import { dialogRoute, type DialogVisit, useDialogLinks } from './use-dialog-links.ts';
 import { type Dialogs, useDialogs } from './use-dialogs.ts';
 import { useDialogSources } from './use-dialog-sources.ts';
 import { type FirstMessage, useFirstMessage } from './use-first-message.ts';
+import { useOpenBranch } from './use-open-branch.ts';
 
 const MESSAGES = messageDescriptorMap({
   firstMessageHelp: { id: 'dialogs.firstMessageHelp', defaultMessage: 'Write the first message to start this dialog.' },
@@ -68,25 +71,19 @@ export function DialogView({ route }: DialogViewProps) {
   const dialog = dialogs.dialogs.find(({ id }) => id === route.dialogId);
   // One that was just made takes a moment to be read back.
   const isGone = useDelayedFlag(!dialog && !dialogs.isLoading, READ_BACK_MS);
-  const { communityId, dialogSource: channelId, messageId, threadRoot } = route;
-  // One thread of it stands in its channel, where everything can be done with it.
-  if (channelId) {
-    return <Navigate to={buildRoutePath({ kind: 'tavrine', communityId, channelId, threadRoot, messageId })} replace />;
-  }
-  if (dialog) return <OpenDialog dialog={dialog} dialogs={dialogs} />;
+  if (dialog) return <OpenDialog key={dialog.id} dialog={dialog} dialogs={dialogs} route={route} />;
   if (!isGone) return <AwaitedPage />;
   return <EmptyState icon={<MessagesSquare />}>{formatMessage(DIALOG_TEXTS.noResults)}</EmptyState>;
 }
 
-interface OpenDialogProps {
+interface OpenDialogProps extends DialogViewProps {
   readonly dialog: FoldedDialog;
   readonly dialogs: Dialogs;
 }
 
 const NOT_TYPING = () => {};
-const NO_IDS: readonly EventId[] = [];
 
-function OpenDialog({ dialog: folded, dialogs }: OpenDialogProps) {
+function OpenDialog({ dialog: folded, dialogs, route }: OpenDialogProps) {
   const { formatMessage } = useAppIntl();
   const page = useCommunityPage();
   const { channels, communityId, me } = page;
@@ -95,9 +92,13 @@ function OpenDialog({ dialog: folded, dialogs }: OpenDialogProps) {
   const { sent } = first;
   const dialog = sent && me ? { ...folded, anchors: [...folded.anchors, { ...sent, author: me }] } : folded;
   const { anchors } = dialog;
+  const { branch, closeBranch, openBranch } = useOpenBranch(route, dialog);
+  const visit = useLocation().state as DialogVisit | null;
   const sources = useDialogSources(dialog);
   const [arrivals, setArrivals] = useState<ArrivalsByChannel>(new Map());
-  const shown = channels.filter((channel) => channel === main || sources.known.has(channel.idHex));
+  const shown = channels.filter(
+    (channel) => channel === main || sources.known.has(channel.idHex) || channel.idHex === branch?.source,
+  );
   const isLoading =
     (sources.known.size === 0 && sources.isLoading) ||
     shown.some(({ idHex }) => arrivals.get(idHex)?.transport.isLoading ?? true);
@@ -106,13 +107,19 @@ function OpenDialog({ dialog: folded, dialogs }: OpenDialogProps) {
   const known = all.flatMap(({ messages, replies, transport }) =>
     [...messages, ...replies].filter(({ id }) => !transport.quarantinedIds?.has(id)),
   );
-  const messages = dialogFlow(dialog, known).map((message) => withAnswered(message, anchors));
+  const goesOnIn = threadToGoOnIn(anchors, known);
+  const flow = dialogFlow(dialog, useMessagesToShow(known), goesOnIn);
+  const messages = flow.messages.map((message) => {
+    const thread = flow.branches.get(message.id)?.rootId ?? goesOnIn?.id;
+    return withAnswered(message, thread);
+  });
   useShownMessages(messages);
-  const answeredElsewhere = useAnsweredElsewhere(messages);
-  const newDividerId = useReadMarks(anchors, messages, isLoading);
-
-  const look = lookInDialog(communityId, anchors);
+  const { allMessages, answeredElsewhere } = useAnsweredElsewhere(messages);
+  const newDividerId = useReadMarks(goesOnIn?.id, messages, isLoading);
   const canWrite = mayWriteAtAll(page);
+  const rows = useBranchRows({ arrivals, canWrite, flow: { ...flow, messages }, goesOnIn, known, openBranch });
+
+  const look = lookInDialog(communityId, dialog);
   const general = (main && arrivals.get(main.idHex)?.transport) ?? all[0]?.transport;
   const transport: TimelineTransport = {
     ...(general && transportToSources(general, all)),
@@ -131,50 +138,72 @@ function OpenDialog({ dialog: folded, dialogs }: OpenDialogProps) {
     isUnsure: sent ? !messages.some(({ id }) => id === sent.id) : anchors.length === 0 && dialogs.isLoading,
     main,
     messages,
+    question: goesOnIn && firstMessageOf(goesOnIn, messages),
   });
+  const anchorOfBranch = anchors.find(({ id }) => id === branch?.rootId);
   return (
     <>
       {shown.map((channel) => (
         <SourceChannel
           key={channel.idHex}
           channel={channel}
-          ids={sources.known.get(channel.idHex) ?? NO_IDS}
+          ids={withRoot(sources.known.get(channel.idHex), branch?.source === channel.idHex ? branch.rootId : undefined)}
           setArrivals={setArrivals}
         />
       ))}
-      <Conversation
-        id={`dialog:${dialog.id}`}
-        room={{ kind: 'tavrine', communityId, pane: 'dialogs', dialogId: dialog.id }}
-        transport={transport}
-        newDividerId={newDividerId}
-        writing={canWrite ? writing : undefined}
-        messageLook={look}
-        {...answeredElsewhere}
-        header={
-          <>
-            <DialogHeader dialog={dialog} canChange={dialogs.canChange(dialog)} />
-            <SelectionBar />
-            {sources.missing.length > 0 && (
-              <StatusRow isBusy={sources.isLoading} onRetry={sources.retry}>
-                {formatMessage(sources.isLoading ? COMMON_MESSAGES.loading : MESSAGES.missingSource)}
+      <DialogBranchView
+        branch={branch}
+        transport={branch && arrivals.get(branch.source)?.transport}
+        root={known.find(({ id }) => id === branch?.rootId)}
+        answerable={anchorOfBranch && firstMessageOf(anchorOfBranch, known)}
+        onClose={closeBranch}
+      >
+        <Conversation
+          id={`dialog:${dialog.id}`}
+          room={dialogRoute(communityId, dialog.id)}
+          focus={{ messageId: visit?.dialogMessageId }}
+          transport={transport}
+          allMessages={allMessages}
+          newDividerId={newDividerId}
+          writing={canWrite ? writing : undefined}
+          messageLook={look}
+          aroundMessage={rows.aroundMessage}
+          renderMessage={(message, continuation, propsOf) => {
+            const changes = { ...answeredElsewhere(message), ...rows.changesOf(message) };
+            if (Object.keys(changes).length === 0) return undefined;
+            return <ConversationMessage {...propsOf()} {...changes} continuation={continuation} />;
+          }}
+          header={
+            <>
+              <DialogHeader dialog={dialog} canChange={dialogs.canChange(dialog)} />
+              <SelectionBar />
+              {sources.missing.length > 0 && (
+                <StatusRow isBusy={sources.isLoading} onRetry={sources.retry}>
+                  {formatMessage(sources.isLoading ? COMMON_MESSAGES.loading : MESSAGES.missingSource)}
+                </StatusRow>
+              )}
+            </>
+          }
+          emptyState={
+            <EmptyState icon={<MessagesSquare />}>{canWrite && formatMessage(MESSAGES.firstMessageHelp)}</EmptyState>
+          }
+          aboveComposer={
+            first.error && (
+              <StatusRow isBusy={false} onRetry={first.retry}>
+                {first.error}
               </StatusRow>
-            )}
-          </>
-        }
-        emptyState={
-          <EmptyState icon={<MessagesSquare />}>{canWrite && formatMessage(MESSAGES.firstMessageHelp)}</EmptyState>
-        }
-        aboveComposer={
-          first.error && (
-            <StatusRow isBusy={false} onRetry={first.retry}>
-              {first.error}
-            </StatusRow>
-          )
-        }
-      />
+            )
+          }
+        />
+      </DialogBranchView>
     </>
   );
 }
+
+const NO_IDS: readonly EventId[] = [];
+
+const withRoot = (ids: readonly EventId[] = NO_IDS, rootId: EventId | undefined): readonly EventId[] =>
+  !rootId || ids.includes(rootId) ? ids : [...ids, rootId];
 
 /** A dialog is there as a whole. It has no threads of its own, and nothing is pinned in it. */
 const WHOLE = {
@@ -197,6 +226,8 @@ const WHOLE = {
 
 interface DialogWritingInput {
   readonly dialog: FoldedDialog;
+  /** With which the thread began in which the dialog goes on. */
+  readonly question: TimelineMessage | undefined;
   readonly main: Parameters<typeof useChannelWriting>[0];
   readonly first: FirstMessage;
   readonly isUnsure: boolean;
@@ -217,7 +248,7 @@ function useDialogWriting(input: DialogWritingInput): ConversationWriting | unde
     shareAs: undefined,
     canSend: () => (isUnsure ? formatMessage(COMMON_MESSAGES.loading) : inMain.canSend?.()),
     async send(text, tags, replyTo) {
-      const question = messages.find(({ id }) => id === replyTo?.id) ?? messageToAnswer(dialog.anchors, messages);
+      const question = messages.find(({ id }) => id === replyTo?.id) ?? input.question;
       if (!question) return first.begin(text, outgoingTags(tags, false));
       const home = arrivals.get(messageChannelId(question)!)?.transport;
       if (!home?.sendThreadReply) throw new Error(formatMessage(MESSAGES.missingSource));
@@ -227,29 +258,24 @@ function useDialogWriting(input: DialogWritingInput): ConversationWriting | unde
 }
 
 /**
- * Marks the threads of a dialog as read while somebody looks at it, and says where the new messages of this visit begin,
- * going by the earliest thread.
+ * Marks the thread in which a dialog goes on as read while somebody looks at it, and says where its new messages of this
+ * visit begin. Branches have marks of their own.
  */
 function useReadMarks(
-  anchors: readonly DialogAnchor[],
+  threadId: string | undefined,
   messages: readonly TimelineMessage[],
   isLoading: boolean,
 ): string | undefined {
   const { me } = useCommunityPage();
   const { markRead } = useReadMarker();
-  const readKeys = anchors.map(({ id }) => tavrineThreadReadKey(id));
-  // An old message that was added just now stands last.
-  const newestSecs = Math.max(0, ...messages.map(({ created_at }) => created_at));
-  useWhenSeen(`${readKeys.join()} ${newestSecs}`, () => {
-    if (newestSecs) for (const key of readKeys) markRead(key, newestSecs);
+  const readKey = tavrineThreadReadKey(threadId ?? '');
+  const own = messages.filter((message) => threadRootOf(message) === threadId);
+  const newestSecs = Math.max(0, ...own.map(({ created_at }) => created_at));
+  useWhenSeen(`${readKey} ${newestSecs}`, () => {
+    if (newestSecs) markRead(readKey, newestSecs);
   });
-  // One that isn't shown would take the divider with it.
-  const rows = useShownEntries(mergeTimelineEntries(messages, [])).map((entry) => ({
-    id: entry.type === 'chat' ? entry.message.id : entry.id,
-    createdAt: entry.createdAt,
-    author: entryAuthor(entry),
-  }));
-  return useUnreadDividerId(readKeys[0] ?? tavrineThreadReadKey(''), isLoading ? [] : rows, me);
+  const rows = own.map(({ created_at, id, pubkey }) => ({ id, createdAt: created_at, author: pubkey }));
+  return useUnreadDividerId(readKey, isLoading ? [] : rows, me);
 }
 
 interface DialogHeaderProps {
@@ -272,7 +298,7 @@ function DialogHeader({ canChange, dialog }: DialogHeaderProps) {
       </IconButton>
       <div className="min-w-0 flex-1 self-center">
         <h2 className="line-clamp-2 font-semibold wrap-anywhere">{dialog.title}</h2>
-        <DialogChips topicNames={dialog.topicIds.filter(isThere).map(nameOf)} tags={dialog.tags} />
+        <DialogChips topicNames={dialog.topicIds.filter(isThere).map(nameOf)} tags={dialog.tags} canShowAll />
       </div>
       <IconButton label={formatMessage(COMMON_MESSAGES.copyLink)} onClick={() => void copyLink(dialog.id)}>
         <Link />

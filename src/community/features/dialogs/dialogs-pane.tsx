@@ -26,6 +26,7 @@ import { useCommunityFeed } from '#src/community/view/feed/use-community-feed.ts
 import { useOpenPageDialog } from '#src/community/view/page-dialogs.ts';
 import { useTopics } from '../topics/use-topics.ts';
 import { DialogCard } from './dialog-card.tsx';
+import { normalizeDialogTags } from './dialog-entries.ts';
 import { DIALOG_TEXTS } from './dialog-texts.ts';
 import { DialogView } from './dialog-view.tsx';
 import type { FoldedDialog } from './fold-dialogs.ts';
@@ -147,7 +148,8 @@ function useFoundDialogs(known: Dialogs, wanted: string) {
     return { found: dialogs.filter(isFound), tagged };
   }
   const isNamed = ({ tags, title, topicIds }: FoldedDialog) =>
-    [title, ...tags, ...topicIds.map(nameOf)].some((name) => name.toLocaleLowerCase(locale).includes(text));
+    [title, ...topicIds.map(nameOf)].some((name) => name.toLocaleLowerCase(locale).includes(text)) ||
+    hasTag(tags, normalizeDialogTags([wanted]));
   return { found: dialogs.filter(isNamed) };
 }
 

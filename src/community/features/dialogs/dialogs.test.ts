@@ -14,6 +14,7 @@ const DIALOG = hex('d');
 const SALT = hex('f');
 const MADE_BY_ANN = dialogIdOf(ANN as Pubkey, SALT);
 const MESSAGE = hex('e');
+const ANSWERED = hex('7');
 const IMAGE = { url: 'https://media.example/1', key: hex('4'), nonce: '5'.repeat(32), hash: hex('6') };
 
 interface Written {
@@ -23,6 +24,12 @@ interface Written {
 const dialog = (change: Record<string, unknown> = {}) => ({
   type: 'dialog',
   dialog: { id: DIALOG, title: 'Roofs', messages: [{ id: MESSAGE, source: CHAT }], topicIds: [], tags: [], ...change },
+});
+const anchor = (id: string) => ({
+  type: 'anchor',
+  dialogId: DIALOG,
+  anchor: { id, source: CHAT },
+  proof: { id, pubkey: ANN, kind: 1059, created_at: 1, content: '', tags: [], sig: '' },
 });
 const deletion = (dialogAuthor: string) => ({ type: 'delete-dialog', dialogId: DIALOG, dialogAuthor });
 
@@ -38,6 +45,7 @@ function fold(...written: readonly Written[]) {
     isBanned: (author) => author === hex('9'),
     isModerator: (author) => author === STAFF,
     provenAnchors: new Set([hex('1'), hex('2'), hex('3')]) as never,
+    answeredAnchors: new Set([ANSWERED]) as never,
   });
 }
 
@@ -124,24 +132,27 @@ test.each<[string, readonly Written[], object | undefined]>([
 });
 
 test('no anchor pushes out that of another member, whose own later ones count for nothing', () => {
-  const anchor = (id: string) => ({
-    type: 'anchor',
-    dialogId: DIALOG,
-    anchor: { id, source: CHAT },
-    proof: { id, pubkey: ANN, kind: 1059, created_at: 1, content: '', tags: [], sig: '' },
-  });
   const banned = hex('9');
   const { dialogs } = fold(
     { by: ANN, says: dialog() },
     { by: banned, says: anchor(hex('6')) },
-    { by: ANN, says: anchor(hex('7')) },
+    { by: ANN, says: anchor(hex('4')) },
     { by: ANN, says: anchor(hex('8')) },
     { by: BEN, says: anchor(hex('5')) },
   );
   expect(dialogs[0]?.anchors.map(({ author, id }) => [author, id])).toEqual([
     [banned, hex('6')],
-    [ANN, hex('7')],
+    [ANN, hex('4')],
   ]);
+});
+
+test('nobody takes the answers of others out of a dialog by dating another anchor back', () => {
+  const { dialogs } = fold(
+    { by: ANN, says: dialog() },
+    { by: BEN, says: anchor(hex('8')) },
+    { by: BEN, says: anchor(ANSWERED) },
+  );
+  expect(dialogs[0]?.anchors.map(({ id }) => id)).toEqual([ANSWERED]);
 });
 
 test('hashtags that somebody claims for a message of another hide none of its author', () => {

@@ -1,14 +1,21 @@
 import { useEffect, useEffectEvent } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { watchUnsent } from '#src/core/publish/watch-unsent.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
+import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
 import type { Community } from '#src/community/protocol/types.ts';
+import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
 import { useSavedCommunityEntries } from '#src/community/sync/list/use-communities.ts';
 import { outboxReady } from '#src/community/sync/outbox/channel-outbox.ts';
+import { useLocalSecretKey } from '#src/community/sync/store/local/use-local-secret-key.ts';
+import { emptyDeletedAnchors } from './empty-deleted-anchors.ts';
 import { dialogsToLink, linkFirstMessage } from './link-first-message.ts';
 
-/** Ends what a dialog that was closed early has left undone. */
+/** Ends what a dialog that was closed early has left undone, and what follows when its first message is deleted. */
 export const FirstMessageLinks = () =>
   useSavedCommunityEntries()
     .flatMap((entry) => communityFromEntry(entry) ?? [])
@@ -33,5 +40,26 @@ export function LinkFirstMessages({ community }: { readonly community: Community
       send: () => link(),
     });
   }, [idHex, me]);
+
+  const { data: control } = useControlState(community, false);
+  const localSecret = useLocalSecretKey();
+  const isKnown = control !== undefined;
+  const empty = useEffectEvent(async () => {
+    if (!user || !control) return;
+    const access = { community, control, localSecret, pool, user };
+    await runSerialByKey(`emptied anchors ${idHex}`, () => emptyDeletedAnchors(access));
+  });
+  useEffect(() => {
+    if (!me || !isKnown) return undefined;
+    let isRefused = false;
+    const tryNow = () => {
+      // Whoever refuses to sign is asked again the next time they come.
+      if (!isRefused) empty().catch(() => (isRefused = true));
+    };
+    tryNow();
+    return subscribeWireScopes((scopes) => {
+      if (scopes.has(channelScope(MAIN_CHANNEL_ID))) tryNow();
+    });
+  }, [idHex, isKnown, me]);
   return null;
 }

@@ -1,11 +1,13 @@
 import 'fake-indexeddb/auto';
-import { bytesToHex } from '@noble/hashes/utils.js';
+import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import { loadPageParts, startAs } from '#src/core/names/start-as.fixture.ts';
+import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
-import { buildChannelEdition } from '#src/community/protocol/editions/kind-editions.ts';
+import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { buildChannelEdition, buildMetadataEdition } from '#src/community/protocol/editions/kind-editions.ts';
 import { buildJoinRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
 import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
 import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
@@ -58,6 +60,7 @@ async function untilOnRelay(act: () => unknown): Promise<void> {
 const SOON = { timeout: 10_000, interval: 20 };
 /** An entry that names a message holds it whole. */
 const NAMES_MESSAGE_CHARS = 4_000;
+const hasEntryWithMessage = () => relay.events.some(({ content }) => content.length > NAMES_MESSAGE_CHARS);
 
 test('a first message that could not be linked is linked after a reload, and not sent again', async () => {
   const ann = await start('ann', guest);
@@ -98,6 +101,29 @@ test('a first message that was discarded without a connection never gets out', a
   await vi.waitFor(() => expect(ben.screen.texts).toEqual(['We need rope']), SOON);
 });
 
+test('a dialog goes on when its first message has disappeared', async () => {
+  const lifetime = buildMetadataEdition(
+    hexToBytes(community.idHex),
+    { name: 'Harbour', relays: community.relays, message_expiration: 86_400 },
+    { version: 1, actorPubkey: owner.pubkey, createdAtSecs: nowSeconds() },
+  );
+  relay.add(await wrapControlEdition(lifetime, controlWriteKey(community), new SecretKeySigner(owner.sk)));
+  const ann = await start('ann', guest);
+  await ann.screen.dialogs.create({ title: 'Ropes' }, []);
+  await vi.waitFor(() => expect(ann.screen.first).toBeDefined(), SOON);
+  await ann.screen.first!.begin('We need rope', []);
+  await vi.waitFor(() => expect(hasEntryWithMessage()).toBe(true), SOON);
+  ann.close();
+
+  const left = relay.events.filter(({ tags }) => expirationOf(tags) === undefined);
+  relay.clear();
+  relay.add(...left);
+  expect(hasEntryWithMessage()).toBe(false);
+  const ben = await start('ben', owner);
+  await vi.waitFor(() => expect(ben.screen.dialogs.dialogs[0]?.anchors).toHaveLength(1), SOON);
+  expect(ben.screen.texts).toEqual([]);
+});
+
 test('a dialog goes on when its first message was deleted', async () => {
   /** What the screen of a device shows last. */
   const openDialog = async (name: string, member: FixtureMember) => {
@@ -134,7 +160,18 @@ test('a dialog goes on when its first message was deleted', async () => {
   await untilOnRelay(() => transport.deleteMessage!(transport.messages[0]!));
   await vi.waitFor(() => expect(later.texts()).toEqual(['How much?']), SOON);
   await later.send('Anybody?');
+  await vi.waitFor(() => expect(hasEntryWithMessage()).toBe(false), SOON);
   later.device.close();
   const last = await openDialog('laptop of ben', owner);
   await vi.waitFor(() => expect(last.texts()).toEqual(['How much?', 'Anybody?']), SOON);
+  last.device.close();
+
+  // After some weeks relays forget the deletion.
+  const left = relay.events.filter(({ kind, tags }) => kind !== DELETION_KIND && expirationOf(tags) === undefined);
+  expect(left.length).toBeLessThan(relay.events.length);
+  relay.clear();
+  relay.add(...left);
+  const fresh = await openDialog('new phone of ben', owner);
+  await vi.waitFor(() => expect(fresh.texts()).toEqual(['How much?', 'Anybody?']), SOON);
+  expect(fresh.device.screen.texts).not.toContain('We need rope');
 });

@@ -1,5 +1,7 @@
 import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
+import { groupBy } from '#src/core/group-by.ts';
+import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import type { PlainRumor } from '#src/community/protocol/types.ts';
 import { type PlaceVerdict, placedKey } from '../shared-place.ts';
 import { compareEntries } from '../topics/topic-moves.ts';
@@ -25,7 +27,7 @@ export interface FoldedDialog {
   readonly tags: readonly string[];
   readonly image?: EncryptedImageRef | null | undefined;
   readonly color?: number | undefined;
-  /** The messages in whose threads the dialog goes on: one of each member, the earliest first. */
+  /** The messages in whose threads the dialog goes on, the earliest first. */
   readonly anchors: readonly DialogAnchor[];
   /** Who made it. */
   readonly author: Pubkey;
@@ -56,6 +58,8 @@ export interface DialogRules {
   readonly isModerator: (author: Pubkey) => boolean;
   /** The anchors whose message was seen. */
   readonly provenAnchors: ReadonlySet<EventId>;
+  /** Their messages that others have answered, as far as that matters. */
+  readonly answeredAnchors: ReadonlySet<EventId>;
 }
 
 export const messageTagsKey = (channelId: string, messageId: string, author: string): string =>
@@ -65,7 +69,7 @@ export function foldDialogs(entries: readonly ReadDialogEntry[], rules: DialogRu
   const { isBanned, isModerator, judgePlace, provenAnchors, wasMember } = rules;
   const dialogs = new Map<string, FoldedDialog>();
   const messageTags = new Map<string, readonly string[]>();
-  const anchors = new Map<string, Map<Pubkey, DialogAnchor>>();
+  const anchors = new Map<string, DialogAnchor[]>();
   // Anybody can name any dialog as their own, so a deletion ends only what that person has made.
   const deleted = new Set<string>();
   // A date is only what somebody says, so the first entry need not be by who has made the dialog.
@@ -83,8 +87,7 @@ export function foldDialogs(entries: readonly ReadDialogEntry[], rules: DialogRu
     switch (entry.type) {
       case 'anchor': {
         if (!provenAnchors.has(rumorId) || judgePlace(entry.anchor.source) !== 'shared') break;
-        const own = anchors.get(entry.dialogId) ?? new Map<Pubkey, DialogAnchor>();
-        if (!own.has(author)) anchors.set(entry.dialogId, own.set(author, { ...entry.anchor, author }));
+        appendTo(anchors, entry.dialogId, { ...entry.anchor, author });
         break;
       }
       case 'message-tags':
@@ -110,12 +113,25 @@ export function foldDialogs(entries: readonly ReadDialogEntry[], rules: DialogRu
       }
     }
   }
-  for (const [dialogId, own] of anchors) {
+  for (const [dialogId, all] of anchors) {
     const dialog = dialogs.get(dialogId);
-    if (dialog) dialogs.set(dialogId, { ...dialog, anchors: [...own.values()] });
+    if (dialog) dialogs.set(dialogId, { ...dialog, anchors: anchorsThatCount(all, rules.answeredAnchors) });
   }
   const newestFirst = [...dialogs.values()].sort((a, b) => b.createdAt - a.createdAt || (a.id < b.id ? -1 : 1));
   return { dialogs: newestFirst, messageTags };
+}
+
+/**
+ * One of each member, but no thread that others have answered: whoever dates another anchor back must not take their words
+ * out of the dialog.
+ */
+function anchorsThatCount(all: readonly DialogAnchor[], answered: ReadonlySet<EventId>): readonly DialogAnchor[] {
+  const distinct = all.filter(({ id }, at) => all.findIndex((other) => other.id === id) === at);
+  const byMember = groupBy(distinct, ({ author }) => author);
+  return distinct.filter(({ author, id }) => {
+    const own = byMember.get(author)!;
+    return answered.has(id) || (own[0]!.id === id && !own.some((other) => answered.has(other.id)));
+  });
 }
 
 const isMadeBy = ({ id, salt }: DialogContent, author: Pubkey): boolean =>

@@ -10,11 +10,13 @@ import { dialogAnchorKey } from '#src/core/names/storage-keys.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { runSerialByKey } from '#src/core/run-serial-by-key.ts';
 import { isRecord } from '#src/core/shapes.ts';
+import { expirationOf } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { APP_DATA } from '#src/community/protocol/app-data/app-data-streams.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { latestOutboxEntry, outboxReady } from '#src/community/sync/outbox/channel-outbox.ts';
 import { loadChannelMessagesById } from '#src/community/sync/store/channel-queries.ts';
 import { publishAppData } from '../app-data/publish-app-data.ts';
+import { withoutMessage } from './anchor-proof.ts';
 import type { DialogMessageRef } from './dialog-entries.ts';
 
 /** A discarded message leaves the outbox first, and the store a moment later. */
@@ -62,8 +64,15 @@ export function linkFirstMessage(access: LinkAccess, dialogId: string): Promise<
     const state = first ? await stateOf(first.ref, community.idHex, user.pubkey) : 'gone';
     if (state === 'waiting') return 'waiting';
     if (first && state === 'taken') {
-      const entry = { type: 'anchor', dialogId, anchor: first.ref, proof: first.proof };
-      if (!(await publishAppData(access, APP_DATA.dialogs, entry))) throw new Error('Could not publish to any relay');
+      const entry = { type: 'anchor', dialogId, anchor: first.ref, proof: first.proof } as const;
+      const publish = async (content: typeof entry, expiration?: number) => {
+        if (await publishAppData(access, APP_DATA.dialogs, content, expiration)) return;
+        throw new Error('Could not publish to any relay');
+      };
+      const expiration = expirationOf(first.proof.tags);
+      // When the message has disappeared, the dialog still goes on in its thread.
+      if (expiration !== undefined) await publish(withoutMessage(entry));
+      await publish(entry, expiration);
     }
     writeLocal(key, null);
     return state === 'taken' ? 'linked' : 'gone';

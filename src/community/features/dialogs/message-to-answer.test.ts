@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import type { DialogAnchor } from './fold-dialogs.ts';
-import { messageToAnswer } from './message-to-answer.ts';
+import { firstMessageOf, threadToGoOnIn } from './message-to-answer.ts';
 
 const anchor = (id: string, author: string) => ({ id, author, source: 'chat' }) as unknown as DialogAnchor;
 const root = (id: string, pubkey: string): TimelineMessage => ({
@@ -34,5 +34,5 @@ test.each<[string, readonly TimelineMessage[], string, string]>([
     'mallory',
   ],
 ])('new messages go into %s', (_, messages, id, pubkey) =>
-  expect(messageToAnswer(ANCHORS, messages)).toMatchObject({ id, pubkey }),
+  expect(firstMessageOf(threadToGoOnIn(ANCHORS, messages)!, messages)).toMatchObject({ id, pubkey }),
 );

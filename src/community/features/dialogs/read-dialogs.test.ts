@@ -58,3 +58,16 @@ test('of people whom nobody knows those dialogs stay in which members have writt
   expect(entries.map(({ rumor }) => rumor)).toEqual(doubtful.slice(0, 2));
   expect(provenAnchors.size).toBe(1);
 });
+
+test('a thread without its first message is believed, and whoever deletes that takes it out of their entry', async () => {
+  const dialogId = 'd'.repeat(64);
+  const anchor = { id: 'e'.repeat(64), source: general.idHex };
+  const seal = await general.seal('Secret', { from: stranger });
+  const proof = general.wrap(seal);
+  const full = entry({ type: 'anchor', dialogId, anchor, proof }, 1);
+  const empty = entry({ type: 'anchor', dialogId, anchor, proof: { ...proof, content: '' } }, 2);
+  const read = (...rumors: PlainRumor[]) =>
+    readDialogs(general.communityIdHex, [general.channel(0n)] as unknown as CommunityChannel[], rumors);
+  expect((await read(full, empty)).entries.map(({ rumor }) => rumor)).toEqual([empty]);
+  expect([...(await read(full, empty)).provenAnchors]).toEqual([empty.rumorId]);
+});

@@ -1,5 +1,5 @@
 import type { ConversationProps } from '#src/chat/conversation/types.ts';
-import { ConversationMessage } from '#src/chat/conversation/conversation-message.tsx';
+import type { ConversationMessageProps } from '#src/chat/conversation/conversation-message.tsx';
 import { useSteady } from '#src/chat/conversation/use-steady.ts';
 import { replyParentIdOf } from '#src/chat/timeline/fold/message-references.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
@@ -8,9 +8,10 @@ import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { messageChannelId } from '../topics/topic-moves.ts';
 
 /** A dialog can hold an answer without its question. That shows above the answer, and leads to where it was said. */
-export function useAnsweredElsewhere(
-  messages: readonly TimelineMessage[],
-): Pick<ConversationProps, 'allMessages' | 'renderMessage'> {
+export function useAnsweredElsewhere(messages: readonly TimelineMessage[]): Pick<ConversationProps, 'allMessages'> & {
+  /** What differs of such an answer. */
+  readonly answeredElsewhere: (message: TimelineMessage) => Partial<ConversationMessageProps> | undefined;
+} {
   const { channels, community, openMessage } = useCommunityPage();
   const listed = new Set(messages.map(({ id }) => id));
   const answered = useChannelReplyParents(community, channels, messages, listed);
@@ -22,10 +23,9 @@ export function useAnsweredElsewhere(
   });
   return {
     allMessages: [...answered.values(), ...messages],
-    renderMessage: (message, continuation, propsOf) => {
+    answeredElsewhere: (message) => {
       const answeredId = replyParentIdOf(message);
-      if (!answeredId || listed.has(answeredId)) return undefined;
-      return <ConversationMessage {...propsOf()} continuation={continuation} onJumpToReply={open} />;
+      return answeredId && !listed.has(answeredId) ? { onJumpToReply: open } : undefined;
     },
   };
 }

@@ -5,6 +5,7 @@ import { buildShareUrl } from '#src/shell/routes/route-functions.ts';
 import { buildRoutePath, type TavrineRoute } from '#src/shell/routes/route-path.ts';
 import { useNavigate } from '#src/shell/routes/router.tsx';
 import { toast } from '#src/shell/ui/toasts/toast.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
 import { DIALOG_TEXTS } from './dialog-texts.ts';
 
@@ -15,13 +16,21 @@ export const dialogRoute = (communityId: string, dialogId: string): TavrineRoute
   dialogId,
 });
 
+/** What the history remembers of the way to a dialog. */
+export interface DialogVisit {
+  readonly dialogMessageId?: string | undefined;
+}
+
 /** The ways to the dialogs of the page's community. */
 export function useDialogLinks() {
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();
   const { communityId } = useCommunityPage();
   return {
-    openAt: (dialogId: string) => void navigate(buildRoutePath(dialogRoute(communityId, dialogId))),
+    openAt: (dialogId: string, message?: Pick<TimelineMessage, 'id'>) => {
+      const state: DialogVisit = { dialogMessageId: message?.id };
+      void navigate(buildRoutePath(dialogRoute(communityId, dialogId)), { state });
+    },
     copyLink: async (dialogId: string) => {
       try {
         await copyText(buildShareUrl(dialogRoute(communityId, dialogId)));

@@ -1,13 +1,15 @@
 import { bytesToHex, randomBytes } from '@noble/hashes/utils.js';
-import { keepPreviousData, useQuery } from '@tanstack/react-query';
+import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useContext } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
+import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
+import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { type GuestbookQuery, useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { APP_DATA } from '#src/community/protocol/app-data/app-data-streams.ts';
@@ -66,7 +68,12 @@ export interface Dialogs extends KnownDialogs {
   readonly setMessageTags: (message: TimelineMessage, tags: readonly string[]) => Promise<void>;
 }
 
-const NOTHING_READ: ReadDialogs = { entries: [], provenAnchors: new Set() };
+const NOTHING_READ: ReadDialogs = {
+  entries: [],
+  provenAnchors: new Set(),
+  answeredAnchors: new Set(),
+  contested: new Set(),
+};
 
 /** The dialogs of a community. Many parts of its page ask for them, and get the same. */
 export function useKnownDialogs(
@@ -81,9 +88,12 @@ export function useKnownDialogs(
   const channelIds = channels.map(({ idHex }) => idHex).join();
   // Each guestbook that is read can tell who was a member when they wrote.
   const unreadCount = community ? unreadFormerRoots(community).length : 0;
+  const queryClient = useQueryClient();
+  const revisions = [revisionOf(entries), revisionOf(doubtful), unreadCount];
+  const queryKey = ['dialogs', community?.idHex ?? '', channelIds, ...revisions];
   const read = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
-    queryKey: ['dialogs', community?.idHex ?? '', channelIds, revisionOf(entries), revisionOf(doubtful), unreadCount],
+    queryKey,
     queryFn: () => {
       if (!community) return NOTHING_READ;
       const isWrittenThen = (row: ChannelRumor) =>
@@ -96,6 +106,10 @@ export function useKnownDialogs(
     staleTime: Infinity,
     structuralSharing: false,
     placeholderData: keepPreviousData,
+  });
+  useWireScopes((scopes) => {
+    const isContested = [...(read.data?.contested ?? [])].some((source) => scopes.has(channelScope(source)));
+    if (isContested) void queryClient.invalidateQueries({ queryKey });
   });
   const { mutedPubkeys } = useContext(MuteListContext);
   const folded = read.data && control && history ? foldRead(read.data, channels, control, history) : undefined;
@@ -210,7 +224,7 @@ let lastRevision = 0;
 
 const foldRead = foldOnce(
   (
-    { entries, provenAnchors }: ReadDialogs,
+    { answeredAnchors, entries, provenAnchors }: ReadDialogs,
     channels: readonly CommunityChannel[],
     control: ControlState,
     history: NonNullable<GuestbookQuery['history']>,
@@ -223,6 +237,7 @@ const foldRead = foldOnce(
       isBanned: (author) => banned.has(author),
       isModerator: (author) => hasMoveMessagesRight(roster, ownerHex, author),
       provenAnchors,
+      answeredAnchors,
     });
   },
 );

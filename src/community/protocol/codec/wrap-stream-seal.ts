@@ -13,7 +13,7 @@ export interface StreamWrapOptions {
   /** Relays let this key delete the wrap later. Without it the wrap belongs to a key that nobody has. */
   readonly owner?: Pubkey;
   /** When relays may drop it, in seconds. */
-  readonly expiration?: number;
+  readonly expiration?: number | undefined;
   /** Relays pass it on without keeping it. */
   readonly ephemeral?: boolean;
 }

@@ -124,7 +124,12 @@ export function nextRetractionDeadline(
   return Math.min(nowSecs + DELETION_SECS, messageExpiration ?? Number.POSITIVE_INFINITY);
 }
 
-const buildWrapRetraction = (wrapIds: readonly string[], secretKey: Uint8Array, nowSecs: number): Promise<NostrEvent> =>
+/** Signed by the wraps' owner, or by the key of their stream. */
+export const buildWrapRetraction = (
+  wrapIds: readonly string[],
+  secretKey: Uint8Array,
+  nowSecs: number,
+): Promise<NostrEvent> =>
   finalizeWithPow(
     {
       kind: DELETION_KIND,

@@ -10,7 +10,7 @@ import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
-import { APP_STATE_KIND, PLANE_RUMOR_KINDS } from '#src/community/protocol/kinds.ts';
+import { APP_DATA_KIND, APP_STATE_KIND, PLANE_RUMOR_KINDS } from '#src/community/protocol/kinds.ts';
 import { CHANNEL_MESSAGE_KINDS, CHANNEL_SIDE_KINDS, REDACTION_KEEP_TAGS } from './channel-kinds.ts';
 import { channelOf, communityStore } from './community-store.ts';
 import { forgetKeptPlanes } from './kept-planes.ts';
@@ -23,7 +23,7 @@ const SWEEP_DELAY_MS = 10_000;
 const SWEEP_IDLE_TIMEOUT_MS = 5_000;
 const SWEEP_PAGE = 1000;
 const MAX_SWEEP_PAGES = 20;
-const EXPIRING_KINDS = [...CHANNEL_MESSAGE_KINDS, ...CHANNEL_SIDE_KINDS, APP_STATE_KIND];
+const EXPIRING_KINDS = [...CHANNEL_MESSAGE_KINDS, ...CHANNEL_SIDE_KINDS, APP_DATA_KIND, APP_STATE_KIND];
 
 const sweptMs = new Map<CommunityId, number>();
 

@@ -8,7 +8,7 @@ import { useMessageFocus, type MessageFocusOptions } from './use-message-focus.t
 const CHANNEL = '/c/c1/h1';
 const PAGES = 12;
 
-interface Visit extends Pick<MessageFocusOptions, 'scope'> {
+interface Visit extends Pick<MessageFocusOptions, 'messageId' | 'scope'> {
   readonly path: string;
   /** How often scrolling fails before it succeeds. */
   readonly misses?: number;
@@ -22,7 +22,7 @@ afterEach(() => {
 });
 
 /** A conversation of one message a page, named by how many pages back it stands; "m0" is there from the start. */
-async function visit({ misses = 0, path, scope }: Visit) {
+async function visit({ messageId, misses = 0, path, scope }: Visit) {
   let shown = '';
   let loaded = 0;
   let address = '';
@@ -41,7 +41,7 @@ async function visit({ misses = 0, path, scope }: Visit) {
       // Some transports redraw only after they have answered.
       setTimeout(() => setPages((count) => count + 1));
     };
-    useMessageFocus({ messages, isLoading: false, hasMore: pages < PAGES, loadOlder, scrollTo, scope });
+    useMessageFocus({ messages, isLoading: false, hasMore: pages < PAGES, loadOlder, scrollTo, scope, messageId });
     return null;
   }
   root = createRoot(document.createElement('div'));
@@ -58,6 +58,11 @@ async function visit({ misses = 0, path, scope }: Visit) {
 
 test.each<[string, Visit, { shown: string; loaded: number; address: string }]>([
   ['a loaded message is shown', { path: `${CHANNEL}/m/m0` }, { shown: 'm0', loaded: 0, address: `${CHANNEL}/m/m0` }],
+  [
+    'one that the address can’t name is shown too',
+    { path: CHANNEL, messageId: 'm0' },
+    { shown: 'm0', loaded: 0, address: CHANNEL },
+  ],
   [
     'older pages are loaded up to it',
     { path: `${CHANNEL}/m/m8` },

@@ -16,6 +16,8 @@ export interface MessageFocusOptions {
   /** A message in a thread is the thread's to show, every other the timeline's. */
   readonly scope?: 'timeline' | 'thread';
   readonly enabled?: boolean;
+  /** A message that the address can't name. */
+  readonly messageId?: string | undefined;
 }
 
 /** One visit to an address. */
@@ -38,7 +40,8 @@ export function useMessageFocus(options: MessageFocusOptions): () => void {
   const { hash, key: visit, pathname, search: query } = useLocation();
   const navigate = useNavigate();
   const route = parseRoutePath(pathname);
-  const target = route && isThreadRoute(route) === (scope === 'thread') ? route.messageId : undefined;
+  const named = route && isThreadRoute(route) === (scope === 'thread') ? route.messageId : undefined;
+  const target = named ?? options.messageId;
   const search = useRef<Search>(undefined);
   const [round, setRound] = useState(0);
 

@@ -73,7 +73,8 @@ export function DialogBand({ children, messageId, place, ...props }: DialogBandP
   return (
     <div
       className={cn(
-        'relative mx-1 border-s-3 border-transparent',
+        // The room above a message belongs to the band, which would have gaps without it.
+        'relative mx-1 flow-root border-s-3 border-transparent',
         hasHeader && 'mt-2',
         CORNERS[isCollapsed ? 'single' : band.position],
       )}

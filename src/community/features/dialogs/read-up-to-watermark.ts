@@ -1,0 +1,21 @@
+import { groupBy } from '#src/core/group-by.ts';
+import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+
+/** Up to when a thread has been read, in unix seconds: no further than somebody has seen every reply of each second. */
+export function readUpToWatermark(
+  replies: readonly Pick<TimelineMessage, 'created_at' | 'id'>[],
+  seenIds: ReadonlySet<string>,
+  watermark: number,
+): number {
+  const unread = replies.filter(({ created_at }) => created_at > watermark);
+  const bySecond = groupBy(
+    unread.toSorted((a, b) => a.created_at - b.created_at),
+    ({ created_at }) => created_at,
+  );
+  let until = watermark;
+  for (const [secs, own] of bySecond) {
+    if (!own.every(({ id }) => seenIds.has(id))) break;
+    until = secs;
+  }
+  return until;
+}
