@@ -5,6 +5,7 @@ import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, test } from 'vitest';
 import { startTestRelay, type TestRelay } from '../../network/relay.ts';
 import { LAST_WORDS, PRIVATE_CHANNEL } from '../../network/seed-conversation.ts';
+import { ban } from '../support/callers.ts';
 import { openBrowser } from '../support/open-browser.ts';
 import { changeSettings, openDeviceOn, startOwnRelays } from '../support/own-relays.ts';
 import { mainChat, member, signIn } from '../support/steps.ts';
@@ -24,7 +25,7 @@ afterAll(() => browser.close());
 beforeEach(async () => {
   devices = [];
   own = await startOwnRelays();
-  next = await startTestRelay({ login: 'streams' });
+  next = await startTestRelay();
 });
 afterEach(async () => {
   await Promise.all(devices.map((device) => device.close()));
@@ -71,9 +72,9 @@ test('the owner moves the community, and with all old relays shut down people st
     await owner.getByRole('button', { name: 'Save relays' }).click();
     await owner.getByRole('alertdialog').getByRole('button', { name: 'Continue' }).click();
   };
-  next.script({ login: 'streams', refuseEvents: 'blocked: members only' });
+  next.script({ login: 'streams' });
   await move();
-  await owner.getByText('No relay of the new list holds the whole history').waitFor();
+  await owner.getByText("Only staff can see this community's channels").waitFor();
   next.script();
   await move();
   await owner.getByText('Relays updated').first().waitFor();
@@ -101,5 +102,7 @@ test('the owner moves the community, and with all old relays shut down people st
   await newDevice.getByRole('link', { name: PRIVATE_CHANNEL.name }).first().click();
   await newDevice.getByText(PRIVATE_CHANNEL.lines[1]!.text).first().waitFor();
   // A newcomer has nothing but the site's link, which names the old relays.
-  await open(nsecEncode(generateSecretKey()), next);
+  const newcomer = await open(nsecEncode(generateSecretKey()), next);
+  await newcomer.getByText('Greta Holm').first().waitFor();
+  await ban(newDevice, 'Greta Holm');
 });

@@ -1,7 +1,7 @@
 // Brings all that a community has to the relays of a new list. One part after the other is read from every relay and sent to
 // those that lack something of it, so that a try that was cut short is soon caught up with.
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import type { RelayUrl } from '#src/core/contracts/ids.ts';
+import type { Pubkey, RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
@@ -10,7 +10,9 @@ import { reasonOf } from '#src/core/reason-of.ts';
 import { mapAbreast } from '#src/core/relay/in-slices.ts';
 import { lendStreamAuthKeys } from '#src/core/relay/stream-auth.ts';
 import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
+import { currentControlStreamKey } from '#src/community/protocol/editions/control-stream-keys.ts';
 import type { Community, ControlState } from '#src/community/protocol/types.ts';
+import { isStaffOnly } from './is-staff-only.ts';
 import { type MirrorPart, mirrorParts } from './mirror-parts.ts';
 import { readRelayToEnd } from './read-relay-to-end.ts';
 
@@ -39,6 +41,8 @@ export interface MirrorResult {
   readonly complete: readonly RelayUrl[];
   /** How much of that each of them lacks. */
   readonly spared: ReadonlyMap<RelayUrl, number>;
+  /** Those of the new list where members would see nothing. They don't count as complete. */
+  readonly staffOnly: readonly RelayUrl[];
 }
 
 export interface MirrorOptions {
@@ -61,8 +65,12 @@ export async function mirrorCommunityToRelays(
   options: MirrorOptions,
 ): Promise<MirrorResult> {
   const mirror = new CommunityMirror(pool, community.relays, targets, options);
+  const { pk: entriesPk, restricted } = currentControlStreamKey(community);
+  const isFirstCopy = options.sinceSecs === undefined;
   for await (const part of mirrorParts(community, state)) {
     await mirror.copy(part);
+    const hasEntries = part.keys.some(({ pk }) => pk === entriesPk);
+    if (hasEntries && restricted && isFirstCopy) await mirror.findStaffOnly(entriesPk);
     if (mirror.isHopeless) break;
   }
   const { result } = mirror;
@@ -85,6 +93,7 @@ class CommunityMirror {
   readonly #closed = new Set<RelayUrl>();
   readonly #incomplete = new Set<RelayUrl>();
   readonly #spared = new Map<RelayUrl, number>();
+  readonly #staffOnly = new Set<RelayUrl>();
   #found = 0;
   #parts = 0;
 
@@ -103,6 +112,7 @@ class CommunityMirror {
       readToEnd: this.#sources.filter((relay) => !this.#unread.has(relay)),
       complete: this.#targets.filter((relay) => !this.#incomplete.has(relay)),
       spared: this.#spared,
+      staffOnly: [...this.#staffOnly],
     };
   }
 
@@ -127,6 +137,15 @@ class CommunityMirror {
       giveBackKeys();
     }
     this.#parts++;
+  }
+
+  async findStaffOnly(entriesPk: Pubkey): Promise<void> {
+    const find = async (relay: RelayUrl) => {
+      if (!(await isStaffOnly(relay, entriesPk))) return;
+      this.#staffOnly.add(relay);
+      this.#incomplete.add(relay);
+    };
+    await Promise.all(this.result.complete.map(find));
   }
 
   async #gather(relay: RelayUrl, part: MirrorPart, events: Map<string, NostrEvent>): Promise<ReadonlySet<string>> {

@@ -1,5 +1,6 @@
 import 'fake-indexeddb/auto';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
 import { nowSeconds } from '#src/core/clock.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -24,6 +25,7 @@ let channels: readonly CommunityChannel[];
 
 beforeEach(async () => {
   shortenWaits();
+  vi.stubGlobal('WebSocket', WebSocket);
   device = await AdminDevice.open();
   onTestFinished(device.pool.watch());
   await device.found();
@@ -33,6 +35,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   vi.restoreAllMocks();
+  vi.unstubAllGlobals();
   await device.close();
 });
 
@@ -60,17 +63,22 @@ test('everything moves, though one relay is dead, another gives little at a time
   const before = idsOn(old);
   expect(before.length).toBeGreaterThan(180);
 
-  expect(await moveTo(next)).toBe('');
+  // It shows the community's entries to staff alone.
+  const open = await openRelay();
+  expect(await moveTo(next, open)).toBe('');
   expect(idsOn(next)).toEqual(expect.arrayContaining(before));
-  const there = { ...device.community, relays: normalizeRelayList([next.url]) };
-  const read = await foldControlPlaneExhaustive(device.pool, there);
-  expect(read?.folded.metadata?.relays).toEqual(there.relays);
+  const read = await foldControlPlaneExhaustive(device.pool, {
+    ...device.community,
+    relays: normalizeRelayList([next.url]),
+  });
+  expect(read?.folded.metadata?.relays).toEqual(normalizeRelayList([next.url, open.url]));
 }, 40_000);
 
 test.each<[string, RelayScript, RelayScript, string]>([
   ['the new relay takes nothing', {}, { refuseEvents: 'blocked: members only' }, 'No relay of the new list'],
   ['the new relay keeps nothing', {}, { forget: true }, 'No relay of the new list'],
   ['the new relay is dead', {}, { down: true }, 'No relay of the new list'],
+  ['the new relay hides its channels from members', {}, { login: 'streams' }, 'Only staff can see'],
   ['no relay can be read', { closeRequests: 'error: busy' }, {}, "None of this community's relays"],
 ])(
   'the community stays where it is when %s',

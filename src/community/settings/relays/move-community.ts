@@ -28,6 +28,11 @@ const TEXTS = messageDescriptorMap({
     defaultMessage:
       'No relay of the new list holds the whole history, so the community stays where it is and nothing is lost. {refusals}',
   },
+  staffOnly: {
+    id: 'communitySettingsView.relays.staffOnly',
+    defaultMessage:
+      "Only staff can see this community's channels and roles on {relays}, so members couldn't open it there. It stays where it is. Add a relay that lets every member read.",
+  },
   fewRefused: {
     id: 'communitySettingsView.relays.fewRefused',
     defaultMessage:
@@ -119,6 +124,9 @@ async function copyEverything(
 
 function requireWhole(copied: MirrorResult, complete: readonly RelayUrl[], isWithoutFew: boolean): void {
   if (copied.readToEnd.length === 0) throw new Error(translate(TEXTS.unread));
+  if (complete.length === 0 && copied.staffOnly.length > 0) {
+    throw new Error(translate(TEXTS.staffOnly, { relays: copied.staffOnly.map(withoutScheme).join(', ') }));
+  }
   if (complete.length === 0) throw new Error(translate(TEXTS.incomplete, { refusals: refusalsOf(copied) }));
   const count = Math.min(...complete.map((url) => copied.spared.get(url) ?? 0));
   if (count > 0 && !isWithoutFew) throw new FewRefusedError(translate(TEXTS.fewRefused, { count }));
