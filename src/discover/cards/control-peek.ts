@@ -54,7 +54,7 @@ async function peek(
   const wraps = new Map(reads.flatMap((read) => read.wraps.map((wrap) => [wrap.id, wrap])));
   if (wraps.size === 0) return { channelCount: 0, publicChannelIdHexes: [] };
   const rumors = await openWraps([...wraps.values()], [streamKey]);
-  const fold = await foldInPassing({
+  const fold = await foldInPassing(idHex, {
     communityId: id,
     owner,
     rumors,

@@ -41,7 +41,8 @@ test('the worker folds what it has got so far, and the page folds when it fails'
 });
 
 test('a worker that has started anew gets everything again', async () => {
-  const answers = [{ state: { heads: new Map() }, editionCount: 1 }, 'unknown', { state: {}, editionCount: 2 }];
+  const whole = { whole: {} };
+  const answers = [{ state: whole, editionCount: 1 }, 'unknown', { state: whole, editionCount: 2 }];
   const ask = vi.fn<Parameters<typeof createControlFolder>[0]>(async () => answers.shift() as never);
   const fold = createControlFolder(ask);
   const rumors = [rename('a'), rename('b')];

@@ -3,10 +3,19 @@
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { noteFoldedText } from '#src/core/store/fold-cache.ts';
-import type { PlainRumor } from '#src/community/protocol/types.ts';
+import type { ControlState, PlainRumor } from '#src/community/protocol/types.ts';
 import { type AskWorker, createTimedWorker } from '#src/media/workers/timed-worker.ts';
 import { withStaleChunkReload } from '#src/shell/ui/parts/stale-build.ts';
-import type { ControlFold, ControlFoldInput, FolderAnswer, FolderQuestion } from './types.ts';
+import { applyChange, changeBetween } from './changes.ts';
+import type {
+  ControlFold,
+  ControlFoldInput,
+  FolderAnswer,
+  FolderQuestion,
+  FoldQuestion,
+  FoldSettings,
+  WrittenFold,
+} from './types.ts';
 
 /** Ten thousand entries take a slow phone a few seconds. */
 const LIMIT_MS = 30_000;
@@ -16,9 +25,15 @@ const importFold = withStaleChunkReload(() => import('./fold-entries.ts'));
 /** Takes one fold of a community at a time. */
 export type ControlFolder = (id: CommunityId, input: ControlFoldInput) => Promise<ControlFold>;
 
+interface Answered {
+  readonly rumors: readonly PlainRumor[];
+  readonly settings: FoldSettings;
+  readonly fold: ControlFold;
+}
+
 export function createControlFolder(ask: AskWorker<FolderQuestion, FolderAnswer | undefined>): ControlFolder {
   /** What the worker has of each community, and what it has made of it. */
-  let answered = new Map<CommunityId, { readonly rumors: readonly PlainRumor[]; readonly fold: ControlFold }>();
+  let answered = new Map<CommunityId, Answered>();
   const forget = () => {
     // A fold that is still under way notes its result where nobody looks any more.
     answered = new Map();
@@ -28,24 +43,43 @@ export function createControlFolder(ask: AskWorker<FolderQuestion, FolderAnswer 
   return async (id, input) => {
     registerExitReset('control folds', forget);
     const visit = answered;
-    const before = visit.get(id);
-    const added = before && addedRumors(before.rumors, input.rumors);
-    let answer = added && (await ask({ ...input, rumors: added, follows: input.rumors.length - added.length }));
-    if (!added || answer === 'unknown') answer = await ask({ ...input, follows: 0 });
-    const fold = answer === 'same' ? before?.fold : typeof answer === 'object' ? taken(answer) : undefined;
+    const { rumors, ...given } = input;
+    // The floors go on growing where they come from.
+    const settings = { ...given, floors: new Map(given.floors) };
+    let before = visit.get(id);
+    const added = before && addedRumors(before.rumors, rumors);
+    let answer: FolderAnswer | undefined = 'unknown';
+    if (before && added) {
+      const change = changeBetween(before.settings, settings);
+      answer = await ask({ id, rumors: added, follows: before.rumors.length, settings: change });
+    }
+    if (answer === 'unknown') {
+      before = undefined;
+      answer = await ask(wholeQuestion(id, input));
+    }
+    const fold = answer === 'same' ? before?.fold : typeof answer === 'object' ? taken(before, answer) : undefined;
     if (!fold) return (await importFold()).foldEntries(input);
-    visit.set(id, { rumors: input.rumors, fold });
+    visit.set(id, { rumors, settings, fold });
     return fold;
   };
 }
 
-function taken({ stateText, ...fold }: Extract<FolderAnswer, object>): ControlFold {
-  noteFoldedText(fold.state, stateText);
-  return fold;
+const wholeQuestion = (id: CommunityId, { rumors, ...settings }: ControlFoldInput): FoldQuestion => ({
+  id,
+  rumors,
+  follows: 0,
+  settings: { whole: settings },
+});
+
+function taken(before: Answered | undefined, { stateText, ...fold }: WrittenFold): ControlFold {
+  const state = applyChange(before?.fold.state, fold.state) as ControlState;
+  noteFoldedText(state, stateText);
+  return { ...fold, state };
 }
 
-/** The rumors after those that were there before; nothing when one of these has gone. */
+/** The rumors after those that were there before; nothing when there were none, or one of them has gone. */
 function addedRumors(before: readonly PlainRumor[], rumors: readonly PlainRumor[]): readonly PlainRumor[] | undefined {
+  if (before.length === 0) return undefined;
   const known = new Set(before.map(({ rumorId }) => rumorId));
   const added = rumors.filter(({ rumorId }) => !known.has(rumorId));
   return added.length === rumors.length - before.length ? added : undefined;
@@ -61,8 +95,8 @@ const askInPassing = createTimedWorker<FolderQuestion, FolderAnswer | undefined>
 });
 
 /** For a community that somebody only looks at: nothing of it stays in memory. */
-export async function foldInPassing(input: ControlFoldInput): Promise<ControlFold | undefined> {
-  const fold = await askInPassing({ ...input, follows: 0 });
+export async function foldInPassing(id: CommunityId, input: ControlFoldInput): Promise<ControlFold | undefined> {
+  const answer = await askInPassing(wholeQuestion(id, input));
   void askInPassing('forget');
-  return typeof fold === 'object' ? fold : undefined;
+  return typeof answer === 'object' ? taken(undefined, answer) : undefined;
 }

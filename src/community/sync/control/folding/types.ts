@@ -1,5 +1,6 @@
-import type { EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { ChannelKey, ControlState, EditionFloor, Hex64, PlainRumor } from '#src/community/protocol/types.ts';
+import type { Change } from './changes.ts';
 
 /** All that the state of a community depends on. */
 export interface ControlFoldInput {
@@ -24,11 +25,23 @@ export interface ControlFold {
   readonly hints?: string;
 }
 
-/** `follows`: how many rumors the worker has got before; `rumors` are only those that came since. */
-export type FolderQuestion = (ControlFoldInput & { readonly follows: number }) | 'forget';
+/** All but the rumors. */
+export type FoldSettings = Omit<ControlFoldInput, 'rumors'>;
 
-/** `stateText`: the state as the device keeps it. */
-type WrittenFold = ControlFold & { readonly stateText: string };
+export interface FoldQuestion {
+  readonly id: CommunityId;
+  /** Those that came since the last question. */
+  readonly rumors: readonly PlainRumor[];
+  /** How many rumors the worker has got before. */
+  readonly follows: number;
+  /** Since the last question. */
+  readonly settings: Change | undefined;
+}
+
+export type FolderQuestion = FoldQuestion | 'forget';
+
+/** `state`: since the last answer for this community. `stateText`: the state as the device keeps it. */
+export type WrittenFold = Omit<ControlFold, 'state'> & { readonly state: Change; readonly stateText: string };
 
 /** `same`: as the last answer for this community. `unknown`: the worker doesn't have the earlier rumors. */
 export type FolderAnswer = WrittenFold | 'same' | 'unknown' | 'forgotten';
