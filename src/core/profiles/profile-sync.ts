@@ -94,6 +94,12 @@ export function wantProfileRelayHints(relays: readonly string[]): Release {
   };
 }
 
+/** The hinted relays that `nostr` doesn't ask for profiles anyway. */
+export function profileRelayHints(nostr: Pick<RelayPool, 'routeOf'>): readonly RelayUrl[] {
+  const own = new Set(nostr.routeOf([{ kinds: [0] }]));
+  return [...hints.keys()].filter((url) => !own.has(url)).slice(0, MAX_HINT_RELAYS);
+}
+
 /** Somebody is looking at this profile, so what the relays have now is fetched, however fresh ours is. */
 export function lookUpAgain(pubkey: string): void {
   freshness.delete(pubkey);
@@ -190,9 +196,7 @@ async function requestProfiles(
     for (const event of events) onProfile(event);
   };
   const chunks = chunksOf(pubkeys, AUTHORS_A_REQUEST);
-  const own = new Set(nostr.routeOf([{ kinds: [0] }]));
-  const others = [...hints.keys()].filter((url) => !own.has(url));
-  const hinted = others.slice(0, MAX_HINT_RELAYS).map((url) => nostr.relay(url));
+  const hinted = profileRelayHints(nostr).map((url) => nostr.relay(url));
   const hintedAnswers = Promise.all(hinted.flatMap((relay) => chunks.map((authors) => ask(relay, authors))));
   await Promise.all(pubkeys.map((pubkey) => ask(nostr, [pubkey])));
   await Promise.race([hintedAnswers, sleep(HINT_PATIENCE_MS, limited)]);

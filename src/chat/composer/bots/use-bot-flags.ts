@@ -69,20 +69,11 @@ export function useBotFlags(pubkeys = NOBODY, roomRelays = NOBODY): RoomBots {
   };
 }
 
-/** Several parts of a composer ask for the same thousands of members. */
-const crowds = new WeakMap<readonly string[], string>();
-
-function crowdIn(pubkeys: readonly string[]): string {
-  const crowd = crowds.get(pubkeys) ?? crowdOf(pubkeys);
-  crowds.set(pubkeys, crowd);
-  return crowd;
-}
-
 function usePeopleFlags(people: readonly string[], relays: readonly RelayUrl[]) {
   const { nostr } = useNostr();
   const eventStore = useEventStore();
   return useQuery({
-    queryKey: botFlagsKey(crowdIn(people), relays),
+    queryKey: botFlagsKey(crowdOf(people), relays),
     queryFn: ({ signal }) => {
       const check = lastCheck.then(async () =>
         // A community can have thousands of members, and nearly all are people.

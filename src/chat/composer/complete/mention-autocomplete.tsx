@@ -3,6 +3,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useImperativeHandle, type ReactNode, type Ref, type RefObject } from 'react';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { type AuthorProfile, authorQueryKey } from '#src/core/profiles/author-profile.ts';
+import { seedAuthorProfile } from '#src/core/profiles/profile-sync.ts';
 import { plainLetters } from '#src/core/plain-letters.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { SovraPill } from '#src/personal/sovra/sovra-pill.tsx';
@@ -98,24 +99,26 @@ export function MentionAutocomplete({
   const restricted = useRestrictedMentionCandidates(open && restrictToPubkeys ? restrictToPubkeys : NOBODY, query);
   const { data: found = [] } = useProfileSearch(restrictToPubkeys ? '' : query);
 
-  const completion = (key: string, row: ReactNode, replacement: string, onChosen?: () => void): Completion => ({
+  const completion = (key: string, row: ReactNode, replacement: string, onChoose?: () => void): Completion => ({
     key,
     row,
     choose: () => {
       if (!open) return;
+      onChoose?.();
       const end = textareaRef.current?.selectionStart ?? open.start + open.query.length + 1;
       onInsertMention({ start: open.start, end, replacement: `${replacement} ` });
-      onChosen?.();
       close();
     },
   });
-  const people = (restrictToPubkeys ? restricted : found).map((profile) =>
-    completion(
-      profile.pubkey,
-      <MentionProfileRow profile={profile} />,
-      `nostr:${safeNpubEncode(profile.pubkey) ?? profile.pubkey}`,
-    ),
-  );
+  const people = (restrictToPubkeys ? restricted : found).map((profile) => {
+    const { event, pubkey } = profile;
+    // The text shows the name of somebody just chosen, whom nothing may have looked up yet.
+    const remember = () => {
+      if (event.id) seedAuthorProfile(queryClient, pubkey, event);
+    };
+    const mention = `nostr:${safeNpubEncode(pubkey) ?? pubkey}`;
+    return completion(pubkey, <MentionProfileRow profile={profile} />, mention, remember);
+  });
   const matchingPeers = peers
     .filter(({ identity: { name, suffix } }) => name.toLowerCase().includes(query) || suffix?.includes(query))
     .map(({ id, identity, mention }) => completion(id, <PeerRow identity={identity} />, mention));

@@ -82,5 +82,11 @@ const wordsOf = (query: string): string[] => plainLetters(query).split(/\s+/).fi
 const namesOf = ({ name, display_name: displayName }: ProfileMetadata): string[] =>
   [name, displayName].flatMap((text) => (text ? [plainLetters(text)] : []));
 
-const haystackOf = (metadata: ProfileMetadata): string =>
-  [...namesOf(metadata), metadata.nip05?.toLowerCase() ?? ''].join(' ');
+/** Thousands are searched with each letter. */
+const haystacks = new WeakMap<ProfileMetadata, string>();
+
+function haystackOf(metadata: ProfileMetadata): string {
+  const haystack = haystacks.get(metadata) ?? [...namesOf(metadata), metadata.nip05?.toLowerCase() ?? ''].join(' ');
+  haystacks.set(metadata, haystack);
+  return haystack;
+}

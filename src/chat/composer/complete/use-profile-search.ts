@@ -1,19 +1,11 @@
 import { keepPreviousData, useQuery, useQueryClient, type QueryClient } from '@tanstack/react-query';
-import { useContext } from 'react';
-import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
+import { useContext, useMemo } from 'react';
+import type { Rumor } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
-import type { EventStore } from '#src/core/contracts/store.ts';
-import {
-  type AuthorProfile,
-  authorQueryKey,
-  AUTHORS_KEY,
-  parseAuthorEvent,
-} from '#src/core/profiles/author-profile.ts';
+import { type AuthorProfile, AUTHORS_KEY, parseAuthorEvent } from '#src/core/profiles/author-profile.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { seedAuthorProfile } from '#src/core/profiles/profile-sync.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { useEventStore } from '#src/core/store/use-event-store.tsx';
-import { crowdOf } from '../crowd-of.ts';
 import { FollowedPeopleContext } from './followed-people.ts';
 import {
   profileMatchScore,
@@ -24,16 +16,13 @@ import {
   type ProfileCandidate,
 } from './profile-match.ts';
 import { useDebouncedValue } from './use-debounced-value.ts';
+import { toCandidate, useManyProfiles } from './use-many-profiles.ts';
 
 /** People whom search relays found for some letters. */
 const searchProfilesKey = (query: string) => ['search-profiles', query] as const;
-/** The profiles of a list of people. */
-const followProfilesKey = (pubkeys: readonly string[]) => ['follow-profiles', crowdOf(pubkeys.toSorted())] as const;
 
 const SEARCH_TIMEOUT_MS = 5_000;
 const SEARCH_FRESH_MS = 30_000;
-const PROFILES_TIMEOUT_MS = 6_000;
-const PROFILES_FRESH_MS = 300_000;
 const SHOWN_CANDIDATES = 10;
 const SHOWN_FOLLOWED = 20;
 
@@ -45,7 +34,7 @@ export function useProfileSearch(text: string) {
   const followedPeople = useContext(FollowedPeopleContext);
   const typed = useDebouncedValue(text).trim();
   const wanted = text.trim();
-  const { data: followedProfiles = [] } = useFollowProfiles(followedPeople, wanted !== '');
+  const followedProfiles = [...useManyProfiles(followedPeople, wanted !== '').values()];
   const search = useQuery({
     queryKey: searchProfilesKey(typed),
     queryFn: async ({ signal }) => {
@@ -99,8 +88,10 @@ const matching = (profiles: readonly ProfileCandidate[], query: string): Profile
 /** Those of the people whom the account follows who match. */
 export function useFollowedProfileMatches(query: string, enabled = true, limit = SHOWN_FOLLOWED): ProfileCandidate[] {
   const { mutedPubkeys } = useContext(MuteListContext);
-  const { data = [] } = useFollowProfiles(useContext(FollowedPeopleContext), enabled);
-  const shown = enabled ? matching(data, query).filter(({ pubkey }) => !mutedPubkeys.has(pubkey)) : [];
+  const followed = useManyProfiles(useContext(FollowedPeopleContext), enabled);
+  const shown = enabled
+    ? matching([...followed.values()], query).filter(({ pubkey }) => !mutedPubkeys.has(pubkey))
+    : [];
   return rankProfiles(shown, query, limit);
 }
 
@@ -113,57 +104,18 @@ export function useRestrictedMentionCandidates(
   const queryClient = useQueryClient();
   const { mutedPubkeys } = useContext(MuteListContext);
   // Somebody who has not written lately is in no cache yet, and must be found by name all the same.
-  const { data: loaded = [] } = useFollowProfiles(pubkeys);
-  const profiles = new Map(loaded.map((profile) => [profile.pubkey, profile]));
-  const candidates = pubkeys.flatMap((pubkey) => {
-    if (mutedPubkeys.has(pubkey)) return [];
-    const cached = queryClient.getQueryData<AuthorProfile>(authorQueryKey(pubkey));
-    return toCandidate(cached) ?? profiles.get(pubkey) ?? strangerOf(pubkey);
-  });
+  const profiles = useManyProfiles(pubkeys);
+  // There can be thousands, and only the query changes with each letter.
+  const candidates = useMemo(() => {
+    const cached = queryClient.getQueriesData<AuthorProfile>({ queryKey: AUTHORS_KEY });
+    const met = new Map(cached.map(([[, pubkey], profile]) => [pubkey, toCandidate(profile)]));
+    const shown = pubkeys.filter((pubkey) => !mutedPubkeys.has(pubkey));
+    return shown.map((pubkey) => met.get(pubkey) ?? profiles.get(pubkey) ?? strangerOf(pubkey));
+  }, [mutedPubkeys, profiles, pubkeys, queryClient]);
   const wanted = query.trim().toLowerCase();
   const isWanted = (profile: ProfileCandidate) =>
     profileMatchesQuery(profile, wanted) || profile.pubkey.startsWith(wanted);
   return rankProfiles(wanted ? candidates.filter(isWanted) : candidates, wanted, limit);
-}
-
-/** The profiles of many people, from the device and, for those whom it lacks, from the relays. */
-function useFollowProfiles(pubkeys: readonly string[], enabled = true) {
-  const { nostr } = useNostr();
-  const queryClient = useQueryClient();
-  const eventStore = useEventStore();
-  return useQuery({
-    queryKey: followProfilesKey(pubkeys),
-    queryFn: async ({ signal }) => {
-      const events = await loadProfileEvents(pubkeys, { nostr, eventStore: await eventStore, signal });
-      for (const event of events) seedAuthorProfile(queryClient, event.pubkey, event);
-      return toCandidates(events);
-    },
-    enabled: enabled && pubkeys.length > 0,
-    staleTime: PROFILES_FRESH_MS,
-    // The device answers without a network too.
-    networkMode: 'always',
-  });
-}
-
-interface ProfileSources {
-  readonly nostr: RelayPool;
-  readonly eventStore: EventStore;
-  readonly signal: AbortSignal;
-}
-
-async function loadProfileEvents(
-  authors: readonly string[],
-  { nostr, eventStore, signal }: ProfileSources,
-): Promise<Rumor[]> {
-  const filter: NostrFilter = { kinds: [0], authors };
-  const stored = await eventStore.query([filter], { signal });
-  const known = new Set(stored.map(({ pubkey }) => pubkey));
-  const missing = authors.filter((pubkey) => !known.has(pubkey));
-  if (missing.length === 0) return stored;
-  const stop = AbortSignal.any([signal, AbortSignal.timeout(PROFILES_TIMEOUT_MS)]);
-  // The pool keeps on the device what it finds.
-  const fetched = await nostr.query([{ ...filter, authors: missing }], { signal: stop }).catch(() => []);
-  return [...stored, ...fetched];
 }
 
 async function searchRelays(nostr: RelayPool, query: string, signal: AbortSignal): Promise<Rumor[]> {
@@ -199,9 +151,6 @@ function toCandidates(events: readonly Rumor[]): ProfileCandidate[] {
   }
   return [...newest.values()];
 }
-
-const toCandidate = ({ metadata, event }: AuthorProfile = {}): ProfileCandidate | undefined =>
-  metadata && event && { pubkey: event.pubkey, metadata, event };
 
 const strangerOf = (pubkey: string): ProfileCandidate => ({
   pubkey,

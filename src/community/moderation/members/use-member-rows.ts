@@ -1,9 +1,8 @@
-import { useQueryClient } from '@tanstack/react-query';
-import { useContext, useEffect, useMemo, useState } from 'react';
+import { useContext, useMemo, useState } from 'react';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
-import { useNostr } from '#src/core/relay/nostr-provider.tsx';
-import { useEventStore } from '#src/core/store/use-event-store.tsx';
+import { metadataOf, useManyProfiles } from '#src/chat/composer/complete/use-many-profiles.ts';
+import type { KnownProfiles } from '#src/chat/timeline/panels/members/use-known-profiles.ts';
 import { useGuestbookMembers } from '#src/community/admin/guestbook/guestbook-members.ts';
 import { useFormerGuestbooks } from '#src/community/admin/guestbook/use-former-guestbooks.ts';
 import type { CommunityChannel, Epoch } from '#src/community/protocol/types.ts';
@@ -14,7 +13,6 @@ import { useCountedRumors } from '#src/community/view/read-marks/use-counted-rum
 import type { SuspiciousActor } from '../watchdog/suspicious-actors.ts';
 import { suspiciousMembers, useControlPlaneWatchdog } from '../watchdog/use-control-plane-watchdog.ts';
 import { buildMemberRows, type LastWords, type MemberRow } from './member-rows.ts';
-import { type MemberProfiles, watchMemberProfiles } from './watch-member-profiles.ts';
 
 const CHAT_KINDS: ReadonlySet<number> = new Set([9, 1111]);
 
@@ -73,20 +71,10 @@ function activityOf(
   return { lastWordsOf, seenMs };
 }
 
-const NOBODY: MemberProfiles = new Map();
-
 /** The profiles of all of them, as they come. */
-export function useMemberProfilesOf(people: readonly Pubkey[]): MemberProfiles {
-  const { nostr } = useNostr();
-  const queryClient = useQueryClient();
-  const eventStore = useEventStore();
-  const [profiles, setProfiles] = useState(NOBODY);
+export function useMemberProfilesOf(people: readonly Pubkey[]): KnownProfiles {
   // Each message makes the list anew, mostly of the same people.
   const [lists] = useState(() => new StableResults((_, members: readonly Pubkey[]) => members));
-  const members = lists.get('', people);
-  useEffect(
-    () => watchMemberProfiles(members, { eventStore, nostr, queryClient }, setProfiles),
-    [members, eventStore, nostr, queryClient],
-  );
-  return profiles;
+  const profiles = useManyProfiles(lists.get('', people));
+  return useMemo(() => metadataOf(profiles), [profiles]);
 }

@@ -3,6 +3,7 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { NicknamesContext } from '#src/shell/ui/people/people-context.ts';
+import { metadataOf, useManyProfiles } from '../../../composer/complete/use-many-profiles.ts';
 import { findMembers, sortByName } from './member-names.ts';
 import type { MemberPlan, RoleSection } from './plan-member-sections.ts';
 import { useKnownProfiles, useKnownServerProfiles } from './use-known-profiles.ts';
@@ -32,9 +33,6 @@ export function useMemberOrder({ admins, kept, members, query, roleSections }: M
   const { locale } = useAppIntl();
   const nicknames = useContext(NicknamesContext);
   const { mutedPubkeys } = useContext(MuteListContext);
-  const profiles = useKnownProfiles();
-  const serverProfiles = useKnownServerProfiles();
-  const names = useMemo(() => ({ nicknames, profiles, serverProfiles }), [nicknames, profiles, serverProfiles]);
   const shown = useMemo(() => {
     const isShown = (pubkey: Pubkey) => !mutedPubkeys.has(pubkey);
     const sections = roleSections.map((section) => ({ ...section, members: section.members.filter(isShown) }));
@@ -44,6 +42,14 @@ export function useMemberOrder({ admins, kept, members, query, roleSections }: M
     return { known, sections, people: others.length > 0 ? [...known, ...new Set(others)] : known };
   }, [admins, members, mutedPubkeys, roleSections]);
   const { known, people, sections } = shown;
+  const met = useKnownProfiles();
+  const serverProfiles = useKnownServerProfiles();
+  // Most of a large community have been on no screen yet. Whoever searches finds them too.
+  const loaded = useManyProfiles(known, query !== '');
+  const names = useMemo(() => {
+    const profiles = loaded.size > 0 ? new Map([...metadataOf(loaded), ...met]) : met;
+    return { nicknames, profiles, serverProfiles };
+  }, [loaded, met, nicknames, serverProfiles]);
   const sortedBy = kept ? undefined : names;
   const sorted = useMemo(() => {
     if (!sortedBy) return keepOrder(kept ?? [], people);
