@@ -265,6 +265,11 @@ test('a button that has the focus back from a menu is named to the keyboard, not
   await expect.element(opener).toHaveFocus();
   await new Promise((resolve) => setTimeout(resolve, 50));
   await expect.element(tooltip).not.toBeInTheDocument();
+  await opener.click();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(opener).toHaveFocus();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  await expect.element(tooltip).not.toBeInTheDocument();
 });
 
 const THEMES: readonly [string, object][] = [

@@ -94,9 +94,12 @@ function watchTips(setTip: (tip: Tip | undefined) => void) {
   });
   on('scroll', hide);
   on('keydown', (event) => {
-    isPointing = false;
+    const { key } = event as KeyboardEvent;
+    const isWriting = event.target instanceof Element && event.target.matches('input, textarea, [contenteditable]');
+    // Who writes or leaves by Escape may have come with the pointer.
+    if (key === 'Tab' || (key !== 'Escape' && !isWriting)) isPointing = false;
     // What is pressed may have another name afterwards.
-    if (PRESS_KEYS.has((event as KeyboardEvent).key)) hide();
+    if (PRESS_KEYS.has(key)) hide();
   });
   // Before any dialog hears of it: the key is meant for the dialog, and a tooltip on top of it would take it away.
   window.addEventListener('keydown', ({ key }) => key === 'Escape' && shown && flushSync(hide), {
