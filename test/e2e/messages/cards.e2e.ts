@@ -12,7 +12,7 @@ import { writeMessages } from '../support/written-messages.ts';
 
 const HOUR = 3_600;
 /** What the cards of the main chat call by themselves. */
-const MAIN_CHAT_HOSTS = ['api.github.com', 'icons.ostrel.example'];
+const MAIN_CHAT_HOSTS = ['icons.ostrel.example'];
 const REPOSITORY = {
   full_name: 'rooftop/kettle',
   description: 'Reads the weather from the sound of water.',
@@ -99,6 +99,8 @@ const shown = (page: Page, text: string, content: string) =>
 test('quotes and pages show what they say, and only the services of their links are called', async () => {
   const { page, called } = await arrive({ viewport: { width: 1440, height: 900 } });
   await shown(page, 'Read this', 'How a kettle became part of a weather station');
+  expect(called.filter((url) => url.includes('github'))).toEqual([]);
+  await messageOf(page, 'And build this').getByRole('button', { name: 'Load previews' }).click();
   await shown(page, 'And build this', 'Reads the weather from the sound of water.');
   const film = messageOf(page, 'Watch this');
   await film.getByRole('button', { name: 'Play video' }).waitFor();
@@ -116,7 +118,7 @@ test('quotes and pages show what they say, and only the services of their links 
   await page.getByRole('dialog', { name: 'Pictures' }).waitFor();
   await page.keyboard.press('Escape');
   const hosts = () => [...new Set(called.map((url) => new URL(url).host))].toSorted();
-  await expect.poll(hosts).toEqual([...MAIN_CHAT_HOSTS, 'www.youtube-nocookie.com'].toSorted());
+  await expect.poll(hosts).toEqual(['api.github.com', ...MAIN_CHAT_HOSTS, 'www.youtube-nocookie.com'].toSorted());
 });
 
 test('cards fit on a phone', async () => {

@@ -28,10 +28,7 @@ import { useTextMentions } from './use-text-mentions.ts';
 
 const MessageLightbox = lazyPart('page', async () => (await import('./pictures/message-lightbox.tsx')).MessageLightbox);
 
-const LoadPreviewsButton = lazyPart(
-  'page',
-  async () => (await import('./pictures/held-media-placeholder.tsx')).LoadPreviewsButton,
-);
+const HeldPreviews = lazyPart('page', async () => (await import('../cards/held-previews.tsx')).HeldPreviews);
 
 /** Each is an element with a picture; a text of thousands stays text. */
 const MAX_CUSTOM_EMOJI = 300;
@@ -130,9 +127,9 @@ function ContentBox({ event, tokens, className, ...props }: ContentBoxProps) {
       ) : (
         draw(true)
       )}
-      {media.isHeld && hasOnlyPreviews(shown) && (
+      {media.isHeld && heldPreviews(shown).length > 0 && (
         <SeldomPart place={<div className="h-8" />}>
-          <LoadPreviewsButton onLoad={media.reveal} />
+          <HeldPreviews tokens={heldPreviews(shown)} onLoad={media.reveal} />
         </SeldomPart>
       )}
       {lightbox}
@@ -180,8 +177,8 @@ const PREVIEWS: ReadonlySet<MessageToken['type']> = new Set([
 ]);
 
 /** Media that waits has a button of its own. */
-const hasOnlyPreviews = (tokens: readonly MessageToken[]): boolean =>
-  tokens.some(({ type }) => PREVIEWS.has(type)) && !tokens.some(({ type }) => /^(?:image|media)-/.test(type));
+const heldPreviews = (tokens: readonly MessageToken[]): readonly MessageToken[] =>
+  tokens.some(({ type }) => /^(?:image|media)-/.test(type)) ? [] : tokens.filter(({ type }) => PREVIEWS.has(type));
 
 function countEmoji([token, ...others]: readonly MessageToken[], emojis: EmojiMap): number {
   return token?.type === 'text' && others.length === 0 ? countLoneEmoji(token.value, emojis) : 0;

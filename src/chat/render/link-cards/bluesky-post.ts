@@ -1,7 +1,7 @@
 import { either, list, number, object, oneOf, optional, text, valueOf, type Shape } from '#src/core/shapes.ts';
 import { isoToUnixSeconds, statFields } from './embed-fields.ts';
 import { fetchJson } from './fetch-json.ts';
-import type { FetchEmbed, RichEmbedImage } from './rich-embed.ts';
+import type { FindEmbed, RichEmbedImage } from './rich-embed.ts';
 import { SERVICES } from './services.ts';
 
 const SENSITIVE_LABELS = new Set(['porn', 'sexual', 'nudity', 'graphic-media', 'gore']);
@@ -50,9 +50,9 @@ function parseBlueskyPostUrl({ hostname, pathname }: URL) {
   }
 }
 
-export const fetchBlueskyPost: FetchEmbed = (url, signal) => {
+export const findBlueskyPost: FindEmbed = (url) => {
   const link = parseBlueskyPostUrl(url);
-  return link && fetchPost(`at://${link.actor}/app.bsky.feed.post/${link.rkey}`, signal);
+  return link && ((signal) => fetchPost(`at://${link.actor}/app.bsky.feed.post/${link.rkey}`, signal));
 };
 
 async function fetchPost(uri: string, signal: AbortSignal) {

@@ -3,7 +3,7 @@ import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import { FIELDS, isoToUnixSeconds, statFields } from './embed-fields.ts';
 import { fetchJson } from './fetch-json.ts';
-import type { FetchEmbed } from './rich-embed.ts';
+import type { FindEmbed } from './rich-embed.ts';
 import { SERVICES } from './services.ts';
 
 const MESSAGES = messageDescriptorMap({
@@ -56,10 +56,11 @@ export function parseGitHubUrl({ hostname, pathname }: URL) {
   return { path: `${owner}/${repo}`, ...(isIssue && { number }) };
 }
 
-export const fetchGitHubPage: FetchEmbed = (url, signal) => {
+export const findGitHubPage: FindEmbed = (url) => {
   const link = parseGitHubUrl(url);
   if (!link) return undefined;
-  return link.number ? fetchIssue(link.path, link.number, signal) : fetchRepository(link.path, signal);
+  const { number: id, path } = link;
+  return (signal) => (id ? fetchIssue(path, id, signal) : fetchRepository(path, signal));
 };
 
 const personOf = ({ login, avatar_url: icon }: ShapeValue<typeof user>) => ({ name: login, icon });

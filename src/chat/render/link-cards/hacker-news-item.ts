@@ -4,7 +4,7 @@ import { translate } from '#src/i18n/translate.ts';
 import { statFields } from './embed-fields.ts';
 import { fetchJson } from './fetch-json.ts';
 import { htmlToPlainText } from './html-text.ts';
-import type { FetchEmbed } from './rich-embed.ts';
+import type { FindEmbed } from './rich-embed.ts';
 import { SERVICES } from './services.ts';
 
 const COMMENT = { id: 'richEmbed.hnComment', defaultMessage: 'Comment' };
@@ -27,9 +27,9 @@ function parseHackerNewsItemUrl({ hostname, pathname, searchParams }: URL): stri
   return hostname === SERVICES.hackerNews.site && pathname === '/item' && /^\d+$/.test(id) ? id : undefined;
 }
 
-export const fetchHackerNewsItem: FetchEmbed = (url, signal) => {
+export const findHackerNewsItem: FindEmbed = (url) => {
   const id = parseHackerNewsItemUrl(url);
-  return id ? fetchItem(id, signal) : undefined;
+  return id ? (signal) => fetchItem(id, signal) : undefined;
 };
 
 async function fetchItem(id: string, signal: AbortSignal) {

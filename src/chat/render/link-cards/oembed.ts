@@ -36,6 +36,9 @@ export async function fetchLinkPreview(address: string, signal: AbortSignal): Pr
   return null;
 }
 
+/** The page's site answers for it. */
+export const hasOembedOfItsOwn = (url: string): boolean => knownEndpoint(url) !== undefined;
+
 function knownEndpoint(url: string): string | undefined {
   const { youtube, spotify } = SERVICES;
   const host = parseUrl(url)

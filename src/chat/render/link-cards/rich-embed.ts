@@ -23,5 +23,5 @@ export interface RichEmbedImage {
   readonly height?: number | undefined;
 }
 
-/** Reads a link that a service knows; null for all others, and for whatever it does not answer well. */
-export type FetchEmbed = (url: URL, signal: AbortSignal) => Promise<RichEmbed | null> | undefined;
+/** How to ask a site about one of its pages; nothing for the pages of others. Null stands for whatever it answers badly. */
+export type FindEmbed = (url: URL) => ((signal: AbortSignal) => Promise<RichEmbed | null>) | undefined;

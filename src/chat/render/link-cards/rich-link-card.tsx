@@ -7,6 +7,7 @@ import { displayHost, sanitizeMediaUrl, sanitizeUrl } from '#src/core/urls/sanit
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { useIsSiteHeld } from '#src/media/hold/media-hold.ts';
 import { Lightbox } from '#src/media/lightbox/lightbox.tsx';
 import { getEmbedSize, rememberEmbedSize } from '#src/media/pictures/picture-sizes.ts';
 import { cn } from '#src/shell/ui/cn.ts';
@@ -14,14 +15,14 @@ import { IconButton } from '#src/shell/ui/inputs/icon-button.tsx';
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 import { QUOTE_SKIP } from '#src/chat/timeline/dom-attributes.ts';
 import { PlainLink } from '../content/links/plain-link.tsx';
-import { HeldMediaPlaceholder } from '../content/pictures/held-media-placeholder.tsx';
+import { HeldMediaPlaceholder, LoadPreviewsButton } from '../content/pictures/held-media-placeholder.tsx';
 import type { MediaView } from '../content/token-view.ts';
 import { cardPlaceClass } from '../quotes/card-place.ts';
 import { useToldCopy } from '../quotes/use-told-copy.ts';
 import { CardPicture } from './card-picture.tsx';
 import { FaviconIcon } from './favicon-icon.tsx';
 import type { RichEmbed, RichEmbedImage } from './rich-embed.ts';
-import { useRichEmbed } from './use-rich-embed.ts';
+import { isSiteAsked, useRichEmbed } from './use-rich-embed.ts';
 
 const VIEW_IMAGE = { id: 'linkEmbed.viewImage', defaultMessage: 'View image' };
 const COPY_TEXTS = messageDescriptorMap({
@@ -42,7 +43,16 @@ interface RichLinkCardProps {
 
 /** A web page with what is known about it, or its link alone. */
 export function RichLinkCard({ url, media }: RichLinkCardProps) {
-  const { data: embed, isLoading } = useRichEmbed(url);
+  const isHeld = useIsSiteHeld(isSiteAsked(url) ? url : undefined, media.messageId);
+  const { data: embed, isLoading } = useRichEmbed(isHeld ? '' : url);
+  if (isHeld) {
+    return (
+      <div className="grid justify-items-start">
+        <PlainLink url={url} />
+        <LoadPreviewsButton onLoad={media.reveal} />
+      </div>
+    );
+  }
   if (isLoading) {
     return (
       <div className={cn('my-1 grid max-w-md content-start gap-2.5', cardPlaceClass())}>

@@ -1,12 +1,12 @@
 import { useQuery } from '@tanstack/react-query';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
-import { fetchBlueskyPost } from './bluesky-post.ts';
-import { fetchGitHubPage } from './github-page.ts';
-import { fetchHackerNewsItem } from './hacker-news-item.ts';
-import { fetchLinkPreview, oembedToEmbed } from './oembed.ts';
-import type { RichEmbed } from './rich-embed.ts';
-import { fetchWikipediaPage } from './wikipedia-page.ts';
+import { findBlueskyPost } from './bluesky-post.ts';
+import { findGitHubPage } from './github-page.ts';
+import { findHackerNewsItem } from './hacker-news-item.ts';
+import { fetchLinkPreview, hasOembedOfItsOwn, oembedToEmbed } from './oembed.ts';
+import type { FindEmbed, RichEmbed } from './rich-embed.ts';
+import { findWikipediaPage } from './wikipedia-page.ts';
 
 /** What a web page says of itself, or null. */
 const linkPreviewKey = (url: string) => ['link-preview', url] as const;
@@ -40,18 +40,17 @@ export function useRichEmbed(url: string) {
 }
 
 export async function fetchRichEmbed(url: string, signal: AbortSignal): Promise<RichEmbed | null> {
-  const [known, preview] = await Promise.all([fetchProviderEmbed(url, signal), fetchLinkPreview(url, signal)]);
+  const [known, preview] = await Promise.all([findSiteEmbed(url)?.(signal), fetchLinkPreview(url, signal)]);
   const page = preview && oembedToEmbed(preview);
   if (!known) return page;
   return known.images.length > 0 || !page ? known : { ...known, images: page.images };
 }
 
-async function fetchProviderEmbed(address: string, signal: AbortSignal): Promise<RichEmbed | null> {
+/** Whether the card comes from the site of the page itself, which so learns who reads the link. */
+export const isSiteAsked = (url: string): boolean => findSiteEmbed(url) !== undefined || hasOembedOfItsOwn(url);
+
+function findSiteEmbed(address: string): ReturnType<FindEmbed> {
   const url = parseUrl(address);
-  if (!url) return null;
-  for (const fetchEmbed of [fetchBlueskyPost, fetchGitHubPage, fetchWikipediaPage, fetchHackerNewsItem]) {
-    const embed = fetchEmbed(url, signal);
-    if (embed) return embed;
-  }
-  return null;
+  if (!url) return undefined;
+  return findBlueskyPost(url) ?? findGitHubPage(url) ?? findWikipediaPage(url) ?? findHackerNewsItem(url);
 }

@@ -1,6 +1,6 @@
 import { number, object, optional, text } from '#src/core/shapes.ts';
 import { fetchJson } from './fetch-json.ts';
-import type { FetchEmbed } from './rich-embed.ts';
+import type { FindEmbed } from './rich-embed.ts';
 import { SERVICES } from './services.ts';
 
 const picture = optional(object({ source: text, width: optional(number), height: optional(number) }));
@@ -19,10 +19,10 @@ export function parseWikipediaUrl({ hostname, pathname }: URL) {
   return title && lang !== 'www' && /^[a-z][a-z\d-]*$/.test(lang) ? { lang, title } : undefined;
 }
 
-export const fetchWikipediaPage: FetchEmbed = (url, signal) => {
+export const findWikipediaPage: FindEmbed = (url) => {
   const link = parseWikipediaUrl(url);
   const api = link && `https://${link.lang}.${SERVICES.wikipedia.site}/api/rest_v1/page/summary/${link.title}`;
-  return api ? fetchSummary(api, signal) : undefined;
+  return api ? (signal) => fetchSummary(api, signal) : undefined;
 };
 
 async function fetchSummary(api: string, signal: AbortSignal) {

@@ -1,5 +1,5 @@
 // Git repositories that are announced on relays (NIP-34), and where they can be seen and cloned from.
-import { REPOSITORY_VIEWER } from '#src/core/config/deployment.ts';
+import { getBuildConfig } from '#src/core/config/build-config.ts';
 import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
@@ -45,14 +45,15 @@ export function repositoryCloneUrl({ owner, identifier, relay = '' }: Place): st
   return npub && `nostr://${npub}/${host ? `${host}/` : ''}${encodeURIComponent(identifier)}`;
 }
 
-/** The page where it can be read. */
+/** The page where it can be read; nothing when this deployment names no site for it. */
 export function repositoryWebUrl({ owner, identifier, relay = '' }: Place): string | undefined {
-  const npub = safeNpubEncode(owner);
+  const viewer = getBuildConfig('REPOSITORY_VIEWER');
+  const npub = viewer && safeNpubEncode(owner);
   const address = normalizeRelayUrl(relay)
     ?.replace(/^wss:\/\//, '')
     .replace(/^ws:\/\//, 'ws:');
   const segment = address ? `${encodeURIComponent(address)}/` : '';
-  return npub && `${REPOSITORY_VIEWER}/${npub}/${segment}${encodeURIComponent(identifier)}/`;
+  return npub ? `${viewer}/${npub}/${segment}${encodeURIComponent(identifier)}/` : undefined;
 }
 
 export interface RepositoryTicket {

@@ -1,5 +1,6 @@
 import { Blocks } from 'lucide-react';
 import { useContext, type ReactNode } from 'react';
+import { SANDBOX_DOMAIN } from '#src/core/config/build-config.ts';
 import { downloadFileName } from '#src/core/media/file-names.ts';
 import { WEBXDC_MIME } from '#src/core/media/file-types.ts';
 import { webxdcUrlRealtimeTopic } from '#src/core/realtime-topic.ts';
@@ -36,7 +37,8 @@ export interface WebxdcAttachmentCardProps extends Pick<
 
 /**
  * A mini-app that somebody has sent. It starts only in its own conversation: in any other one, people who can't read the
- * message would see what is done in it. Where that can't be opened, the app can be saved.
+ * message would see what is done in it. Where that can't be opened, and where this deployment has no place for mini-apps,
+ * the app can be saved.
  */
 export function WebxdcAttachmentCard(props: WebxdcAttachmentCardProps) {
   const { channelId, icon, messageId, name, summary, topic, ...file } = props;
@@ -53,7 +55,7 @@ export function WebxdcAttachmentCard(props: WebxdcAttachmentCardProps) {
     ) : (
       glyph
     );
-  if (apps && home) {
+  if (apps && home && SANDBOX_DOMAIN) {
     const { encryption, url } = file;
     const sessionId = topic || webxdcUrlRealtimeTopic(url, messageId);
     return (
