@@ -54,7 +54,9 @@ export async function foundCommunity({ name, origin, relays: addresses, secretKe
   const access = { pool, queryClient: new QueryClient(), relays, user };
   let list: CommunityList | undefined;
   const changeList = async (action: CommunityListAction) => (list = await mutateCommunityList(access, action));
-  const { communityId } = await createCommunity({ changeList, pool, user }, { name, relays, messageExpirationSecs: 0 });
+  // The site calls its main channel so, and nobody should look for another one.
+  const input = { name, relays, firstChannel: 'Chat', messageExpirationSecs: 0 };
+  const { communityId } = await createCommunity({ changeList, pool, user }, input);
   const entry = list?.entries.find(({ community_id: id }) => id === communityId);
   const community = entry && communityFromEntry(entry);
   if (!community) throw new Error('The community is there, but the list of its owner could not be read.');

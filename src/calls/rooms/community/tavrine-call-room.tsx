@@ -3,6 +3,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { isEncryptedImageRef } from '#src/community/protocol/editions/community-metadata.ts';
 import type { ControlState } from '#src/community/protocol/types.ts';
+import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
 import { useBlossomServers, useMediaPolicy } from '#src/core/media/use-media-policy.ts';
 import { avBrokersOf } from '#src/core/voice/brokers.ts';
 import { encryptedImageThumbnail } from '#src/media/encrypted/image-thumbnail.ts';
@@ -69,7 +70,8 @@ export function TavrineCallRoom({ ctx, onLeave, placeBar, ...stage }: { readonly
     onIdentities: setShellIdentities,
     announceIdentities: announceAdditionalIdentities,
   });
-  const names = { host: control?.metadata?.name ?? community.name, channel: channel.name };
+  const nameOf = useChannelNames();
+  const names = { host: control?.metadata?.name ?? community.name, channel: nameOf(channel) };
   const recording = useRecordingSignals({ roster, self, names, announceRecording });
   const reactions = useVoiceReactions(community, channel);
   const actionsFor = useVoiceActions(community, channel, [...roster.present, ...roster.otherTransport]);

@@ -12,6 +12,7 @@ import { useCommunityList } from '#src/community/sync/list/use-community-list.ts
 import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { kickedSince } from '#src/community/moderation/standing/community-removal-of.ts';
+import { useChannelNames } from '#src/community/view/channel/use-channel-names.ts';
 import type { TavrineCallTarget } from '../../types.ts';
 import { tellCallLeft } from '../tell-call-left.ts';
 import { isBannedSinceJoin, type ReasonToLeave, reasonToLeave } from './reason-to-leave.ts';
@@ -53,12 +54,13 @@ export function useFollowedChannel({ channel: joined, community: first }: Tavrin
   useEffect(() => {
     if (isMoved) note('the keys have changed, going on in another room');
   }, [room, isMoved]);
+  const nameOf = useChannelNames();
   const leave = useEffectEvent((why: ReasonToLeave) => {
     note(`hanging up (${why})`);
     const text =
       why === 'may-not-join' ? 'mayNotJoin' : why === 'channel-gone' || why === 'blocked' ? 'gone' : 'noMember';
     const isOfChannel = why === 'may-not-join' || why === 'channel-gone';
-    tellCallLeft(text, isOfChannel ? `#${channel.name}` : (control?.metadata?.name ?? community.name));
+    tellCallLeft(text, isOfChannel ? `#${nameOf(channel)}` : (control?.metadata?.name ?? community.name));
     onLeave();
   });
   useEffect(() => {

@@ -44,6 +44,8 @@ export interface NewCommunityInput {
   readonly avBrokers?: readonly string[];
   /** For how long messages stay; 0 is for ever, and without it they stay for 30 days. */
   readonly messageExpirationSecs?: number;
+  /** The channel for all; "general" unless given. */
+  readonly firstChannel?: string;
   readonly description?: string;
   readonly icon?: EncryptedImageRef;
   readonly banner?: EncryptedImageRef;
@@ -69,7 +71,8 @@ export async function createCommunity(
   const fields = { version: 1, actorPubkey: user.pubkey, createdAtSecs: nowSeconds() };
   const metadata = metadataOf(community, input);
   await publishControlEdition(pool, community, user.signer, buildMetadataEdition(id, metadata, fields));
-  const general = buildChannelEdition(generalChannelId, { name: 'general', private: false }, fields);
+  const forAll = { name: input.firstChannel ?? 'general', private: false };
+  const general = buildChannelEdition(generalChannelId, forAll, fields);
   await publishControlEdition(pool, community, user.signer, general);
   // Where it fails, the owner's device does it at the next visit.
   await vouchForRoot({ pool, user }, community, { heads: new Map(), ownerHex: user.pubkey }).catch(() => {});

@@ -1,14 +1,18 @@
+import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import { baseLanguage } from '#src/i18n/languages.ts';
+import { translate } from '#src/i18n/translate.ts';
 import { localDescriptionsOf, localNamesOf, type TextsByLanguage } from '#src/community/protocol/rules/topic-texts.ts';
 import type { CommunityChannel } from '#src/community/protocol/types.ts';
+
+const CHAT = { id: 'ostrel.chat', defaultMessage: 'Chat' };
 
 /** A text in the reader's language, or as it was written first. */
 export const localText = (texts: TextsByLanguage | undefined, locale: string, text: string): string =>
   texts?.[baseLanguage(locale)]?.trim() || text;
 
-/** What the reader calls the channel. */
+/** What the reader calls the channel. The main one has the program's name for it. */
 export const channelNameIn = (channel: CommunityChannel, locale: string): string =>
-  localText(localNamesOf(channel), locale, channel.name);
+  channel.idHex === MAIN_CHANNEL_ID ? translate(CHAT) : localText(localNamesOf(channel), locale, channel.name);
 
 /** What the channel is for. */
 export const channelTopicIn = (channel: CommunityChannel, locale: string): string =>
