@@ -1,30 +1,25 @@
 // Calls: a media server that other people wrote, and two brokers that let members in. Without the server there are none.
-import { createHmac, randomBytes } from 'node:crypto';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import { verifyEvent } from 'nostr-tools/pure';
-import type { NostrEvent } from '#src/core/contracts/events.ts';
+import { randomBytes } from 'node:crypto';
+import { createServer } from 'node:http';
+import {
+  answerVoiceRequests,
+  type MediaServerAccess,
+  roomName,
+  signRoomToken,
+  signToken,
+} from '../../scripts/voice/voice-broker.ts';
 import { findOnPath } from '../on-path.ts';
 import { type RealServer, startServer } from '../real-servers.ts';
 
 const MEDIA_SERVER = 'livekit-server';
 export const HOW_TO_CALL = `Calls need ${MEDIA_SERVER} 1.9 on the PATH: https://github.com/livekit/livekit/releases`;
 
-/** How a broker behaves. Tests change it while it runs; what is left out is as it should be. */
-export interface VoiceBrokerScript {
-  /** Whoever asks is cut off. */
-  readonly dead?: boolean;
-  /** Answers requests for a token with this status. */
-  readonly refuse?: number;
-  /** How long a token lets somebody in. */
-  readonly tokenSecs?: number;
-}
-
 export interface VoiceBroker {
   readonly url: string;
   /** The rooms for which it has given tokens, in their order. */
   readonly rooms: readonly string[];
-  /** Changes the behaviour; without an argument it behaves well again. */
-  script(change?: VoiceBrokerScript): void;
+  /** Whoever asks a dead one is cut off. Without an argument it lives again. */
+  script(change?: { readonly dead: boolean }): void;
   /** A token as for a member who has the room's key. */
   tokenFor(room: string, identity?: string): string;
   close(): Promise<void>;
@@ -68,17 +63,17 @@ export async function startVoice(ports: VoicePorts): Promise<VoiceServers | unde
   const server = await startServer(MEDIA_SERVER, () => ({ args }), ports.media);
   const url = `ws://localhost:${ports.media}`;
   const [first, second] = ports.brokers;
-  const options = { key, secret, mediaUrl: url };
-  const brokers = [await startVoiceBroker(first, options), await startVoiceBroker(second, options)] as const;
+  const access = { key, secret };
+  const brokers = [await startVoiceBroker(first, access, url), await startVoiceBroker(second, access, url)] as const;
   return {
     brokers,
     media: { ...server, url },
-    tokenFor: (room, identity) => signToken(options, room, identity),
+    tokenFor: (room, identity) => signRoomToken(access, room, identity),
     async identitiesIn(room) {
-      const claims = { iss: key, exp: nowSecs() + TOKEN_SECS, video: { room, roomAdmin: true } };
+      const token = signToken(access, { video: { room, roomAdmin: true } });
       const response = await fetch(`http://localhost:${ports.media}/twirp/livekit.RoomService/ListParticipants`, {
         method: 'POST',
-        headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${signJwt(claims, secret)}` },
+        headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
         body: JSON.stringify({ room }),
       });
       const { participants = [] } = (await response.json()) as { participants?: readonly { identity: string }[] };
@@ -90,91 +85,27 @@ export async function startVoice(ports: VoicePorts): Promise<VoiceServers | unde
   };
 }
 
-interface BrokerOptions {
-  readonly key: string;
-  readonly secret: string;
-  readonly mediaUrl: string;
-}
-
-const COMMUNITY_ROOMS = '/.well-known/tavrine/av';
-const TOKEN_SECS = 600;
-/** Clocks differ. */
-const MAX_AGE_SECS = 60;
-
-async function startVoiceBroker(port: number, options: BrokerOptions): Promise<VoiceBroker> {
+async function startVoiceBroker(port: number, access: MediaServerAccess, mediaUrl: string): Promise<VoiceBroker> {
   const url = `http://localhost:${port}`;
   const rooms: string[] = [];
-  const used = new Set<string>();
-  let script: VoiceBrokerScript = {};
-
-  const tokenFor = (room: string, identity = randomBytes(8).toString('hex')): string =>
-    signToken(options, `${url}/${room}`, identity, script.tokenSecs);
-
-  function answer({ headers, method, url: path = '/' }: IncomingMessage, response: ServerResponse): void {
-    if (script.dead) return void response.destroy();
-    response.setHeader('Access-Control-Allow-Origin', '*');
-    // A star would leave this one out.
-    response.setHeader('Access-Control-Allow-Headers', 'Authorization');
-    if (method === 'OPTIONS' || path === COMMUNITY_ROOMS) return void response.writeHead(204).end();
-    const [, place, room = ''] = /^(.+)\/([^/]+)$/.exec(path) ?? [];
-    if (place !== COMMUNITY_ROOMS) return void response.writeHead(404).end();
-    if (script.refuse) return void response.writeHead(script.refuse).end();
-    const proof = openProof(headers.authorization, 'Tavrine', url + path);
-    if (proof?.pubkey !== room || used.has(proof.id)) return void response.writeHead(401).end();
-    used.add(proof.id);
-    rooms.push(room);
-    const identity = randomBytes(8).toString('hex');
-    const token = { token: tokenFor(room, identity), url: options.mediaUrl, identity };
-    response.setHeader('Content-Type', 'application/json').end(JSON.stringify(token));
-  }
-
-  const server = createServer(answer);
+  let isDead = false;
+  const answer = answerVoiceRequests({ ...access, mediaUrl, origin: url });
+  const server = createServer((request, response) => {
+    if (isDead) return void response.destroy();
+    answer(request, response);
+    if (response.statusCode === 200) rooms.push(request.url?.split('/').at(-1) ?? '');
+  });
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(port, '127.0.0.1', resolve));
   return {
     url,
     rooms,
-    script(change = {}) {
-      script = change;
+    script: ({ dead } = { dead: false }) => {
+      isDead = dead;
     },
-    tokenFor,
+    tokenFor: (room, identity = randomBytes(8).toString('hex')) => signRoomToken(access, roomName(url, room), identity),
     async close() {
       server.closeAllConnections();
       await new Promise((resolve) => server.close(resolve));
     },
   };
-}
-
-const nowSecs = (): number => Math.floor(Date.now() / 1_000);
-
-function signToken({ key, secret }: BrokerOptions, room: string, identity: string, secs = TOKEN_SECS): string {
-  const video = { room, roomJoin: true, canPublish: true, canSubscribe: true, canPublishData: true };
-  return signJwt({ iss: key, sub: identity, nbf: nowSecs() - 60, exp: nowSecs() + secs, video }, secret);
-}
-
-/** An event that was signed for this one request (NIP-98). */
-export function openProof(
-  header: string | undefined,
-  scheme: string,
-  url: string,
-  method = 'GET',
-): NostrEvent | undefined {
-  const [name, text = ''] = header?.split(' ') ?? [];
-  if (name !== scheme) return undefined;
-  try {
-    const event = JSON.parse(Buffer.from(text, 'base64').toString()) as NostrEvent;
-    const valueOf = (tag: string) => event.tags.find(([first]) => first === tag)?.[1];
-    const isFresh = Math.abs(event.created_at - Date.now() / 1_000) < MAX_AGE_SECS;
-    const isMeant = event.kind === 27_235 && valueOf('u') === url && valueOf('method') === method;
-    return isFresh && isMeant && verifyEvent(event) ? event : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-function signJwt(claims: object, secret: string): string {
-  const [header, body] = [{ alg: 'HS256', typ: 'JWT' }, claims].map((part) =>
-    Buffer.from(JSON.stringify(part)).toString('base64url'),
-  );
-  const signature = createHmac('sha256', secret).update(`${header}.${body}`).digest('base64url');
-  return `${header}.${body}.${signature}`;
 }

@@ -1,7 +1,8 @@
 // The calls of a relay's groups: it lets members into rooms of a media server, and tells all who is there.
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { openProof, type VoiceServers } from '../voice.ts';
+import { openProof } from '../../../scripts/voice/voice-broker.ts';
+import type { VoiceServers } from '../voice.ts';
 import type { GroupRules } from './group-rules.ts';
 
 const PLACE = '/.well-known/nip29/livekit';

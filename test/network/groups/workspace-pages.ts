@@ -6,7 +6,7 @@ import { tagValue } from '#src/core/nostr/tags.ts';
 import { isRecord } from '#src/core/shapes.ts';
 import { parseAuthorization } from '../media-server.ts';
 import { hasValidSignature } from '../relay-frames.ts';
-import { openProof } from '../voice.ts';
+import { openProof } from '../../../scripts/voice/voice-broker.ts';
 import { nowSecs } from './group-rules.ts';
 import type { WorkspaceRules } from './workspace-rules.ts';
 
