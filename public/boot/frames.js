@@ -5,9 +5,10 @@
   if (frames) {
     const apps = globalThis.ENV?.SANDBOX_DOMAIN || frames.dataset.apps;
     const scheme = /\.localhost(:\d+)?$/.test(apps) ? 'http' : 'https';
+    const appFrames = apps === 'none' ? '' : `${scheme}://*.${apps}`;
     const policy = document.createElement('meta');
     policy.httpEquiv = 'Content-Security-Policy';
-    policy.content = `${frames.content} ${scheme}://*.${apps} ${globalThis.ENV?.YOUTUBE_PLAYER ?? ''}`;
+    policy.content = `${frames.content} ${appFrames} ${globalThis.ENV?.YOUTUBE_PLAYER ?? ''}`;
     document.head.append(policy);
   }
 }

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
 import type { OpenSocket } from '#src/core/relay/relay-link.ts';
 import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
 import { DEFAULT_AVATARS } from '#src/onboarding/signup/default-avatars.ts';
@@ -30,6 +31,7 @@ test('a new community keeps its messages, and its media server has the pictures 
   const { state } = await readInviteEntries(pool, communityFromEntry(entryFromInviteBundle(bundle))!);
   expect(state.metadata).toMatchObject({ name: 'Harbour' });
   expect(messageExpirationSeconds(state.metadata)).toBe(0);
+  expect(state.channels.get(settings['MAIN_CHANNEL_ID'] as ChannelId)).toMatchObject({ name: 'Chat' });
   await pool.close();
 
   const pictures = DEFAULT_AVATARS.map(({ url }) => fetch(new URL(new URL(url).pathname, media.url)));

@@ -4,6 +4,7 @@ import { parseArgs } from 'node:util';
 import { createInterface } from 'node:readline/promises';
 import { decode, nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
+import type { BuildConfigKey } from '#src/core/config/build-config.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 
 const HELP = `npm run found -- [--name NAME] [--relays wss://…,wss://…] [--media https://…] [--site https://…] [--key nsec1…]
@@ -17,6 +18,33 @@ const QUESTIONS = {
   media: 'Where do its pictures and files lie? The address of a media server: ',
   site: 'Where will people open it? The address of the site: ',
 } as const;
+
+/**
+ * Services that the site can name later. Without these lines it would ask the built-in ones. "none" stands where an empty
+ * setting means the built-in service as well.
+ */
+const NO_SERVICES = {
+  TAVRINE_AV_SERVERS: '',
+  NOSTR_PUSH2_PUBKEY: 'none',
+  NOSTR_PUSH2_RELAYS: 'none',
+  SANDBOX_DOMAIN: 'none',
+  SUPPORT_EMAIL: '',
+  LINK_PREVIEW_ENDPOINT: '',
+  SITE_ICONS: '',
+  MEDIA_PROXY: '',
+  KLIPY_API_KEY: '',
+  GIFVERSE_ORIGIN: '',
+  FONT_SERVICE: '',
+  BITCOIN_EXPLORERS: '',
+  NSITE_GATEWAY: 'none',
+  GIT_INDEX_RELAY: '',
+  REPOSITORY_VIEWER: '',
+  NIP85_STATS_PUBKEY: '',
+  DISCOVER_CURATION: '',
+  BLOCKLIST_AUTHORS: '',
+  BLOCKLIST_RELAYS: '',
+  RELEASE_RELAYS: '',
+} as const satisfies Partial<Record<BuildConfigKey, string>>;
 
 type Answers = Record<keyof typeof QUESTIONS, string>;
 
@@ -46,6 +74,7 @@ export async function found(args: readonly string[]): Promise<void> {
     MAIN_CHANNEL_ID: made.channelId,
     OSTREL_APPLY: '',
     OSTREL_INVITE_URL: made.inviteUrl,
+    ...NO_SERVICES,
   };
   console.log(`
 The community "${name}" is there.
@@ -55,7 +84,7 @@ Serve this as /env.js of the site:
 globalThis.ENV = ${JSON.stringify(settings, undefined, 2)};
 
 Anybody who opens the site with these settings joins the community and reads its history.
-README.md says how people apply instead ("Closing the door").
+README.md says how people apply instead ("Closing the door"), and what the empty settings are for ("Services").
 ${missingAvatars}`);
 }
 

@@ -36,6 +36,7 @@ import { NO_CHOICES } from './choices.ts';
 import { composerKeyOf } from './draft/composer-drafts.ts';
 import { useComposerDraft } from './draft/use-composer-draft.ts';
 import { filledOptions, MIN_POLL_OPTIONS, newPollDraft } from './polls/poll-draft.ts';
+import { HAS_GIF_SEARCH } from './panels/lazy-gif-picker.ts';
 import { PickerButtons, type PickerTab } from './panels/picker-buttons.tsx';
 import { fieldHandlers } from './text/field-handlers.ts';
 import './text/rich-text.css';
@@ -210,6 +211,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
 
   // On a phone the text takes the place of a button.
   const isCrowded = isTouch && !isEmpty;
+  const hasGifs = props.attachments !== undefined && HAS_GIF_SEARCH;
   const label = poll.isOpen
     ? formatMessage(MESSAGES.askQuestion)
     : (props.placeholder ?? formatMessage(MESSAGES.placeholder));
@@ -307,7 +309,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
         <PickerButtons
           tab={picking}
           onChange={setPicking}
-          hasGifs={props.attachments !== undefined}
+          hasGifs={hasGifs}
           isCollapsed={isCrowded}
           buttonsRef={pickerButtonsRef}
         />
@@ -375,7 +377,7 @@ function Composer({ composerKey, ...props }: ChatComposerProps & { readonly comp
           tab={picking}
           onChange={setPicking}
           openers={pickerButtonsRef}
-          hasGifTab={isCrowded && props.attachments !== undefined}
+          hasGifTab={isCrowded && hasGifs}
           onInsert={insert}
           onPickSticker={props.attachments && (({ url }) => addPicture(url, 'image/webp'))}
           onPickGame={(game) => {

@@ -2,9 +2,10 @@
 // so the answer lies in memory; whoever starts or joins something refreshes it first.
 import { BoundedMap } from '../bounded-map.ts';
 import { deviceMs } from '../clock.ts';
-import { getBuildConfig, parsePubkeyCsv } from '../config/build-config.ts';
+import { getBuildConfig, getBuildList, parsePubkeyCsv } from '../config/build-config.ts';
 import { BLOCKLIST_AUTHOR } from '../config/deployment.ts';
-import { CONFIGURED_RELAYS, DEFAULT_RELAYS } from '../config/relays.ts';
+import { normalizeRelayList } from '../config/relay-url.ts';
+import { CONFIGURED_RELAYS } from '../config/relays.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import { isHex64, parsePubkey, type Pubkey } from '../contracts/ids.ts';
 import type { RelayPool } from '../contracts/relay.ts';
@@ -105,7 +106,7 @@ const isRecent = (ms: number) => ms <= deviceMs() && deviceMs() - ms < REFRESH_M
 async function fetchEntries(pool: Relays, fields: NostrFilter): Promise<void> {
   await loadStoredBlocklist();
   const filter = { kinds: [BLOCKLIST_KIND], authors: blocklistAuthors(), ...fields };
-  const relays = pool.group([...new Set([...DEFAULT_RELAYS, ...CONFIGURED_RELAYS])]);
+  const relays = pool.group(normalizeRelayList([...getBuildList('BLOCKLIST_RELAYS'), ...CONFIGURED_RELAYS]));
   const events = await relays.query([filter], { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
   if (!merge(events)) return;
   const kept = [...entries.values()].map(({ event }) => event);

@@ -53,6 +53,16 @@ test('the built-in application form counts only for the built-in community', asy
   expect(getBuildConfig('OSTREL_APPLY')).toBeUndefined();
 });
 
+test('"none" switches off what an empty setting leaves built in', async () => {
+  const off = { SANDBOX_DOMAIN: 'none', NOSTR_PUSH2_PUBKEY: 'none', NOSTR_PUSH2_RELAYS: 'none' };
+  expect((await load(off, settings)).SANDBOX_DOMAIN).toBe('');
+  expect(await push()).toMatchObject({ PUSH2_PUBKEY: undefined, PUSH2_RELAYS: [] });
+  vi.resetModules();
+  const empty = Object.fromEntries(Object.keys(off).map((key) => [key, '']));
+  expect((await load(empty, settings)).SANDBOX_DOMAIN).not.toBe('');
+  expect((await push()).isPush2Configured()).toBe(true);
+});
+
 test.each([
   ['a template', 'https://p.example/?u={url}&again={url}', 'https://p.example/?u=a%26b&again=a%26b'],
   ['a prefix', 'https://p.example/', 'https://p.example/a%26b'],

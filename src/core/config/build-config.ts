@@ -16,6 +16,7 @@ export type BuildConfigKey =
   | 'TAVRINE_AV_SERVERS'
   | 'RELEASE_APP_ID'
   | 'RELEASE_AUTHORS'
+  | 'RELEASE_RELAYS'
   | 'DEFAULT_NOISE_SUPPRESSION'
   | 'DEFAULT_ECHO_CANCELLATION'
   | 'DEFAULT_AUTO_GAIN_CONTROL'
@@ -23,11 +24,17 @@ export type BuildConfigKey =
   | 'SANDBOX_DOMAIN'
   | 'RELAY_GROUPS'
   | 'LINK_PREVIEW_ENDPOINT'
+  | 'SITE_ICONS'
+  | 'MEDIA_PROXY'
+  | 'FONT_SERVICE'
+  | 'REPOSITORY_VIEWER'
+  | 'SUPPORT_EMAIL'
   | 'BRIDGE_PORTAL_URL'
   | 'NOSTR_PUSH2_PUBKEY'
   | 'NOSTR_PUSH2_RELAYS'
   | 'POW_DIFFICULTY'
   | 'BLOCKLIST_AUTHORS'
+  | 'BLOCKLIST_RELAYS'
   | 'DISCOVER_CURATION'
   | 'DISCOVER_UNFILTERED'
   | 'NSITE_GATEWAY'
@@ -56,6 +63,14 @@ const BUILT_IN: { readonly [Key in BuildConfigKey]?: string } = {
   RELAYS: Object.values(deployment.CODED_RELAYS).join(','),
   TAVRINE_AV_SERVERS: deployment.VOICE_BROKER,
   RELEASE_APP_ID: RELEASE_APP,
+  RELEASE_RELAYS: deployment.RELEASE_EXTRA_RELAYS.join(','),
+  LINK_PREVIEW_ENDPOINT: deployment.LINK_PREVIEW_TEMPLATE,
+  SITE_ICONS: deployment.FAVICON_TEMPLATE,
+  MEDIA_PROXY: deployment.MEDIA_PROXY_TEMPLATE,
+  FONT_SERVICE: deployment.FONT_SERVICE,
+  REPOSITORY_VIEWER: deployment.REPOSITORY_VIEWER,
+  SUPPORT_EMAIL: deployment.SUPPORT_ADDRESS,
+  BLOCKLIST_RELAYS: Object.values(deployment.CODED_RELAYS).join(','),
   DEFAULT_AVATAR_SERVER: deployment.DEFAULT_AVATAR_HOST,
   KLIPY_ORIGIN: deployment.KLIPY_ORIGIN,
   GIFVERSE_ORIGIN: deployment.GIFVERSE_ORIGIN,
@@ -71,6 +86,12 @@ export function getBuildConfig(key: BuildConfigKey): string | undefined {
   if (key === 'OSTREL_APPLY' && getBuildConfig('OSTREL_COMMUNITY_ID') !== BUILT_IN.OSTREL_COMMUNITY_ID)
     return undefined;
   return BUILT_IN[key];
+}
+
+/** A setting whose empty text means the built-in value, so that "none" switches it off. Empty then. */
+export function getBuildService(key: BuildConfigKey, builtIn: string): string {
+  const value = getBuildConfig(key)?.trim() || builtIn;
+  return value === 'none' ? '' : value;
 }
 
 /** A setting that holds a comma list, without blanks and empty parts. */
@@ -95,7 +116,8 @@ export function parsePubkeyCsv(text: string): Pubkey[] {
 export const APP_NAME = getBuildConfig('APP_NAME') || 'OSTREL';
 /** Names this application's settings among the account's events. */
 export const APP_ID = getBuildConfig('APP_ID') || 'sarvik';
-export const SUPPORT_EMAIL = deployment.SUPPORT_ADDRESS;
+/** Where people write for help and report abuse; empty when there is none. */
+export const SUPPORT_EMAIL = getBuildConfig('SUPPORT_EMAIL')?.trim() ?? '';
 
 /** The encrypted community that this deployment opens; none when it sets none. */
 export const CONFIGURED_COMMUNITY_ID = parseCommunityId(getBuildConfig('OSTREL_COMMUNITY_ID'));
@@ -117,11 +139,12 @@ export const DEFAULT_RNNOISE = parseBuildFlag(getBuildConfig('DEFAULT_RNNOISE'),
 /** Whether the pages of relay groups and workspace servers can be reached. */
 export const HAS_GROUP_PAGES = parseBuildFlag(getBuildConfig('RELAY_GROUPS'), false);
 
-export const SANDBOX_DOMAIN = getBuildConfig('SANDBOX_DOMAIN') || deployment.MINI_APP_DOMAIN;
+/** Each mini-app runs on a subdomain of it; empty where none can. */
+export const SANDBOX_DOMAIN = getBuildService('SANDBOX_DOMAIN', deployment.MINI_APP_DOMAIN);
 
 /** Where the preview of a web page is asked for; nothing when this deployment has switched previews off. */
 export function linkPreviewUrl(pageUrl: string): string | undefined {
-  const endpoint = getBuildConfig('LINK_PREVIEW_ENDPOINT') ?? deployment.LINK_PREVIEW_TEMPLATE;
+  const endpoint = getBuildConfig('LINK_PREVIEW_ENDPOINT');
   if (!endpoint) return undefined;
   const page = encodeURIComponent(pageUrl);
   return endpoint.includes('{url}') ? endpoint.replaceAll('{url}', page) : endpoint + page;

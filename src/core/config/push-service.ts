@@ -1,13 +1,13 @@
 // The service that watches relays for devices that sleep. It is asked over Nostr, so it has a key and relays.
 import type { Pubkey } from '../contracts/ids.ts';
 import { toHexPubkey } from '../nostr/nip19.ts';
-import { getBuildConfig } from './build-config.ts';
+import { getBuildService } from './build-config.ts';
 import { CODED_RELAYS, PUSH_SERVICE } from './deployment.ts';
 import { parseRelayCsv } from './relay-url.ts';
 
-export const PUSH2_PUBKEY = parseConfigPubkey(getBuildConfig('NOSTR_PUSH2_PUBKEY')?.trim() || PUSH_SERVICE);
+export const PUSH2_PUBKEY = parseConfigPubkey(getBuildService('NOSTR_PUSH2_PUBKEY', PUSH_SERVICE));
 export const PUSH2_RELAYS = parseRelayCsv(
-  getBuildConfig('NOSTR_PUSH2_RELAYS')?.trim() || `${CODED_RELAYS[3]},${CODED_RELAYS[4]}`,
+  getBuildService('NOSTR_PUSH2_RELAYS', `${CODED_RELAYS[3]},${CODED_RELAYS[4]}`),
 );
 
 export const isPush2Configured = (): boolean => PUSH2_PUBKEY !== undefined && PUSH2_RELAYS.length > 0;

@@ -1,5 +1,5 @@
 // A media proxy fetches pictures for the person, so that strangers' servers never see their address.
-import { MEDIA_PROXY_TEMPLATE } from '../config/deployment.ts';
+import { getBuildConfig } from '../config/build-config.ts';
 import { fnv1a32 } from '../fnv1a.ts';
 import { withoutFragment } from '../urls/parse-url.ts';
 import { sanitizeUrl } from '../urls/sanitize-url.ts';
@@ -10,9 +10,6 @@ const MAX_PROXIES = 32;
 /** Any address will do: it shows which host a template leads to. */
 const PROBE_URL = 'https://probe.invalid/x';
 
-/** Offered when the person switches the proxy on. */
-export const DEFAULT_MEDIA_PROXY = MEDIA_PROXY_TEMPLATE;
-
 /** A template with its placeholder `{href}` or `{+href}`; empty when the text leads to no web server. */
 export function normalizeMediaProxyTemplate(text: string | undefined): string {
   const template = text?.trim() ?? '';
@@ -20,6 +17,9 @@ export function normalizeMediaProxyTemplate(text: string | undefined): string {
   if (/\{\+?href\}/.test(template)) return template;
   return template + (template.endsWith('=') ? '{href}' : '{+href}');
 }
+
+/** The one of this deployment, which people can switch on; empty when it has none. */
+export const DEFAULT_MEDIA_PROXY = normalizeMediaProxyTemplate(getBuildConfig('MEDIA_PROXY'));
 
 /** One template a line, or between commas; "#" begins a remark. */
 export function parseMediaProxyList(text: string): string[] {

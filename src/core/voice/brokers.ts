@@ -70,6 +70,10 @@ export function defaultVoiceBrokers(): readonly string[] {
   return preferred ? [preferred] : TAVRINE_AV_SERVERS;
 }
 
+/** Whether a community can have calls at all. */
+export const hasVoiceBrokers = (metadata: object | undefined): boolean =>
+  avBrokersOf(metadata).length > 0 || defaultVoiceBrokers().length > 0;
+
 /** Those that a community names for itself. */
 export function avBrokersOf(metadata: object | undefined): string[] {
   const { av_brokers: named } = (metadata ?? {}) as { readonly av_brokers?: unknown };

@@ -117,7 +117,9 @@ function NoPush({ reason, self }: { readonly reason: PushUnavailableReason; read
     void clearWorkerPolicy();
     return setNotificationPromptAction(requestForegroundNotifications, 'foreground');
   }, [isPhone]);
-  useFirstQuestion(self, !isPhone && isNotificationApiAvailable() && notificationPermission() === 'default');
+  // A site without a push service promises nothing. Notifications of the open program are in the settings.
+  const mayAsk = !isPhone && reason !== 'gateway';
+  useFirstQuestion(self, mayAsk && isNotificationApiAvailable() && notificationPermission() === 'default');
   return null;
 }
 

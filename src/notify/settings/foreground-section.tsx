@@ -1,3 +1,4 @@
+import { isPush2Configured } from '#src/core/config/push-service.ts';
 import { isDesktopShell } from '#src/core/desktop/desktop-shell.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
@@ -73,13 +74,15 @@ export function ForegroundNotificationSection({ besidePush = false }: Foreground
   const { formatMessage } = useAppIntl();
   const { apiAvailable, enabled, permission, setEnabled } = useForegroundNotifications();
   const messages = isDesktopShell() ? ON_DESKTOP : IN_BROWSER;
+  // A browser isn't to blame where the site has no push service.
+  const isExplained = !besidePush && (isDesktopShell() || isPush2Configured());
   if (!apiAvailable) return <SettingsNoteCard>{formatMessage(messages.unsupported)}</SettingsNoteCard>;
   return (
     <NotificationToggleSection
       isSecond={besidePush}
       title={formatMessage(TITLE)}
-      description={formatMessage(besidePush ? BESIDE_PUSH : messages.description)}
-      info={!besidePush && formatMessage(messages.info)}
+      description={formatMessage(isExplained ? messages.description : BESIDE_PUSH)}
+      info={isExplained && formatMessage(messages.info)}
       enabled={enabled}
       busy={false}
       blockedMessage={permission === 'denied' && formatMessage(messages.blocked)}

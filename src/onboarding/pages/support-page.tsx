@@ -55,12 +55,14 @@ export function SupportPage() {
   const mail = <a href={`mailto:${SUPPORT_EMAIL}`}>{SUPPORT_EMAIL}</a>;
   return (
     <LegalPage title={formatMessage(MESSAGES.title)}>
-      <LegalSection heading={formatMessage(MESSAGES.contact)}>
-        <p>
-          <AppMessage {...MESSAGES.contactBody} values={{ appName: APP_NAME, mail }} />
-        </p>
-        <p>{formatMessage(MESSAGES.reporting)}</p>
-      </LegalSection>
+      {SUPPORT_EMAIL && (
+        <LegalSection heading={formatMessage(MESSAGES.contact)}>
+          <p>
+            <AppMessage {...MESSAGES.contactBody} values={{ appName: APP_NAME, mail }} />
+          </p>
+          <p>{formatMessage(MESSAGES.reporting)}</p>
+        </LegalSection>
+      )}
       <LegalSection heading={formatMessage(MESSAGES.safety)}>
         <p>{formatMessage(MESSAGES.safetyIntro)}</p>
         <ul>

@@ -55,9 +55,13 @@ export const TermsPage = () => (
     </LegalSection>
     <LegalSection heading="Contact & Reporting">
       <p>
-        Use Report, which every message and profile has, or write to{' '}
-        <a href={`mailto:${SUPPORT_EMAIL}`}>{SUPPORT_EMAIL}</a>. More is under <Link to="/support">Help & Support</Link>
-        .
+        Use Report, which every message and profile has
+        {SUPPORT_EMAIL && (
+          <>
+            , or write to <a href={`mailto:${SUPPORT_EMAIL}`}>{SUPPORT_EMAIL}</a>
+          </>
+        )}
+        . More is under <Link to="/support">Help & Support</Link>.
       </p>
     </LegalSection>
   </LegalPage>

@@ -114,16 +114,17 @@ export function ThemeFontSelect({ label, value, placeholder, onChange }: ThemeFo
               <span style={{ fontFamily: themeFontFamilyCss(value, policy) }}>{value?.family}</span>
             </SelectItem>
           )}
-          {Object.entries(CATEGORIES).map(([category, name]) => (
-            <SelectGroup key={category}>
-              <SelectLabel>{formatMessage(name)}</SelectLabel>
-              {FONT_CATALOG.filter((font) => font.category === category).map(({ family }) => (
-                <SelectItem key={family} value={family}>
-                  <span style={{ fontFamily: themeFontFamilyCss({ family }, policy) }}>{family}</span>
-                </SelectItem>
-              ))}
-            </SelectGroup>
-          ))}
+          {FONT_CATALOG.length > 0 &&
+            Object.entries(CATEGORIES).map(([category, name]) => (
+              <SelectGroup key={category}>
+                <SelectLabel>{formatMessage(name)}</SelectLabel>
+                {FONT_CATALOG.filter((font) => font.category === category).map(({ family }) => (
+                  <SelectItem key={family} value={family}>
+                    <span style={{ fontFamily: themeFontFamilyCss({ family }, policy) }}>{family}</span>
+                  </SelectItem>
+                ))}
+              </SelectGroup>
+            ))}
           {isSignedIn && (
             <>
               <SelectSeparator />

@@ -12,6 +12,7 @@ import {
   Wallet,
 } from 'lucide-react';
 import { useContext, useEffect, useState, type RefObject } from 'react';
+import { useEsploraApis } from '#src/accounts/lists/payments/esplora-apis.ts';
 import { AccountExitScreen } from '#src/accounts/login/account-exit-gate.tsx';
 import type { LoggedInAccount } from '#src/accounts/login/use-logged-in-accounts.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
@@ -88,7 +89,8 @@ export function AccountMenu(props: AccountMenuProps) {
   const isInSettings = useLocation().pathname === '/settings' || settings.open;
   useEffect(() => AccountExitScreen.preload(), []);
   const server = useServerProfileScope();
-  const hasWallet = useSetting('zapsEnabled');
+  const hasExplorers = useEsploraApis().length > 0;
+  const hasWallet = useSetting('zapsEnabled') && hasExplorers;
   const [opened, setOpened] = useState<keyof typeof OwnDialogs | 'server' | 'backup' | 'logout'>();
   const { dialog: leavingDialog, leave } = useLeaving(() => setOpened(undefined));
   if (leavingDialog) return leavingDialog;

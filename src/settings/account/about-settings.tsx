@@ -3,6 +3,7 @@ import { APP_NAME } from '#src/core/config/build-config.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { SarvikCrest } from '#src/shell/ui/brand/crest.tsx';
+import { HAS_RELEASES } from '#src/shell/updates/use-app-releases.ts';
 import { SettingsSearchContext } from '#src/shell/ui/settings/settings-contexts.ts';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
@@ -39,7 +40,7 @@ export function AboutSettings() {
           </span>
         </SettingsRow>
         <SettingsRow label={formatMessage(MESSAGES.whatsNew)} to="/changelog" />
-        <SettingsRow label={formatMessage(MESSAGES.getTheApps)} to="/downloads" />
+        {HAS_RELEASES && <SettingsRow label={formatMessage(MESSAGES.getTheApps)} to="/downloads" />}
       </SettingsSection>
       <SettingsSection>
         <SettingsRow label={formatMessage(MESSAGES.terms)} to="/terms" />

@@ -29,14 +29,16 @@ export function SupportSettings() {
         description={formatMessage(MESSAGES.helpSafetyDescription)}
         to="/support"
       />
-      <SettingsRow
-        chevron
-        icon={<Mail />}
-        tone="accent2"
-        label={formatMessage(MESSAGES.contactSupport)}
-        description={formatMessage(MESSAGES.contactSupportDescription, { email: SUPPORT_EMAIL })}
-        href={`mailto:${SUPPORT_EMAIL}`}
-      />
+      {SUPPORT_EMAIL && (
+        <SettingsRow
+          chevron
+          icon={<Mail />}
+          tone="accent2"
+          label={formatMessage(MESSAGES.contactSupport)}
+          description={formatMessage(MESSAGES.contactSupportDescription, { email: SUPPORT_EMAIL })}
+          href={`mailto:${SUPPORT_EMAIL}`}
+        />
+      )}
     </SettingsSection>
   );
 }

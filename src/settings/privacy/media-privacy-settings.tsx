@@ -112,6 +112,7 @@ const GROUP = '[&>*]:min-h-0 [&>*]:ps-8 [&>:not(:first-child)]:pt-0';
 
 const SITE_EXAMPLE = 'pictures.example';
 const IMAGE_EXAMPLE = 'https://pictures.example/cat.jpg';
+const PROXY_EXAMPLE = 'https://proxy.example/?url={href}';
 const HREF = '{href}';
 const PLUS_HREF = '{+href}';
 
@@ -145,14 +146,17 @@ export function MediaPrivacySettings() {
         info={formatMessage(isProxied ? MESSAGES.askOtherSitesProxiedInfo : MESSAGES.askOtherSitesInfo)}
       />
       {((communityMediaKnownHostsOnly && !isProxied) || isSearch) && <TrustedSites />}
-      <SwitchRow
-        label={formatMessage(MESSAGES.proxy)}
-        description={formatMessage(MESSAGES.proxyDescription)}
-        info={formatMessage(MESSAGES.proxyInfo)}
-        checked={isProxied}
-        onCheckedChange={(isOn) => change({ mediaProxies: isOn ? [DEFAULT_MEDIA_PROXY] : [] })}
-      />
-      {(isProxied || isSearch) && <MediaProxies />}
+      {DEFAULT_MEDIA_PROXY && (
+        <SwitchRow
+          label={formatMessage(MESSAGES.proxy)}
+          description={formatMessage(MESSAGES.proxyDescription)}
+          info={formatMessage(MESSAGES.proxyInfo)}
+          checked={isProxied}
+          onCheckedChange={(isOn) => change({ mediaProxies: isOn ? [DEFAULT_MEDIA_PROXY] : [] })}
+        />
+      )}
+      {/* Without one of this deployment, people can still name their own. */}
+      {(isProxied || isSearch || !DEFAULT_MEDIA_PROXY) && <MediaProxies />}
     </>
   );
 }
@@ -210,14 +214,17 @@ function MediaProxies() {
       duplicateTitle: formatMessage(MESSAGES.alreadyListed),
     });
   return (
-    <div className={GROUP}>
+    <div className={DEFAULT_MEDIA_PROXY && GROUP}>
       <SettingsRow
-        label={formatMessage(MESSAGES.proxyAddresses)}
+        label={formatMessage(DEFAULT_MEDIA_PROXY ? MESSAGES.proxyAddresses : MESSAGES.proxy)}
+        description={!DEFAULT_MEDIA_PROXY && formatMessage(MESSAGES.proxyDescription)}
         info={formatMessage(MESSAGES.proxyAddressesInfo, { href: HREF, plusHref: PLUS_HREF })}
       >
-        <Button size="small" onClick={() => change([DEFAULT_MEDIA_PROXY])}>
-          {formatMessage(MESSAGES.resetDefault)}
-        </Button>
+        {DEFAULT_MEDIA_PROXY && (
+          <Button size="small" onClick={() => change([DEFAULT_MEDIA_PROXY])}>
+            {formatMessage(MESSAGES.resetDefault)}
+          </Button>
+        )}
       </SettingsRow>
       <TextListRows
         isCode
@@ -231,7 +238,7 @@ function MediaProxies() {
         onRemove={(proxy) => change(mediaProxies.filter((each) => each !== proxy))}
         onAdd={add}
         addLabel={formatMessage(MESSAGES.addProxy)}
-        placeholder={DEFAULT_MEDIA_PROXY}
+        placeholder={DEFAULT_MEDIA_PROXY || PROXY_EXAMPLE}
       />
     </div>
   );

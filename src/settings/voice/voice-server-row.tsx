@@ -24,7 +24,6 @@ const TEXTS = messageDescriptorMap({
     id: 'voiceDeviceSettings.leaveEmptyDefault',
     defaultMessage: 'Leave empty for the default ({server}).',
   },
-  leaveEmpty: { id: 'voiceDeviceSettings.leaveEmpty', defaultMessage: 'Leave empty for the default.' },
   invalid: {
     id: 'voiceDeviceSettings.invalidServer',
     defaultMessage: 'Not a valid server address. Enter a host name such as voice.example.org; only https is accepted.',
@@ -89,9 +88,7 @@ export function VoiceServerRow() {
           <p role="status">
             <ServerStatus preferred={preferred} />
           </p>
-          <p>
-            {builtIn ? formatMessage(TEXTS.leaveEmptyDefault, { server: builtIn }) : formatMessage(TEXTS.leaveEmpty)}
-          </p>
+          {builtIn && <p>{formatMessage(TEXTS.leaveEmptyDefault, { server: builtIn })}</p>}
         </div>
       </div>
     </SettingsRow>

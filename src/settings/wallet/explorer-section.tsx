@@ -34,6 +34,8 @@ const TEXTS = messageDescriptorMap({
   restoreDefaults: { id: 'walletSettings.restoreDefaults', defaultMessage: 'Restore defaults' },
 });
 
+const EXAMPLE = 'https://explorer.example/api';
+
 /** Which services are asked about the block chain, and in which order. */
 export function ExplorerSection() {
   const { formatMessage } = useAppIntl();
@@ -92,16 +94,18 @@ export function ExplorerSection() {
         entries={apis}
         drawEntry={drawEntry}
         removeLabel={() => formatMessage(COMMON_MESSAGES.remove)}
-        mayRemove={apis.length > 1}
+        mayRemove={apis.length > 1 || DEFAULT_ESPLORA_APIS.length === 0}
         onRemove={(api) => change(apis.filter((each) => each !== api))}
         onAdd={add}
         addLabel={formatMessage(TEXTS.add)}
-        placeholder={DEFAULT_ESPLORA_APIS[0] ?? ''}
+        placeholder={DEFAULT_ESPLORA_APIS[0] ?? EXAMPLE}
         isCode
       >
-        <Button variant="outline" size="small" className="justify-self-start" onClick={restore}>
-          {formatMessage(TEXTS.restoreDefaults)}
-        </Button>
+        {DEFAULT_ESPLORA_APIS.length > 0 && (
+          <Button variant="outline" size="small" className="justify-self-start" onClick={restore}>
+            {formatMessage(TEXTS.restoreDefaults)}
+          </Button>
+        )}
       </TextListRows>
     </SettingsSection>
   );

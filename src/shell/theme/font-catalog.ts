@@ -1,4 +1,4 @@
-import { FONT_SERVICE } from '#src/core/config/deployment.ts';
+import { getBuildConfig } from '#src/core/config/build-config.ts';
 
 export type FontCategory = 'sans' | 'serif' | 'mono' | 'display' | 'handwriting';
 
@@ -8,7 +8,9 @@ export interface CatalogFont {
   readonly category: FontCategory;
 }
 
-/** The fonts that a theme may name, in the order of the picker. */
+const SERVICE = getBuildConfig('FONT_SERVICE');
+
+/** The fonts that a theme may name, in the order of the picker; none without the service that has their files. */
 export const FONT_CATALOG: readonly CatalogFont[] = [
   ...fonts('sans', variableFile, ['Inter', 'DM Sans', 'Outfit', 'Montserrat', 'Nunito']),
   ...fonts('serif', variableFile, ['Lora', 'Merriweather', 'Playfair Display']),
@@ -39,9 +41,10 @@ export const fontCdnUrl = (family: string, fallback?: string): string | undefine
   findCatalogFont(family)?.url ?? fallback;
 
 function fonts(category: FontCategory, file: (slug: string) => string, families: readonly string[]): CatalogFont[] {
+  if (!SERVICE) return [];
   return families.map((family) => {
     const slug = family.toLowerCase().replaceAll(' ', '-');
-    return { family, category, url: `${FONT_SERVICE}/fontsource/fonts/${file(slug)}` };
+    return { family, category, url: `${SERVICE}/fontsource/fonts/${file(slug)}` };
   });
 }
 

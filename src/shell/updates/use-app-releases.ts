@@ -1,6 +1,5 @@
 import { skipToken, useQuery } from '@tanstack/react-query';
-import { RELEASE_APP_ID, RELEASE_AUTHORS } from '#src/core/config/build-config.ts';
-import { RELEASE_EXTRA_RELAYS } from '#src/core/config/deployment.ts';
+import { getBuildList, RELEASE_APP_ID, RELEASE_AUTHORS } from '#src/core/config/build-config.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import { CONFIGURED_RELAYS } from '#src/core/config/relays.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -16,7 +15,10 @@ import {
   type AppRelease,
 } from './app-releases.ts';
 
-const RELEASE_RELAYS = normalizeRelayList([...CONFIGURED_RELAYS, ...RELEASE_EXTRA_RELAYS]);
+const EXTRA_RELAYS = getBuildList('RELEASE_RELAYS');
+/** An empty setting says that there are no apps to get. */
+export const HAS_RELEASES = EXTRA_RELAYS.length > 0;
+const RELEASE_RELAYS = HAS_RELEASES ? normalizeRelayList([...CONFIGURED_RELAYS, ...EXTRA_RELAYS]) : [];
 const RELAYS_KEY = RELEASE_RELAYS.join();
 const RELAY_TIMEOUT_MS = 10_000;
 /** For the others, once one relay has answered: nobody should wait for a silent one. */

@@ -1,5 +1,5 @@
 // The games that this deployment offers. Their files lie on its own servers.
-import { getBuildConfig } from '#src/core/config/build-config.ts';
+import { getBuildConfig, SANDBOX_DOMAIN } from '#src/core/config/build-config.ts';
 import { WEBXDC_MIME } from '#src/core/media/file-types.ts';
 import { webxdcRealtimeTopic } from '#src/core/realtime-topic.ts';
 import { dropped, list, object, parseJsonObject, text, url, valueOf, type ShapeValue } from '#src/core/shapes.ts';
@@ -9,7 +9,7 @@ const GAME = object({ id: text, name: text, url, icon: dropped(url) });
 export type Game = ShapeValue<typeof GAME>;
 
 export const GAME_LIBRARY: readonly Game[] =
-  valueOf(list(GAME), parseJsonObject(`{"games":${getBuildConfig('GAMES') || '[]'}}`)?.games) ?? [];
+  (SANDBOX_DOMAIN && valueOf(list(GAME), parseJsonObject(`{"games":${getBuildConfig('GAMES') || '[]'}}`)?.games)) || [];
 
 /** As it goes into a message. Those who start it from there meet at a place of their own. */
 export function attachGame({ icon, name, url: address }: Game, pubkey: string): Attachment {

@@ -1,6 +1,7 @@
 import { ChevronDown, FolderGit2, Hash, Lock, MessagesSquare, Volume2, type LucideIcon } from 'lucide-react';
 import { Suspense, useId, useState } from 'react';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { hasVoiceBrokers } from '#src/core/voice/brokers.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { Button } from '#src/shell/ui/inputs/button.tsx';
@@ -110,6 +111,7 @@ export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onCl
   const { mutateAsync: create } = useCommunityChange(community, createChannel);
   const { setSubscribed } = useTopicSubscriptions();
   const { error, isRunning, run } = useRun(formatMessage(MESSAGES.createFailed));
+  const offered = CHANNEL_TYPE_OPTIONS.filter(([id]) => id !== 'voice' || hasVoiceBrokers(control?.metadata));
   const isRanked = control?.rankedRoster === true;
   const categories = control && isRanked ? sortedCategories(control) : [];
   const [text, setText] = useState('');
@@ -184,7 +186,7 @@ export function NewChannelDialog({ category: initialCategory = NO_CATEGORY, onCl
               aria-label={formatMessage(MESSAGES.channelType)}
               className="grid grid-cols-[repeat(auto-fit,minmax(5.25rem,1fr))] gap-2"
             >
-              {CHANNEL_TYPE_OPTIONS.map(([id, Icon, label]) => (
+              {offered.map(([id, Icon, label]) => (
                 <RadioButton
                   key={id}
                   name="view"

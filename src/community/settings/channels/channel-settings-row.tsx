@@ -1,6 +1,7 @@
 import { Check, Ellipsis, GripVertical, Lock, MessageSquareText, Pencil, Shapes, Shield, Trash2 } from 'lucide-react';
 import { useState, type RefObject } from 'react';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
+import { hasVoiceBrokers } from '#src/core/voice/brokers.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import {
@@ -144,11 +145,14 @@ interface ChannelActionsProps extends Pick<ReturnType<typeof useChannelAction>, 
 
 function ChannelActions({ channel, isBusy, menuButton, onOpen, run }: ChannelActionsProps) {
   const { formatMessage } = useAppIntl();
-  const { channels, community } = useCommunityPage();
+  const { channels, community, control } = useCommunityPage();
   const openDialog = useOpenPageDialog();
   const { mutateAsync: setView } = useCommunityChange(community, setChannelView);
   const rights = useAccessRights(channel);
   const { idHex: channelIdHex, isPrivate, name, topic, view: current = 'chat' } = channel;
+  const views = CHANNEL_VIEW_OPTIONS.filter(
+    ([view]) => view !== 'voice' || view === current || hasVoiceBrokers(control?.metadata),
+  );
   const changeView = async (view: View) => {
     if (!(await run(MESSAGES.setViewFailed, () => setView({ channelIdHex, view })))) return;
     toast({ title: formatMessage(MESSAGES.typeChanged, { name, type: view }) });
@@ -176,7 +180,7 @@ function ChannelActions({ channel, isBusy, menuButton, onOpen, run }: ChannelAct
           {formatMessage(topic ? MENU.editTopic : MENU.setTopic)}
         </DropdownMenuItem>
         <MenuSection parts={DROPDOWN_PARTS} icon={Shapes} label={formatMessage(MENU.type)} className="w-40">
-          {CHANNEL_VIEW_OPTIONS.map(([view, label]) => (
+          {views.map(([view, label]) => (
             <DropdownMenuItem key={view} disabled={view === current} onSelect={() => void changeView(view)}>
               <ChannelGlyph view={view} />
               {formatMessage(label)}

@@ -3,6 +3,7 @@ import { useRef, useState } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { needsDecryptConsent, useDecryptConsent } from '#src/accounts/login/decrypt-consent.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
+import { defaultVoiceBrokers } from '#src/core/voice/brokers.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
@@ -46,6 +47,7 @@ export function DmCallButton({ hasWritten, peer }: DmCallButtonProps) {
   const { canCall, caller, People, talkingWith } = useDmCall();
   const self = useCurrentUser().user?.pubkey;
   const isTalking = talkingWith === peer;
+  const isOffered = canCall && (caller === peer || defaultVoiceBrokers().length > 0);
   return (
     <>
       {(isTalking || caller === peer) && People && (
@@ -53,7 +55,7 @@ export function DmCallButton({ hasWritten, peer }: DmCallButtonProps) {
           <People peer={peer} />
         </SeldomPart>
       )}
-      {canCall && peer !== self && !isTalking && <CallButton peer={peer} hasWritten={hasWritten} />}
+      {isOffered && peer !== self && !isTalking && <CallButton peer={peer} hasWritten={hasWritten} />}
     </>
   );
 }

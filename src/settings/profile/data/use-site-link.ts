@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { getBuildConfig } from '#src/core/config/build-config.ts';
+import { getBuildService } from '#src/core/config/build-config.ts';
 import { SITE_GATEWAY } from '#src/core/config/deployment.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { useEventSource } from './follow-numbers.ts';
@@ -9,6 +9,8 @@ const siteLinkKey = (pubkey = '') => ['nsite', pubkey] as const;
 
 /** A web site whose files lie on media servers; its event lists them. */
 const SITE_KIND = 15_128;
+/** Shows such sites; empty where this deployment has none. */
+const GATEWAY = getBuildService('NSITE_GATEWAY', SITE_GATEWAY);
 const STALE_MS = 600_000;
 const KEPT_MS = 1_800_000;
 
@@ -21,10 +23,9 @@ export function useNsiteLink(pubkey: string | undefined) {
       const npub = safeNpubEncode(pubkey ?? '');
       const site = npub && (await readRelaysFirst(source, { kinds: [SITE_KIND], authors: [pubkey ?? ''] }, signal));
       if (!site || !site.tags.some(([name]) => name === 'path')) return null;
-      const gateway = getBuildConfig('NSITE_GATEWAY') || SITE_GATEWAY;
-      return { url: `https://${npub}.${gateway}/`, title: site.tags.find(([name]) => name === 'title')?.[1] };
+      return { url: `https://${npub}.${GATEWAY}/`, title: site.tags.find(([name]) => name === 'title')?.[1] };
     },
-    enabled: Boolean(pubkey),
+    enabled: Boolean(pubkey && GATEWAY),
     staleTime: STALE_MS,
     gcTime: KEPT_MS,
     refetchOnWindowFocus: false,

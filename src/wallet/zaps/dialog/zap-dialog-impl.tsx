@@ -1,5 +1,6 @@
 import { ChevronDown, X } from 'lucide-react';
 import { useState } from 'react';
+import { useEsploraApis } from '#src/accounts/lists/payments/esplora-apis.ts';
 import { PaymentMethodIcon } from '#src/accounts/lists/payments/payment-method-icon.tsx';
 import { lightningTarget } from '#src/accounts/lists/payments/payment-targets.ts';
 import { usePaymentTargets } from '#src/accounts/lists/payments/use-payment-targets.ts';
@@ -91,9 +92,10 @@ export function ZapDialogImpl({ onDone, sendZap, target }: ZapDialogImplProps) {
   };
   const state = stateNow();
 
+  const hasChain = useEsploraApis().length > 0;
   const needsWallet = sendZap !== undefined && !hasWallet;
   const isReplacing = state.status === 'idle' && state.isReplacing === true;
-  const options = listZapMethods(metadata, targets).filter(({ id }) => !isReplacing || id === 'bitcoin');
+  const options = listZapMethods(metadata, targets).filter(({ id }) => (id === 'bitcoin' ? hasChain : !isReplacing));
   const chosen = chooseZapMethod(options, {
     preferred,
     canPayLightning: !needsWallet,

@@ -1,5 +1,4 @@
 import { ExternalLink } from 'lucide-react';
-import { REPOSITORY_VIEWER } from '#src/core/config/deployment.ts';
 import type { GitStatusKind } from '#src/core/nostr/git-kinds.ts';
 import { displayHost } from '#src/core/urls/sanitize-url.ts';
 import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -63,7 +62,7 @@ export function TicketHeader({ onSetStatus, view }: TicketHeaderProps) {
             rel="noopener noreferrer"
             className="flex items-center gap-1 text-muted-foreground hover:text-foreground hover:underline touch:min-h-9"
           >
-            {displayHost(REPOSITORY_VIEWER)}
+            {displayHost(url)}
             <ExternalLink aria-hidden className="size-3.5" />
           </a>
         )}
