@@ -57,7 +57,9 @@ test(
       const leftMs = () => backMs + catchUpMs + PATIENCE_MS - Date.now();
       const faults = async () => {
         const held = await Promise.all(devices.map(async (device) => [device.name, await device.stored()] as const));
-        log(`after ${Date.now() - backMs} ms`, Object.fromEntries(held.map(([name, { length }]) => [name, length])));
+        const counts = Object.fromEntries(held.map(([name, { length }]) => [name, length]));
+        const requests = relays.map(({ received }) => received.filter(([type]) => type === 'REQ').length);
+        log(`after ${Date.now() - backMs} ms and ${requests.join(' and ')} requests`, counts);
         return findFaults(written, new Map(held), textsByRelay);
       };
       await expect.poll(faults, { timeout: leftMs(), interval: 1_000 }).toEqual([]);

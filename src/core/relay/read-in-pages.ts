@@ -62,15 +62,32 @@ export class PageReader {
 
   /** Resolves to whether there may be more. */
   async readPage(ask: AskRelay, onPage: TakePage): Promise<boolean> {
-    const until = this.#untilSecs;
-    const sent = await ask(until === Infinity ? this.filter : { ...this.filter, until });
+    const request = this.nextRequest();
+    return this.takePage(request, await ask(request), ask, onPage);
+  }
+
+  nextRequest(limit = this.filter.limit): NostrFilter {
+    return { ...this.filter, ...(limit && { limit }), ...(this.#untilSecs < Infinity && { until: this.#untilSecs }) };
+  }
+
+  hasNews(events: readonly NostrEvent[]): boolean {
+    return events.some(({ id }) => !this.#known.has(id));
+  }
+
+  /** Takes the answer to the next request, and resolves to whether there may be more. */
+  async takePage(
+    { limit = Infinity, until = Infinity }: NostrFilter,
+    sent: readonly NostrEvent[],
+    ask: AskRelay,
+    onPage: TakePage,
+  ): Promise<boolean> {
     const events = sent.filter(({ created_at }) => created_at <= until);
     if (await this.#take(events, onPage)) {
       this.#fullest = Math.max(this.#fullest, events.length);
       return true;
     }
     // With room for more it would have sent more.
-    if (events.length < this.#fullest) return false;
+    if (events.length < Math.min(this.#fullest, limit)) return false;
     // One second fills whole pages, and the rest of it comes only to whoever asks for more at once.
     const second = await this.#readSecond(ask, { ...this.filter, since: until, until, limit: SECOND_EVENTS });
     const rest = second.filter(({ created_at, id }) => created_at === until && !this.#known.has(id));

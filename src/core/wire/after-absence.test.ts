@@ -157,7 +157,7 @@ test('comments on a ticket are read to the first, though a relay has limits', as
   await expect.poll(() => arrived.size).toBe(60);
 });
 
-test('a relay that allows ten requests a minute gives all in some minutes', { timeout: 60_000 }, async () => {
+test('a relay that allows ten requests a minute gives thousands in the first one', { timeout: 60_000 }, async () => {
   vi.useFakeTimers({ toFake: ['Date', 'performance', 'setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
   const startMs = Date.now();
   const taken: number[] = [];
@@ -167,14 +167,14 @@ test('a relay that allows ten requests a minute gives all in some minutes', { ti
     return isTooMuch ? 'rate-limited: ten requests a minute' : undefined;
   };
   relay.script({ maxEvents: 100, closeRequests });
-  relay.add(...messages(3_000));
+  relay.add(...messages(5_000));
   start();
   const countLater = async () => {
     await vi.advanceTimersByTimeAsync(1_000);
     return arrived.size;
   };
-  await expect.poll(countLater, { timeout: 50_000, interval: 5 }).toBe(3_000);
-  expect(Date.now() - startMs).toBeLessThan(360_000);
+  await expect.poll(countLater, { timeout: 50_000, interval: 5 }).toBe(5_000);
+  expect(Date.now() - startMs).toBeLessThan(60_000);
 });
 
 test('what one feature has read hides nothing from another that comes later', async () => {
@@ -250,11 +250,12 @@ describe('what is left out is reported', () => {
       },
     };
     const backlog = new Backlog(0);
-    backlog.want([CHANNEL_FILTER], NOW);
+    const filter = { ...CHANNEL_FILTER, authors: CHANNELS.slice(0, 1) };
+    backlog.want([filter], NOW);
     const leftOut: [NostrFilter, number][] = [];
     const leaveOut = async (...hole: [NostrFilter, number]) => void leftOut.push(hole);
     const keep = () => Promise.resolve();
     await backlog.read({ relay: relayOfFloods, signal: new AbortController().signal, keep, leaveOut });
-    expect(leftOut).toEqual([[expect.objectContaining(CHANNEL_FILTER), NOW - 499 - 199 * 49]]);
+    expect(leftOut).toEqual([[expect.objectContaining(filter), NOW - 999 - 199 * 49]]);
   });
 });

@@ -4,13 +4,17 @@ import { RelaySubscriptionClosedError } from '../contracts/errors.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RelayClient } from '../contracts/relay.ts';
 import { groupBy } from '../group-by.ts';
-import { MAX_PAGES, PageReader } from '../relay/read-in-pages.ts';
+import { totalLimit, wasAskedFor } from '../relay/filter-limit.ts';
+import { LEAST_PAGE, MAX_PAGES, PageReader } from '../relay/read-in-pages.ts';
 import { followedIn, shapeOf, withFollowed } from './followed-in-filter.ts';
 
-const PAGE_EVENTS = 500;
+/** What a request asks for. Relays stop at limits of their own, but most have one for each filter. */
+const PAGE_EVENTS = 1_000;
+const MAX_FILTERS = 10;
 const SILENT_MS = 20_000;
 const FIRST_PAUSE_MS = 1_000;
-const LONGEST_PAUSE_MS = 60_000;
+/** A relay that counts requests takes the next one within seconds. */
+const LONGEST_PAUSE_MS = 10_000;
 /** Relays take messages of some 60,000 characters, and each address has 67. */
 const MAX_VALUES = 500;
 
@@ -39,6 +43,9 @@ export class Backlog {
   #startSecs = 0;
   #newestSecs = 0;
   #turn: Promise<void> = Promise.resolve();
+  /** The longest answer. */
+  #fullest = LEAST_PAGE;
+  #asksAlone = false;
   /** How often the device could not keep something before. Each later time spoils what was read. */
   readonly lossesBefore: number;
 
@@ -72,8 +79,9 @@ export class Backlog {
       for (const [since, same] of groupBy(alike, (filter) => filter.since)) {
         const values = new Set(same.flatMap((filter) => followedIn(filter) ?? ANYTHING));
         for (const value of asked) values.delete(value);
-        for (const some of chunksOf([...values], MAX_VALUES)) {
-          const filter = { ...withFollowed(same[0]!, some), since, limit: PAGE_EVENTS };
+        const share = Math.min(Math.ceil(values.size / MAX_FILTERS), MAX_VALUES);
+        for (const some of chunksOf([...values], share)) {
+          const filter = { ...withFollowed(same[0]!, some), since };
           this.#readings.push({ shape, pages: new PageReader(filter), pageCount: 0 });
           for (const value of some) asked.add(value);
         }
@@ -89,43 +97,75 @@ export class Backlog {
   }
 
   async #read({ keep, leaveOut, relay, signal }: BacklogReader): Promise<void> {
-    let pauseMs = FIRST_PAUSE_MS;
     const take = (events: readonly NostrEvent[]) => {
       for (const { created_at } of events) {
         this.#newestSecs = Math.max(this.#newestSecs, Math.min(created_at, nowSeconds()));
       }
       return keep(events);
     };
-    while (!signal.aborted) {
-      const [reading] = this.#readings;
-      if (!reading) return;
-      const others = () => this.#readings.filter((other) => other !== reading);
-      const { pages } = reading;
-      let answer: NostrEvent[] = [];
-      const ask = async (filter: NostrFilter) => {
-        answer = [];
-        for await (const message of relay.req([filter], { signal, silentMs: SILENT_MS, cache: false })) {
-          if (message[0] === 'EVENT') answer.push(message[2]);
-          else if (message[0] === 'EOSE') return answer;
-          else break;
-          // A relay that never comes to an end has sent a page too.
-          if (answer.length === filter.limit) return answer;
-        }
-        throw new RelaySubscriptionClosedError();
-      };
+    const ask = async (filters: readonly NostrFilter[], answer: NostrEvent[]) => {
+      // It has what all others ask for one by one.
+      const options = { signal, silentMs: SILENT_MS, turn: 'first', cache: false } as const;
+      for await (const message of relay.req(filters, options)) {
+        if (message[0] === 'EVENT') answer.push(message[2]);
+        else if (message[0] === 'EOSE') return answer;
+        else break;
+        // A relay that never comes to an end has sent a page too.
+        if (answer.length === totalLimit(filters)) return answer;
+      }
+      throw new RelaySubscriptionClosedError();
+    };
+    /** Fails when the relay has not sent the whole page. */
+    const readPage = async (asked: readonly Reading[]) => {
+      const limit = Math.floor(PAGE_EVENTS / asked.length);
+      const requests = asked.map(({ pages }) => pages.nextRequest(limit));
+      const answer: NostrEvent[] = [];
+      const answerTo = (request: NostrFilter) => answer.filter((event) => wasAskedFor(event, [request]));
       try {
-        const hasMore = await pages.readPage(ask, take);
+        await ask(requests, answer);
+      } catch (error) {
+        await Promise.all(asked.map(({ pages }, at) => pages.takePart(answerTo(requests[at]!), take)));
+        throw error;
+      }
+      // Some relays have one limit for all filters of a request, which leaves no room for some of them.
+      const isCrowded = asked.length > 1 && answer.length >= this.#fullest;
+      this.#fullest = Math.max(this.#fullest, answer.length);
+      const answered = asked.filter(({ pages }, at) => !isCrowded || pages.hasNews(answerTo(requests[at]!)));
+      this.#asksAlone = answered.length === 0;
+      const takePage = async (reading: Reading) => {
+        const { pages } = reading;
+        const request = requests[asked.indexOf(reading)]!;
+        const hasMore = await pages.takePage(request, answerTo(request), (filter) => ask([filter], []), take);
         const isTooLong = hasMore && ++reading.pageCount >= MAX_PAGES;
         if (isTooLong) await leaveOut(pages.filter, pages.untilSecs);
-        if (isTooLong || !hasMore) this.#readings = others();
+        if (isTooLong || !hasMore) this.#readings = this.#readings.filter((other) => other !== reading);
+      };
+      await Promise.all(answered.map(takePage));
+    };
+
+    let pauseMs = FIRST_PAUSE_MS;
+    while (!signal.aborted && !this.isEmpty) {
+      const asked = this.#nextReadings();
+      try {
+        await readPage(asked);
         pauseMs = FIRST_PAUSE_MS;
       } catch {
-        await pages.takePart(answer, take);
-        this.#readings = [...others(), reading];
         await sleep(pauseMs, signal);
         pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS);
       }
+      // Those that had to wait come first.
+      const wasAsked = (reading: Reading) => Number(asked.includes(reading));
+      this.#readings = this.#readings.toSorted((a, b) => wasAsked(a) - wasAsked(b));
     }
+  }
+
+  /** As many as a relay takes in one request. */
+  #nextReadings(): readonly Reading[] {
+    let valueCount = 0;
+    return this.#readings.slice(0, this.#asksAlone ? 1 : MAX_FILTERS).filter(({ pages }, at) => {
+      valueCount += followedIn(pages.filter)?.length ?? 1;
+      return at === 0 || valueCount <= MAX_VALUES;
+    });
   }
 }
 

@@ -6,6 +6,7 @@ import type { Release } from '../contracts/release.ts';
 import { perfMark } from '../debug/performance-timeline.ts';
 import { syncLog } from '../debug/sync-log.ts';
 import { Listeners } from '../listeners.ts';
+import { abortable } from '../relay/abortable.ts';
 import { relayTimeSettled } from '../relay/relay-clock.ts';
 import { wasAskedFor, withoutBounds } from '../relay/filter-limit.ts';
 import { LEAST_PAGE } from '../relay/read-in-pages.ts';
@@ -171,6 +172,7 @@ class Round {
   #batch: NostrEvent[] = [];
   #batchTimer: ReturnType<typeof setTimeout> | undefined;
   #routing: Promise<void> = Promise.resolve();
+  readonly #delayed: Promise<unknown>[] = [];
 
   constructor(setup: SubscriptionSetup, signal: AbortSignal) {
     const { memory, relay } = setup;
@@ -294,7 +296,8 @@ class Round {
     const onLost = () => {
       memory.losses++;
     };
-    if (!(await route(events, { live, relay, onLost }))) onLost();
+    const onDelayed = (rest: Promise<unknown>) => void this.#delayed.push(rest);
+    if (!(await route(events, { live, relay, onLost, onDelayed }))) onLost();
   }
 
   /**
@@ -312,7 +315,11 @@ class Round {
       keep: (events) => this.#keep(events, false),
       leaveOut: (filter, untilSecs) => this.#leaveOut(filter, filter.since ?? 0, untilSecs),
     });
-    if (!this.#backlog.isEmpty || !this.#isComplete) return;
+    if (!this.#backlog.isEmpty) return;
+    const areKept = await abortable(Promise.all(this.#delayed.splice(0)), this.#signal).catch(() => undefined);
+    // The next round asks again for all of it.
+    if (!areKept) memory.backlogs.delete(relay);
+    if (!areKept || !this.#isComplete) return;
     try {
       await this.#leaveOutOldest();
     } catch {

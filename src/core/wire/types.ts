@@ -33,6 +33,8 @@ export interface WireSource {
   readonly relay?: RelayUrl;
   /** For what turns out only later: something could not be kept, so the relay has to send it again. */
   readonly onLost?: () => void;
+  /** For what can be taken in only later. Until then the relay doesn't count as read, and nothing else waits. */
+  readonly onDelayed?: (rest: Promise<unknown>) => void;
 }
 
 export interface WireOutcome {

@@ -10,6 +10,8 @@ import type { HistoryChannel, HistoryPool } from './types.ts';
 /** Times are those of wraps, in unix seconds. */
 export interface HistoryOptions {
   readonly maxPages?: number;
+  /** How many wraps each relay is asked for at a time. */
+  readonly pageWraps?: number;
   /** Both included. */
   readonly until?: number;
   readonly since?: number;

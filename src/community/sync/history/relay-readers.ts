@@ -23,6 +23,7 @@ interface ReadingOptions {
   readonly signal: AbortSignal;
   readonly until?: number;
   readonly since?: number;
+  readonly pageWraps?: number;
 }
 
 interface Reader {
@@ -103,14 +104,18 @@ export class RelayReaders {
       signal,
     );
     if (!isLoggedIn) throw new Error(`${relay} awaits a login`);
-    return this.#query(relay, { limit: PAGE_WRAPS, until: cursor, since }, signal);
+    return this.#query(relay, { limit: this.#pageWraps, until: cursor, since }, signal);
+  }
+
+  get #pageWraps(): number {
+    return this.#options.pageWraps ?? PAGE_WRAPS;
   }
 
   /** Moves the reader on. What its answer lacks of the second in which it ended is returned. */
   async #finishSecond(reader: Reader, wraps: readonly NostrEvent[]): Promise<NostrEvent[]> {
     const { relay } = reader;
     const largest = largestAnswers.get(relay) ?? 0;
-    if (wraps.length === 0 || wraps.length * 2 < Math.min(PAGE_WRAPS, largest)) {
+    if (wraps.length === 0 || wraps.length * 2 < Math.min(this.#pageWraps, largest)) {
       reader.state = 'done';
       return [];
     }

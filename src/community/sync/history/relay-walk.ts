@@ -29,6 +29,8 @@ export interface RoundSetup {
 }
 
 const MAX_OLDER_PAGES = 20;
+/** All that is missing is wanted, and on relays that count requests each costs seconds. */
+const GAP_WRAPS = 500;
 
 /**
  * Brings a channel up to date from one relay: its newest page, then what lies between that and what was read before, then
@@ -145,7 +147,7 @@ export class RelayWalk {
     const { throttle, options } = this.#round;
     const onProgress = (until: number) => this.#saveGap(until);
     const pages = await this.#read(
-      { until: from - 1, since: floor, maxPages: options.bridgePages, emptyOk: true, onProgress },
+      { until: from - 1, since: floor, maxPages: options.bridgePages, pageWraps: GAP_WRAPS, emptyOk: true, onProgress },
       (wraps) => this.#take(wraps, { throttle }),
     );
     return pages.reachedBottom;
