@@ -2,12 +2,14 @@
 // changes, and no other is.
 import { type QueryClient, type QueryKey, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
+import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { ChannelId } from '#src/core/contracts/ids.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
-import { type Throttle, throttled } from '#src/community/sync/history/throttle.ts';
 
 const REREAD_MS = 250;
+/** Of its time, a page spends at most a fifth on this. */
+const REST_FACTOR = 4;
 
 type ByChannel<Value> = ReadonlyMap<ChannelId, Value>;
 
@@ -51,22 +53,33 @@ function rereadOf<Value>(queryClient: QueryClient, query: ChannelQuery<Value>): 
 
 function createReread<Value>(queryClient: QueryClient, { queryKey, read, share }: ChannelQuery<Value>): Reread {
   const changed = new Set<ChannelId>();
-  const throttle: Throttle = throttled(REREAD_MS, () => {
-    const ids = [...changed];
-    changed.clear();
-    void read(ids)
-      .then((fresh) => {
-        // All channels are being read since before the change, and what that finds will take the place of this.
-        if (queryClient.isFetching({ queryKey, exact: true }) > 0) return ring(ids);
-        queryClient.setQueryData<ByChannel<Value>>(queryKey, (known) => known && withFresh(known, fresh, share));
-      })
-      .catch(() => {}); // The next change reads them.
-  });
-  const ring = (channelIds: readonly ChannelId[]) => {
-    for (const id of channelIds) changed.add(id);
-    throttle.ring();
+  let isReading = false;
+  const readOnce = async (ids: readonly ChannelId[]) => {
+    const fresh = await read(ids);
+    // All channels are being read since before the change, and what that finds will take the place of this.
+    if (queryClient.isFetching({ queryKey, exact: true }) > 0) for (const id of ids) changed.add(id);
+    else queryClient.setQueryData<ByChannel<Value>>(queryKey, (known) => known && withFresh(known, fresh, share));
   };
-  return { ring };
+  const readChanged = async () => {
+    isReading = true;
+    // Several screens hear of the same change.
+    await sleep(0);
+    while (changed.size > 0) {
+      const ids = [...changed];
+      changed.clear();
+      const startMs = steadyMs();
+      await readOnce(ids).catch(() => {}); // The next change reads them.
+      // After an absence all channels change all the time, and a page has more to do than to read them.
+      await sleep(Math.max(REREAD_MS, REST_FACTOR * (steadyMs() - startMs)));
+    }
+    isReading = false;
+  };
+  return {
+    ring(channelIds) {
+      for (const id of channelIds) changed.add(id);
+      if (!isReading) void readChanged();
+    },
+  };
 }
 
 function withFresh<Value>(

@@ -9,6 +9,7 @@ import {
   CALENDAR_DATE_KIND,
   CALENDAR_RSVP_KIND,
   CALENDAR_TIME_KIND,
+  CHAT_MESSAGE_KIND,
   COMMENT_KIND,
   DELETION_KIND,
 } from '#src/core/nostr/kinds.ts';
@@ -21,6 +22,7 @@ import { countsAbout, queryCounted } from './query-counted.ts';
 const SIDE_EVENTS_PER_MESSAGE = 4;
 /** They decide what a message says, or whether it shows at all. */
 const CORRECTION_KINDS = [DELETION_KIND, CHANNEL_EDIT_KIND];
+const MAX_MENTIONS = 200;
 const MAX_APP_RUMORS = 2000;
 const MAX_CALENDAR_RUMORS = 500;
 const MAX_APP_STATES = 1000;
@@ -237,6 +239,8 @@ interface RecentOptions extends QueryOptions {
   readonly perChannel: number;
   /** Absent: everything does. What doesn't count crowds out nothing, however much it is. */
   readonly counts?: ((row: ChannelRumor) => boolean) | undefined;
+  /** Older messages to have with them. */
+  readonly also?: readonly Rumor[];
 }
 
 export interface RecentRumors {
@@ -249,7 +253,7 @@ export interface RecentRumors {
 export async function loadRecentOf(
   communityIdHex: CommunityId,
   channelIdHex: ChannelId,
-  { counts, perChannel: limit, signal }: RecentOptions,
+  { also = [], counts, perChannel: limit, signal }: RecentOptions,
 ): Promise<RecentRumors> {
   const until = newestSecs();
   const read = (filter: NostrFilter) =>
@@ -266,23 +270,30 @@ export async function loadRecentOf(
     Rumor[],
     Rumor[],
   ];
+  const written = distinct([...messages, ...also]);
   const corrections =
     sideEvents.length < limit
       ? []
-      : await queryAbout(communityIdHex, channelIdHex, messages, CORRECTION_KINDS, { signal });
-  const rumors = toChannelRows(distinct([...messages, ...sideEvents, ...corrections]), channelIdHex);
+      : await queryAbout(communityIdHex, channelIdHex, written, CORRECTION_KINDS, { signal });
+  const rumors = toChannelRows(distinct([...written, ...sideEvents, ...corrections]), channelIdHex);
   // What has expired counts here, or older messages would seem to be missing.
   const oldestSecs = messages.reduce((oldest, { created_at }) => Math.min(oldest, created_at), Infinity);
   return { rumors, ...(messages.length >= limit && { readSinceMs: oldestSecs * 1000 }) };
 }
 
-/** The same of many channels. */
+/** The same of many channels, with the last messages that name the member, however much was written since. */
 export async function loadRecentByChannel(
   communityIdHex: CommunityId,
   channelIds: readonly ChannelId[],
-  options: RecentOptions,
+  { member, ...options }: RecentOptions & { readonly member?: Pubkey | undefined },
 ): Promise<Map<ChannelId, readonly ChannelRumor[]>> {
-  const readOne = async (id: ChannelId) => [id, (await loadRecentOf(communityIdHex, id, options)).rumors] as const;
+  const { counts = () => true, signal } = options;
+  const naming: NostrFilter = { kinds: [CHAT_MESSAGE_KIND], '#p': member ? [member] : [], limit: MAX_MENTIONS };
+  const mentions = member ? await communityStore(communityIdHex).query([naming], { signal }) : [];
+  const readOne = async (id: ChannelId) => {
+    const also = mentions.filter((event) => channelOf(event) === id && counts(toChannelRumor(event, id)));
+    return [id, (await loadRecentOf(communityIdHex, id, { ...options, also })).rumors] as const;
+  };
   return new Map(await Promise.all(channelIds.map(readOne)));
 }
 

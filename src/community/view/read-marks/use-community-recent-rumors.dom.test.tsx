@@ -1,6 +1,7 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '#src/core/clock.ts';
 import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
@@ -74,4 +75,20 @@ test('a channel keeps its messages while another is added to the list', async ()
   endReading();
   await vi.waitFor(() => expect(client.isFetching()).toBe(0));
   expect(new Set(shown.map(String))).toEqual(new Set(['ahoy']));
+});
+
+test('while all channels change all the time, a page does more than read them', async () => {
+  stored.set(quay, [ahoy]);
+  show(quay);
+  await vi.waitFor(() => expect(shown.at(-1)).toEqual(['ahoy']));
+  vi.mocked(loadRecentByChannel).mockClear();
+  vi.mocked(loadRecentByChannel).mockImplementation(async () => {
+    await sleep(200);
+    return new Map([[quay, [ahoy]]]);
+  });
+  for (let count = 0; count < 30; count++) {
+    announceWireScopes([channelScope(quay)]);
+    await sleep(50);
+  }
+  expect(vi.mocked(loadRecentByChannel).mock.calls.length).toBeLessThan(4);
 });

@@ -1,6 +1,7 @@
 // The newest that the device has of every channel of a community, for lists that look at all of them at once.
 import { useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
+import { getActivePubkey } from '#src/core/config/active-account.ts';
 import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
 import { useBootSettled } from '#src/core/sync/boot-settled.ts';
 import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
@@ -37,7 +38,7 @@ export function useCommunityRecentRumors(
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey,
     queryFn: ({ signal }): Promise<RumorsByChannel> =>
-      loadRecentByChannel(communityIdHex!, channelIds, { counts, perChannel: PER_CHANNEL, signal }),
+      loadRecentByChannel(communityIdHex!, channelIds, { ...optionsWith(counts), signal }),
     enabled: isEnabled,
     // Another channel was made or deleted, and nothing is new in the others.
     placeholderData: (before, last) => (last?.queryKey[1] === communityIdHex ? before : undefined),
@@ -46,8 +47,15 @@ export function useCommunityRecentRumors(
   });
   useRereadChannels(communityIdHex ? channelIds : NO_CHANNELS, {
     queryKey,
-    read: (ids) => loadRecentByChannel(communityIdHex!, ids, { counts, perChannel: PER_CHANNEL }),
+    read: (ids) => loadRecentByChannel(communityIdHex!, ids, optionsWith(counts)),
     share: (known, fresh) => shareRowsByRumorId(known, fresh) as typeof fresh,
   });
   return { byChannel: data, isLoading: isEnabled && isPending };
 }
+
+/** What mentions the account marks a channel, also far below its newest messages. */
+const optionsWith = (counts?: (rumor: ChannelRumor) => boolean) => ({
+  counts,
+  member: getActivePubkey() ?? undefined,
+  perChannel: PER_CHANNEL,
+});
