@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { ChannelId } from '#src/core/contracts/ids.ts';
+import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
 import { idOf, NOW_MS, personOf, rowOf } from '#src/community/sync/rows/chat-row.fixture.ts';
 import { DEFAULT_SPAM_POLICY } from '#src/community/sync/rows/spam/spam-policy.ts';
+import type { GuestbookHistory } from '#src/community/protocol/guestbook/types.ts';
 import { controlStateWith } from '#src/community/protocol/rules/control-state.fixture.ts';
 import type { Community } from '#src/community/protocol/types.ts';
 import { communityMessageRules } from './community-message-rules.ts';
@@ -49,6 +50,33 @@ test.each([
   const { messages, quarantined } = fold(rows, { nearby });
   expect(messages.map(({ rumorId }) => rumorId).toSorted()).toEqual(rows.map(({ rumorId }) => rumorId).toSorted());
   expect(quarantined).toEqual(new Set());
+});
+
+const WORDS =
+  'rain gust cable mast roof bolt rope valve lamp gull ladder fuse tar rust sail copper we saw the and old new red of from with some left over near two by'.split(
+    ' ',
+  );
+
+test('of a flood that is longer than what devices read around a screen, all show the same', () => {
+  const flood = Array.from({ length: 3_500 }, (_, index) =>
+    rowOf(`flood ${index}`, `new ${index % 5}`, {
+      content: [0, 2, 4, 6, 8]
+        .map((place) => WORDS[parseInt(idOf(`${index}`).slice(place, place + 2), 16) % 32])
+        .join(' '),
+      // It begins fast and goes on slowly.
+      ms: NOW_MS - 13_000_000 + (index < 2_000 ? index * 500 : 1_000_000 + (index - 2_000) * 8_000),
+    }),
+  );
+  const joined = (member: Pubkey, ms: number) => [member, [{ ms, fromSnapshot: false }]] as const;
+  const newcomers = new Set(flood.map(({ author }) => author));
+  const history = new Map([
+    joined(personOf('ann'), 0),
+    ...Array.from(newcomers, (author) => joined(author, flood[0]!.ms - 60_000)),
+  ]) as unknown as GuestbookHistory;
+  const verdicts = [flood.slice(0, -100), flood.slice(-1_100, -100)].map(
+    (nearby) => fold(flood.slice(-100), { guestbook: { ...guestbook, history }, nearby }).quarantined,
+  );
+  expect(verdicts[1]).toEqual(verdicts[0]);
 });
 
 test('spam is noted once all that tells it is known, and never of staff or the viewer', () => {

@@ -6,7 +6,7 @@ import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useWireScopes } from '#src/shell/gestures/use-wire-scopes.ts';
 import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import { throttled } from '#src/community/sync/history/throttle.ts';
-import { spamSpanAt } from '#src/community/sync/rows/spam/detect-chat-flood.ts';
+import { spamSpansAt } from '#src/community/sync/rows/spam/detect-chat-flood.ts';
 import { queryChannelBefore } from '#src/community/sync/store/channel-queries.ts';
 import type { ChannelSpan } from './reading/channel-pager.ts';
 import type { Rows } from './reading/loaded-rows.ts';
@@ -33,15 +33,16 @@ export function useNearbyRows(
     queryFn:
       communityIdHex && channelIdHex && from !== undefined
         ? async ({ signal }): Promise<Rows> => {
-            const read = async (since: number, until: number) => {
-              const range = { since, until, skip: NONE, limit: MAX_ROWS, signal };
-              return (await queryChannelBefore(communityIdHex, channelIdHex, range)).events;
-            };
-            const [before, after] = await Promise.all([
-              read(spamSpanAt(from * 1_000).startMs / 1_000, from),
-              to === undefined ? [] : read(to, spamSpanAt(to * 1_000).endMs / 1_000 - 1),
-            ]);
-            return [...before, ...after];
+            const read = (since: number, until: number) =>
+              queryChannelBefore(communityIdHex, channelIdHex, { since, until, skip: NONE, limit: MAX_ROWS, signal });
+            const rows = [...(await read(spamSpansAt(from * 1_000)[0]!.startMs / 1_000, from)).events];
+            // The newest come first. Those right after what is shown may be missing where there are many.
+            for (const { endMs } of to === undefined ? [] : spamSpansAt(to * 1_000)) {
+              const { events, full } = await read(to!, endMs / 1_000 - 1);
+              rows.push(...events);
+              if (!full) break;
+            }
+            return rows;
           }
         : skipToken,
     placeholderData: (rows, last) => (last?.queryKey[1] === channelIdHex ? rows : undefined),

@@ -2,7 +2,14 @@ import { expect, test } from 'vitest';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { idOf, NOW_MS, personOf, rowOf } from '../chat-row.fixture.ts';
 import type { ChatRow } from '../types.ts';
-import { detectChatFlood, type FloodOptions, screenChat, screenChatSpam, spamSpanAt } from './detect-chat-flood.ts';
+import {
+  detectChatFlood,
+  type FloodOptions,
+  screenChat,
+  screenChatSpam,
+  type Span,
+  spamSpansAt,
+} from './detect-chat-flood.ts';
 import { floodShape } from './flood-shape.ts';
 import { DEFAULT_SPAM_POLICY, spamPolicyFor } from './spam-policy.ts';
 
@@ -122,7 +129,7 @@ test.each<[string, number, Map<Pubkey, number> | undefined]>([
 });
 
 test('a message is judged alike whatever else is loaded of other times', () => {
-  const { startMs, endMs } = spamSpanAt(NOW_MS);
+  const [{ startMs, endMs }] = spamSpansAt(NOW_MS) as [Span, ...Span[]];
   const lonely = talk({ count: 600, everyMs: 3, text: (index) => `Gust ${index} has passed` });
   const others = talk({
     count: 20,

@@ -8,7 +8,7 @@ import { rememberPerRow } from '#src/chat/timeline/fold/remember-per-row.ts';
 import { type CopyLimits, flagCopies } from './flag-copies.ts';
 import { flagGibberishRuns } from './flag-gibberish.ts';
 import { flagArrivalWaves, flagNewAuthorBursts, flagNewcomerRaids, visitorsOf } from './flag-newcomers.ts';
-import { groupByAuthor, type ScreenedRow, type Screening } from './screening.ts';
+import { groupByAuthor, msAt, type ScreenedRow, type Screening } from './screening.ts';
 import { DEFAULT_SPAM_POLICY, SPAM_THRESHOLDS, type SpamPolicy } from './spam-policy.ts';
 import { spamTrustedAuthors } from './trusted-authors.ts';
 
@@ -18,7 +18,10 @@ const ECHO_WINDOW_MS = 3_600_000;
 const MIN_ROWS_TO_FILL = 4;
 /** After that nobody is new. */
 const SETTLING_MS = 86_400_000;
-const SPAN_MS = 21_600_000;
+/** Where too much was written in a span for one look, the next shorter ones are judged. */
+const SPANS_MS = [21_600_000, 1_800_000, 120_000, 10_000, 1_000] as const;
+/** Devices read twice as many before and after what they show. So all of them know which spans hold more. */
+const MAX_TOGETHER = 500;
 
 export interface FloodOptions extends Partial<CopyLimits> {
   readonly policy?: SpamPolicy;
@@ -95,10 +98,17 @@ export interface SpamQuestion {
   readonly joinTimes?: ReadonlyMap<Pubkey, number>;
 }
 
-/** The span of time by which a message is judged. */
-export function spamSpanAt(ms: number): { readonly startMs: number; readonly endMs: number } {
-  const startMs = Math.floor(ms / SPAN_MS) * SPAN_MS;
-  return { startMs, endMs: startMs + SPAN_MS };
+export interface Span {
+  readonly startMs: number;
+  readonly endMs: number;
+}
+
+/** The spans of time by which a message may be judged, the longest first. */
+export const spamSpansAt = (ms: number): Span[] => SPANS_MS.map((lengthMs) => spanAt(ms, lengthMs));
+
+function spanAt(ms: number, lengthMs: number): Span {
+  const startMs = Math.floor(ms / lengthMs) * lengthMs;
+  return { startMs, endMs: startMs + lengthMs };
 }
 
 /**
@@ -109,10 +119,9 @@ export function screenChat(
   rows: readonly ScreenedRow[],
   { joinTimes, self, staff, policy }: SpamQuestion,
 ): FloodVerdict {
-  const spans = new Map<number, ScreenedRow[]>();
-  for (const row of rows) appendTo(spans, spamSpanAt(row.ms).startMs, row);
   const flagged = new Set<string>();
-  for (const [startMs, own] of spans) {
+  for (const own of judgedTogether(rows)) {
+    const { startMs } = spanAt(msAt(own, 0), SPANS_MS[0]);
     const verdict = detectChatFlood(own, {
       self,
       staff,
@@ -124,6 +133,16 @@ export function screenChat(
     for (const id of verdict.flagged) flagged.add(id);
   }
   return { flagged, trusted: spamTrustedAuthors(rows, self, staff ?? (() => false)) };
+}
+
+function judgedTogether(
+  rows: readonly ScreenedRow[],
+  [lengthMs, ...shorter]: readonly number[] = SPANS_MS,
+): ScreenedRow[][] {
+  if (lengthMs === undefined) return [[...rows]];
+  const spans = new Map<number, ScreenedRow[]>();
+  for (const row of rows) appendTo(spans, spanAt(row.ms, lengthMs).startMs, row);
+  return [...spans.values()].flatMap((own) => (own.length > MAX_TOGETHER ? judgedTogether(own, shorter) : [own]));
 }
 
 const firstOf = rememberPerRow((times: ReadonlyMap<Pubkey, number>): number =>
