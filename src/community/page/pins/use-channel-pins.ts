@@ -10,6 +10,7 @@ import { parseAuthorityTag } from '#src/community/protocol/authority.ts';
 import type { ChannelRow } from '#src/community/sync/send/channel-rows.ts';
 import { loadChannelMessagesById } from '#src/community/sync/store/channel-queries.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { useOldKeyRules } from '#src/community/view/use-channel-rules.ts';
 import { useCommunityMessageRules } from '#src/community/view/use-community-message-rules.ts';
 import { pinMessage, refreshPins, resealPins, unpinMessage } from './change-pins.ts';
 import {
@@ -39,14 +40,21 @@ export function useChannelPins(openedById: ReadonlyMap<string, ChannelRow>) {
   const refresh = useCommunityChange(community, refreshPins);
   const reseal = useCommunityChange(community, resealPins);
 
-  const { canDelete } = useCommunityMessageRules(community, false);
+  const { banned, canDelete } = useCommunityMessageRules(community, false);
   const stored = useStoredPins(read.pins);
   const [foldedSecs, setFoldedSecs] = useState(nowSeconds);
   const expiries = read.pins.map(({ tags }) => expirationOf(tags) ?? Infinity).filter((secs) => secs > foldedSecs);
   useWakeAt(expiries.length > 0 ? Math.min(...expiries) * 1000 : undefined, () => setFoldedSecs(nowSeconds()));
   const rows = [...stored, ...openedById.values()];
-  const changes = findPinChanges(read.pins, rows, foldedSecs, ({ author, ms, tags }, pinned) =>
-    canDelete(author, pinned, { ms, citation: parseAuthorityTag(tags) }, channel?.idHex),
+  const { counts } = useOldKeyRules(community, [rows]);
+  const changes = findPinChanges(
+    read.pins,
+    rows,
+    foldedSecs,
+    ({ author, ms, tags }, pinned) =>
+      canDelete(author, pinned, { ms, citation: parseAuthorityTag(tags) }, channel?.idHex),
+    // Whoever was locked out must not change what stands above the chat.
+    (edit) => !banned.has(edit.author) && counts(edit),
   );
   const canPin = control !== undefined && me !== undefined && !read.isBlocked && mayPin(control, me);
 

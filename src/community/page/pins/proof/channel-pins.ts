@@ -57,12 +57,16 @@ export interface PinChanges {
   readonly deleted: ReadonlySet<EventId>;
 }
 
-/** Only an author changes the words of a pin; others may delete the message, if the channel's rules allow it. */
+/**
+ * Only an author changes the words of a pin, by an edit that `counts`; others may delete the message, if the channel's rules
+ * allow it.
+ */
 export function findPinChanges(
   pins: readonly VerifiedPin[],
   rows: Iterable<SealedRow>,
   nowSecs: number,
   canDelete: (row: SealedRow, author: Pubkey) => boolean = () => false,
+  counts: (edit: SealedRow) => boolean = () => true,
 ): PinChanges {
   const byId = new Map<string, VerifiedPin>(pins.map((pin) => [pin.rumorId, pin]));
   const edits = new Map<EventId, SealedRow>();
@@ -73,7 +77,7 @@ export function findPinChanges(
       if (pin && (pin.author === row.author || canDelete(row, pin.author))) deleted.add(pin.rumorId);
     }
     const edited = row.kind === CHANNEL_EDIT_KIND ? byId.get(firstETagId(row) ?? '') : undefined;
-    if (edited?.author !== row.author) continue;
+    if (edited?.author !== row.author || !counts(row)) continue;
     const { rumorId } = edited;
     if (row.ms > Math.max(edited.edited?.ms ?? -1, edits.get(rumorId)?.ms ?? -1)) edits.set(rumorId, row);
   }

@@ -91,6 +91,7 @@ describe('a pin', () => {
     expect(findPinChanges(pins, [own], 0).edits.size).toBe(0);
     const changes = findPinChanges(pins, [later, foreign, own], 0);
     expect(showPins(pins, changes)).toMatchObject([{ content: 'two', hasStaleEdit: true }]);
+    expect(findPinChanges(pins, [later], 0, undefined, () => false).edits.size).toBe(0);
     const deletion = { kind: DELETION_KIND, tags: edit.tags };
     const deletedBy = async (from = room.member) =>
       showPins(pins, findPinChanges(pins, [await room.row('', { ...deletion, from })], 0)).length;
