@@ -1,6 +1,7 @@
 // Keeps the account's keys of a community current. All screens of a community share one look.
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
+import { steadyMs } from '#src/core/clock.ts';
 import { channelRekeysScope, communityRekeyScope } from '#src/core/names/wire-scopes.ts';
 import { patientPool } from '#src/core/relay/patient-relay.ts';
 import { subscribeWireScopes } from '#src/core/store/wire-bus.ts';
@@ -16,6 +17,7 @@ import { channelKeysSignature, followChannelKeys } from '#src/community/sync/rek
 import { noteComingParts } from '#src/community/sync/rekey/plan-look.ts';
 import { followRoot, type RootStanding } from '#src/community/sync/rekey/follow-root.ts';
 import type { KeyAccess } from '#src/community/sync/rekey/types.ts';
+import { awaitsKeyLook, noteKeyLook } from '#src/community/sync/wire/check-keys.ts';
 import { useKeyAccess } from './use-key-access.ts';
 
 /** Whether the private channels of a community have got new keys; `channels` says which keys are held. */
@@ -55,12 +57,15 @@ export function useRootRekeyWatch(community: Community | undefined, { isOpen = f
     // `useStranded` only listens. With one query for both, its having no function would keep this one from looking.
     queryKey: [...standingKey, 'look'],
     queryFn: async ({ signal }): Promise<RootStanding> => {
+      const begunMs = steadyMs();
       const known = community && (await lookAt(community, access?.entryNow(community.idHex)));
       const standing =
         access && known
           ? await followRoot(accessFor(community, access), community, known.state, known.entry, signal)
           : 'current';
       if (community && standing !== 'current') moving.add(community.idHex);
+      if (community && standing !== 'moved')
+        noteKeyLook(community.idHex, communityRekeyScope(community.idHex), begunMs);
       queryClient.setQueryData<RootStanding>(standingKey, standing);
       return standing;
     },
@@ -77,10 +82,14 @@ export function useChannelRekeyWatch(community: Community | undefined, { isOpen 
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey: channelRekeyKey(community?.idHex ?? null, community ? channelKeysSignature(community) : ''),
     queryFn: async ({ signal }) => {
+      const begunMs = steadyMs();
       const known = community && (await lookAt(community, access?.entryNow(community.idHex)));
-      return access && known
-        ? followChannelKeys(accessFor(community, access), community, known.state, known.entry, signal)
-        : false;
+      const isChanged =
+        access && community && known
+          ? await followChannelKeys(accessFor(community, access), community, known.state, known.entry, signal)
+          : false;
+      if (community && !isChanged) noteKeyLook(community.idHex, channelRekeysScope(community.idHex), begunMs);
+      return isChanged;
     },
     enabled: access !== undefined && (community?.privateChannels.length ?? 0) > 0,
     staleTime: STALE_MS,
@@ -127,7 +136,7 @@ const onKeyNews = (idHex: CommunityId, listener: () => void): Release =>
   });
 
 const accessFor = ({ idHex }: Community, access: KeyAccess): KeyAccess =>
-  moving.has(idHex) ? access : { ...access, pool: patientPool(access.pool) };
+  moving.has(idHex) || awaitsKeyLook(idHex) ? access : { ...access, pool: patientPool(access.pool) };
 
 /** Whose announcements count is in the community's own state. Nothing once it is dissolved. */
 async function lookAt(

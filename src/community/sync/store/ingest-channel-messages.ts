@@ -9,6 +9,7 @@ import { isExpired } from '#src/chat/timeline/fold/disappearing/expiration.ts';
 import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { PLANE_RUMOR_KINDS } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { keysKnown } from '../keys/keys-known.ts';
 import { getOutboxEntry, removeOutboxEntry, settleOutboxEntries } from '../outbox/channel-outbox.ts';
 import { CHANNEL_MESSAGE_KINDS, REDACTION_KEEP_TAGS } from './channel-kinds.ts';
 import { toUnsignedEvent } from './community-store.ts';
@@ -40,6 +41,8 @@ export async function ingestChannelMessages(
     // From another device of its author. This one would miss it on the relays, and send it again.
     if (deleted?.viewer === author) removeOutboxEntry(deleted.rumorId);
   }
+  const keys = local ? undefined : keysKnown(communityIdHex, rows);
+  if (keys) await keys;
   const kept = rows
     .filter(({ kind, tags }) => !PLANE_RUMOR_KINDS.has(kind) && !isExpired(tags, nowSeconds()))
     .flatMap(withoutBlocked);

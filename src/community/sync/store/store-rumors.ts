@@ -4,6 +4,7 @@ import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { STREAM_TABLE } from '#src/community/protocol/kinds.ts';
 import type { OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
+import { keysKnown } from '../keys/keys-known.ts';
 import { communityStore, toPlainRumor, toUnsignedEvent } from './community-store.ts';
 import { markControlSnapshot } from './control-snapshot-marks.ts';
 import { noteGuestbookAddresses } from './guestbook-addresses.ts';
@@ -13,7 +14,7 @@ import { cacheSeal } from './seal-cache.ts';
 import { bumpStoreRevision } from './store-revision.ts';
 
 /** Keeps what belongs to the plane. False when something could not be stored: its wraps have to be read again. */
-export function ingestPlaneRumors(
+export async function ingestPlaneRumors(
   communityIdHex: CommunityId,
   rows: readonly OpenedRumorRow[],
   plane: Plane,
@@ -23,6 +24,7 @@ export function ingestPlaneRumors(
   const belonging = rows.filter(
     (row) => kinds.includes(row.kind) && row.sealKind === sealKind && tagValue(row.tags, 'channel') === undefined,
   );
+  if (plane === 'appData' && belonging.length > 0) await keysKnown(communityIdHex);
   return storeRumors(communityIdHex, belonging, plane, refounded);
 }
 

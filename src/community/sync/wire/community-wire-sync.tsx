@@ -1,7 +1,9 @@
 import { useEffect } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { communityFromEntry } from '../list/join-material.ts';
 import { useCommunityEntries } from '../list/use-communities.ts';
+import { watchForNewKeys } from './check-keys.ts';
 import { followStreams, startCommunityWire } from './start-community-wire.ts';
 import type { RoomMarks } from './types.ts';
 import { useWireChannels } from './use-wire-channels.ts';
@@ -17,7 +19,9 @@ export function CommunityWireSync({ marks }: CommunityWireSyncProps): null {
   const self = useCurrentUser().user?.pubkey;
   const communities = useCommunityEntries().flatMap((entry) => communityFromEntry(entry) ?? []);
   const channels = useWireChannels(communities, self, marks);
+  const { nostr } = useNostr();
   useEffect(() => (self ? startCommunityWire(self) : undefined), [self]);
+  useEffect(() => watchForNewKeys(nostr, communities), [nostr, communities]);
   useEffect(() => {
     // Without the channels the relays would be asked twice.
     if (channels) followStreams({ channels, planes: gatherWirePlanes(communities) });

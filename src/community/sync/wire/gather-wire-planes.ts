@@ -14,7 +14,7 @@ export function gatherWirePlanes(communities: readonly Community[]): WirePlaneIn
     const planes = [
       { plane: 'control', groups: heldControlStreamKeys(community) },
       { plane: 'guestbook', groups: recentGuestbookStreamKeys(community) },
-      { plane: 'rekey', groups: nextKeyStreams(community) },
+      { plane: 'rekey', groups: [...nextKeyStreams(community), ...leadingStreams(community)] },
       { plane: 'appData', groups: currentAppDataStreamKeys(community) },
     ] as const;
     registerStreamAuthKeys(
@@ -26,14 +26,17 @@ export function gatherWirePlanes(communities: readonly Community[]): WirePlaneIn
 }
 
 /** Where the next root is announced, and the next key of each private channel: who founds a root does that under the old one. */
-function nextKeyStreams({ heldRoots, id, owner, privateChannels, refounder, rootEpoch }: Community): StreamKey[] {
-  const recentRoots = heldRoots.filter(({ epoch }) => epoch >= rootEpoch - 1n);
-  // The owner may lead out of a root that others have founded. They can have that announcement deleted within seconds.
-  const leadingRoots = recentRoots.filter(({ epoch }) => epoch === rootEpoch || (refounder ?? owner) !== owner);
-  return [
-    ...leadingRoots.map(({ epoch, key }) => deriveBaseRekeyPseudonymKey(key, id, epoch + 1n)),
-    ...privateChannels.flatMap((channel) =>
-      recentRoots.map(({ key }) => deriveRekeyPseudonymKey(key, channel.id, channel.epoch + 1n)),
-    ),
-  ];
-}
+export const nextKeyStreams = ({ heldRoots, id, privateChannels, root, rootEpoch }: Community): StreamKey[] => [
+  deriveBaseRekeyPseudonymKey(root, id, rootEpoch + 1n),
+  ...privateChannels.flatMap((channel) =>
+    heldRoots
+      .filter(({ epoch }) => epoch >= rootEpoch - 1n)
+      .map(({ key }) => deriveRekeyPseudonymKey(key, channel.id, channel.epoch + 1n)),
+  ),
+];
+
+/** The owner may lead out of a root that others have founded. They can have that announcement deleted within seconds. */
+const leadingStreams = ({ heldRoots, id, owner, refounder = owner, rootEpoch }: Community): StreamKey[] =>
+  heldRoots
+    .filter(({ epoch }) => epoch === rootEpoch - 1n && refounder !== owner)
+    .map(({ key }) => deriveBaseRekeyPseudonymKey(key, id, rootEpoch));

@@ -1,24 +1,25 @@
 // What the live subscription brings of the account's communities.
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
-import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { perfMark, perfSample } from '#src/core/debug/performance-timeline.ts';
 import { parkedScope } from '#src/core/names/wire-scopes.ts';
 import { GIFT_WRAP_KINDS } from '#src/core/relay/relay-frames.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import { announceWireScopes } from '#src/core/store/wire-bus.ts';
-import { setNotifyCandidateFilter } from '#src/core/wire/notify-candidates.ts';
+import { dispatchNotifyCandidates, setNotifyCandidateFilter } from '#src/core/wire/notify-candidates.ts';
 import { registerWireHandler } from '#src/core/wire/router.ts';
 import type { WireOutcome, WireSource } from '#src/core/wire/types.ts';
 import { setWireInputs } from '#src/core/wire/wire-inputs.ts';
 import { filterUnseenPlaneWraps } from '../store/seen-wraps.ts';
 import { loadParkedWraps, parkWraps, removeParkedWraps } from '../store/parked-wraps.ts';
 import { wireNotifyGate } from './channel-silence.ts';
+import { keyCheckOf } from './check-keys.ts';
 import { indexStreams, type StreamIndex, streamWireInputs } from './followed-streams.ts';
 import { takeChannelWraps } from './take-channel-wraps.ts';
 import { takePlaneWraps } from './take-plane-wraps.ts';
-import type { FollowedStreams } from './types.ts';
+import type { FollowedStreams, WireChannelInput } from './types.ts';
 
 const FEATURE = 'communities';
 const PARKED_WAIT_MS = 300;
@@ -49,7 +50,28 @@ export function followStreams(streams: FollowedStreams): void {
 export function startCommunityWire(self: Pubkey): Release {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const startSecs = nowSeconds();
-  const take = (wraps: readonly NostrEvent[], source: WireSource) => takeWraps(wraps, index, self, source, startSecs);
+  let isOpen = true;
+  const take = async (wraps: readonly NostrEvent[], source: WireSource): Promise<WireOutcome> => {
+    const before = index;
+    const checkOf = ({ pubkey }: NostrEvent) => keyCheckOf(communityWrittenIn(before, pubkey));
+    const early = new Set(wraps.filter((wrap) => checkOf(wrap) !== undefined));
+    if (early.size === 0) return takeWraps(wraps, index, self, source, startSecs);
+    // What tells about the keys comes the same way.
+    const takeLater = async () => {
+      for (const wrap of early) await checkOf(wrap);
+      if (!isOpen) return source.onLost?.();
+      // With the keys that there were when it came: others may have taken their place long ago.
+      const late = { ...source, live: false };
+      const { candidates = [], incomplete, scopes = [] } = await takeWraps([...early], before, self, late, startSecs);
+      if (incomplete) source.onLost?.();
+      announceWireScopes(scopes);
+      dispatchNotifyCandidates(candidates);
+    };
+    const taken = takeLater().catch(() => source.onLost?.());
+    source.onDelayed?.(taken);
+    const others = wraps.filter((wrap) => !early.has(wrap));
+    return takeWraps(others, index, self, source, startSecs);
+  };
   const openParkedSoon = () => {
     clearTimeout(timer);
     // What can't be opened or stored now stays parked for the next time.
@@ -75,10 +97,17 @@ export function startCommunityWire(self: Pubkey): Release {
   ];
   openParkedSoon();
   return () => {
+    isOpen = false;
     clearTimeout(timer);
     for (const release of releases.splice(0)) release();
     followStreams(NOTHING);
   };
+}
+
+/** The community whose members have written this; control entries, guestbooks and new keys are not judged by keys. */
+function communityWrittenIn({ channelByPk, planeByPk }: StreamIndex, pubkey: string): CommunityId | undefined {
+  const plane = planeByPk.get(pubkey);
+  return plane?.plane === 'appData' ? plane.communityIdHex : channelByPk.get(pubkey)?.communityIdHex;
 }
 
 async function takeWraps(
@@ -88,8 +117,9 @@ async function takeWraps(
   source: WireSource,
   startSecs: number,
 ): Promise<WireOutcome> {
+  const presentOf = (input: WireChannelInput) => index.channelById.get(input.channel.idHex) ?? input;
   const outcomes = await Promise.all([
-    takeChannelWraps(groupWraps(wraps, channelByPk), self, source, startSecs),
+    takeChannelWraps(groupWraps(wraps, channelByPk), presentOf, self, source, startSecs),
     ...[...groupWraps(wraps, planeByPk)].map(([input, own]) => takePlaneWraps(input, own)),
   ]);
   return {

@@ -5,6 +5,7 @@ import { markWrapsRouted, type NotifyCandidate } from '#src/core/wire/notify-can
 import type { WireOutcome, WireSource } from '#src/core/wire/types.ts';
 import { noteStoredWraps } from '../history/note-gap.ts';
 import { openChatBatch } from '../opening/open-chat-batch.ts';
+import { keysKnown } from '../keys/keys-known.ts';
 import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
 import { hasChannelListeners } from '../store/live-rows.ts';
 import { markPlaneWrapsSeen } from '../store/seen-wraps.ts';
@@ -12,9 +13,13 @@ import { channelCandidates } from './channel-candidates.ts';
 import { holdNewWraps, noteFirstHeard } from './new-wraps.ts';
 import type { WireChannelInput } from './types.ts';
 
-/** Opens what came of several channels, those on the screen first. What was written since `startSecs` can notify. */
+/**
+ * Opens what came of several channels, those on the screen first. What was written since `startSecs` can notify. `presentOf`:
+ * keys and bans can change while messages wait for that.
+ */
 export async function takeChannelWraps(
   wraps: ReadonlyMap<WireChannelInput, readonly NostrEvent[]>,
+  presentOf: (input: WireChannelInput) => WireChannelInput,
   self: Pubkey,
   { live, onLost }: WireSource,
   startSecs: number,
@@ -22,7 +27,7 @@ export async function takeChannelWraps(
   // Without it a gap is seen later.
   if (!live) void noteStoredWraps([...wraps.values()].flat()).catch(() => {});
   const isOpen = ([{ channel }]: readonly [WireChannelInput, unknown]) => hasChannelListeners(channel.idHex);
-  const candidates: NotifyCandidate[] = [];
+  const candidates: Promise<NotifyCandidate[]>[] = [];
   const storing: Promise<boolean>[] = [];
   for (const [input, own] of [...wraps].toSorted((a, b) => Number(isOpen(b)) - Number(isOpen(a)))) {
     const held = await holdNewWraps(own);
@@ -39,10 +44,14 @@ export async function takeChannelWraps(
     );
     const known = overtaken.length > 0 ? await openChatBatch(overtaken, input.channel) : [];
     markWrapsRouted([...wrapIds, ...known.map(({ wrapId }) => wrapId)]);
-    candidates.push(...channelCandidates([...known, ...rows], input, self, nowMs()));
+    const findCandidates = async () => {
+      await keysKnown(input.communityIdHex, rows);
+      return channelCandidates([...known, ...rows], presentOf(input), self, nowMs());
+    };
+    candidates.push(findCandidates());
   }
   // A new message is on the screen already, and the next one need not wait for the store. After an absence only what is
   // stored counts as caught up with.
   const incomplete = !live && (await Promise.all(storing)).includes(false);
-  return { candidates, incomplete };
+  return { candidates: (await Promise.all(candidates)).flat(), incomplete };
 }

@@ -1,0 +1,110 @@
+import 'fake-indexeddb/auto';
+import { bytesToHex } from '@noble/hashes/utils.js';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { WebSocket } from 'ws';
+import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
+import { nowMs, nowSeconds, sleep, steadyMs } from '#src/core/clock.ts';
+import type { ChannelId } from '#src/core/contracts/ids.ts';
+import { runExitResets } from '#src/core/exit-resets.ts';
+import { communityRekeyScope } from '#src/core/names/wire-scopes.ts';
+import type { OpenSocket } from '#src/core/relay/relay-link.ts';
+import { RoutedRelayPool } from '#src/core/relay/relay-pool.ts';
+import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
+import { REKEY_KIND } from '#src/community/protocol/kinds.ts';
+import { buildStreamRumor } from '#src/community/protocol/codec/build-stream-rumor.ts';
+import { buildSnapshotRumors } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { randomKey32 } from '#src/community/protocol/keys/key-info.ts';
+import type { Community, OpenedRumorRow } from '#src/community/protocol/types.ts';
+import { startTestRelay, type TestRelay } from '../../../../test/network/relay.ts';
+import { newMember } from '../channel.fixture.ts';
+import { freshCommunity } from '../channels/fresh-community.ts';
+import { openWraps } from '../control/planes/open-wraps.ts';
+import { wrapGuestbookRumor } from '../control/wrap-guestbook-rumor.ts';
+import { withNewRoot } from '../rekey/with-new-root.ts';
+import { idOf, rowOf } from '../rows/chat-row.fixture.ts';
+import { ingestChannelMessages } from '../store/ingest-channel-messages.ts';
+import { subscribeChannelRumors } from '../store/live-rows.ts';
+import { ingestPlaneRumors } from '../store/store-rumors.ts';
+import { noteKeyLook, watchForNewKeys } from './check-keys.ts';
+import { nextKeyStreams } from './gather-wire-planes.ts';
+
+const owner = newMember();
+const signer = new SecretKeySigner(owner.sk);
+let relay: TestRelay;
+let pool: RoutedRelayPool;
+let community: Community;
+let shown: string[];
+
+beforeEach(async () => {
+  relay = await startTestRelay();
+  const relaySets = { poolReadRelays: [], preferredReadRelays: [], poolWriteRelays: [], poolSearchRelays: [] };
+  pool = new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
+  const founded = freshCommunity('Harbour', owner.pubkey, [relay.url]);
+  community = founded.community;
+  shown = [];
+  const stop = subscribeChannelRumors(bytesToHex(founded.generalChannelId) as ChannelId, (rows) =>
+    shown.push(...rows.map(({ content }) => content)),
+  );
+  onTestFinished(async () => {
+    stop();
+    await runExitResets();
+    await pool.close();
+    await relay.close();
+  });
+  take = (content) => {
+    const row = { ...rowOf(content, 'puppet', { ms: nowMs() }), channelIdHex: bytesToHex(founded.generalChannelId) };
+    const wrapped = { ...row, epoch: 0n, wrapId: idOf(`wrap of ${content}`), streamPk: owner.pubkey };
+    return ingestChannelMessages(community.idHex, [wrapped as unknown as OpenedRumorRow]);
+  };
+});
+let take: (content: string) => Promise<boolean>;
+
+const watch = (present: Community) => onTestFinished(watchForNewKeys(pool, [present]));
+
+async function announceKeys(kind = REKEY_KIND): Promise<void> {
+  const tags = [['scope', ROOT_SCOPE_HEX]];
+  const rumor = buildStreamRumor({ kind, content: '', tags, pubkey: owner.pubkey, ms: nowMs() });
+  relay.add(await wrapGuestbookRumor(rumor, nextKeyStreams(community)[0]!, signer));
+}
+
+/** No more than a busy machine takes to do what must not be done. */
+const aMoment = () => sleep(300);
+
+test('messages come at once when no new keys were announced', async () => {
+  watch(community);
+  await take('hello');
+  expect(shown).toEqual(['hello']);
+});
+
+test('after an absence messages wait for the new keys, and for the list that tells strangers from members', async () => {
+  await announceKeys();
+  watch(community);
+  const taken = take('from somebody locked out');
+  await aMoment();
+  const root = { key: randomKey32(), epoch: 1n, refounder: owner.pubkey };
+  const present = withNewRoot(community, root, nowSeconds());
+  watch(present);
+  await aMoment();
+  expect(shown).toEqual([]);
+  const [list] = buildSnapshotRumors(owner.pubkey, [owner.pubkey], 'ab'.repeat(32), nowMs());
+  const stream = currentGuestbookStreamKey(present);
+  const rows = await openWraps([await wrapGuestbookRumor(list!, stream, signer)], [stream]);
+  await ingestPlaneRumors(community.idHex, rows, 'guestbook', { refounded: true });
+  await taken;
+  expect(shown).toEqual(['from somebody locked out']);
+});
+
+test.each([
+  ['an announcement that brings no keys', 1, REKEY_KIND],
+  ['so much junk that it can hide one', 20, 9],
+])('%s holds messages back until somebody has looked', async (_, count, kind) => {
+  for (let written = 0; written < count; written++) await announceKeys(kind);
+  watch(community);
+  const taken = take('hello');
+  await aMoment();
+  expect(shown).toEqual([]);
+  noteKeyLook(community.idHex, communityRekeyScope(community.idHex), steadyMs());
+  await taken;
+  expect(shown).toEqual(['hello']);
+});

@@ -1,0 +1,215 @@
+// Finds out whether the keys of a community were replaced while this device was away. Until then nothing is taken in that was
+// written there.
+import { sleep, steadyMs } from '#src/core/clock.ts';
+import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
+import type { CommunityId, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { RelayPool } from '#src/core/contracts/relay.ts';
+import type { Release } from '#src/core/contracts/release.ts';
+import { syncLog } from '#src/core/debug/sync-log.ts';
+import { registerExitReset } from '#src/core/exit-resets.ts';
+import { channelRekeysScope, communityRekeyScope } from '#src/core/names/wire-scopes.ts';
+import { onRelaySocketOpen } from '#src/core/relay/relay-pool.ts';
+import { collectUntilEose } from '#src/core/relay/relay-set-query.ts';
+import { settleWithGrace } from '#src/core/relay/settle-with-grace.ts';
+import { registerStreamAuthKeys, streamAuthSettled } from '#src/core/relay/stream-auth.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
+import { onLiveRequestAnswered } from '#src/core/wire/relay-subscription.ts';
+import { readWireCursor, wireCursorsReady } from '#src/core/wire/wire-cursors.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
+import { ROOT_SCOPE_HEX } from '#src/community/protocol/blobs/key-blobs.ts';
+import { STREAM_WRAP_KIND } from '#src/community/protocol/kinds.ts';
+import { hasOldRows } from '#src/community/protocol/rules/old-key-rule.ts';
+import type { Community, OpenedRumorRow, PlainRumor, StreamKey } from '#src/community/protocol/types.ts';
+import { placesSignature } from '../channels/places-signature.ts';
+import { openWraps } from '../control/planes/open-wraps.ts';
+import { waitForStreamAuth } from '../history/wait-for-stream-auth.ts';
+import { clearKeyWaits, setKeyWait } from '../keys/keys-known.ts';
+import { storedOldKeyRules } from '../opening/late-rows.ts';
+import { nextKeyStreams } from './gather-wire-planes.ts';
+
+/** Somebody's messages may be waiting. */
+const LONGEST_MS = 15_000;
+/** For the other relays, once one has answered. */
+const GRACE_MS = 250;
+const LISTS_CHECK_MS = 300;
+/** Anybody who has the old keys can write there as well. Behind so much an announcement may be hidden. */
+const MAX_WRAPS = 20;
+
+/** So long without a word from any relay, and others may have replaced the keys meanwhile. */
+const AWAY_MS = 30_000;
+
+type Pool = Pick<RelayPool, 'relay' | 'relays'>;
+
+/** Whether a community has got other keys since this device was there. */
+class KeyCheck {
+  readonly community: Community;
+  readonly #keys: readonly StreamKey[];
+  readonly #end = new AbortController();
+  readonly isOver: Promise<void> = sleep(LONGEST_MS, this.#end.signal).then(() => this.end());
+  /** What was announced and since when it is known, until somebody has looked at it. */
+  readonly #news = new Map<string, number>();
+  /** The live subscription asks for what is new. A device that has never been there has to ask for everything. */
+  readonly #hasBeenThere: Promise<boolean>;
+  #lists: Promise<void> | undefined;
+
+  constructor(community: Community) {
+    this.community = community;
+    this.#keys = nextKeyStreams(community);
+    const isRead = (relay: RelayUrl) => readWireCursor(relay, this.#filter) !== undefined;
+    this.#hasBeenThere = wireCursorsReady().then(() => community.relays.some(isRead));
+  }
+
+  get isRunning(): boolean {
+    return !this.#end.signal.aborted;
+  }
+
+  get hasNews(): boolean {
+    return this.isRunning && this.#news.size > 0;
+  }
+
+  end(): void {
+    if (this.isRunning) syncLog('keys', `${this.community.idHex}@${this.community.rootEpoch}: known`);
+    this.#end.abort();
+  }
+
+  async begin(pool: Pool): Promise<void> {
+    const { relays } = this.community;
+    if (await this.#hasBeenThere) return;
+    registerStreamAuthKeys(this.#keys, relays);
+    const answers = await settleWithGrace(
+      relays.map((relay) => this.#ask(pool, relay)),
+      GRACE_MS,
+    );
+    const wraps = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []));
+    this.noteNews(wraps.length, await openWraps(wraps, this.#keys));
+    if (!this.hasNews) this.end();
+  }
+
+  /** A relay has sent what is new since the last visit. */
+  async noteAnswer(request: readonly NostrFilter[]): Promise<void> {
+    const [next] = this.#keys;
+    const isAsked = request.some(({ authors }) => next && authors?.includes(next.pk));
+    if (!isAsked || !this.isRunning || !(await this.#hasBeenThere)) return;
+    await sleep(GRACE_MS, this.#end.signal);
+    if (!this.hasNews) this.end();
+  }
+
+  /** `rows` are the announcements among so many wraps. */
+  noteNews(wrapCount: number, rows: readonly PlainRumor[]): void {
+    const { idHex } = this.community;
+    const scopes = wrapCount >= MAX_WRAPS ? [communityRekeyScope(idHex)] : rekeyScopes(idHex, rows);
+    if (!this.isRunning || scopes.length === 0) return;
+    syncLog('keys', `${idHex}@${this.community.rootEpoch}: new ones were announced`);
+    for (const scope of scopes) this.#news.set(scope, steadyMs());
+    // Whoever follows the keys need not have heard of it.
+    announceWireScopes(scopes);
+  }
+
+  noteLook(scope: string, begunMs: number): void {
+    if ((this.#news.get(scope) ?? Infinity) > begunMs) return;
+    this.#news.delete(scope);
+    if (this.#news.size === 0) this.end();
+  }
+
+  /** Who is known, as far as that decides about these messages. */
+  async waitForLists(rows: readonly OpenedRumorRow[] | undefined): Promise<void> {
+    const isAsked = rows ? hasOldRows(this.community, [rows]) : this.community.rootEpoch > 0n;
+    if (isAsked) await (this.#lists ??= listsKnown(this.community));
+  }
+
+  get #filter() {
+    return { kinds: [STREAM_WRAP_KIND], authors: this.#keys.map(({ pk }) => pk) };
+  }
+
+  async #ask(pool: Pool, relay: RelayUrl): Promise<readonly NostrEvent[]> {
+    const filters = [{ ...this.#filter, limit: MAX_WRAPS }];
+    for (;;) {
+      await waitForStreamAuth(relay, () => this.#keys);
+      const wraps = await collectUntilEose(pool.relay(relay), filters, { signal: this.#end.signal, cache: false });
+      // A relay may ask for logins only now, and has kept back what belongs to them.
+      if (wraps.length > 0 || streamAuthSettled(relay, this.#filter.authors)) return wraps;
+    }
+  }
+}
+
+const checks = new Map<CommunityId, KeyCheck>();
+
+/** Also whenever the device has been offline. */
+export function watchForNewKeys(pool: Pool, communities: readonly Community[]): Release {
+  registerExitReset('new keys', () => {
+    for (const last of checks.values()) last.end();
+    checks.clear();
+    clearKeyWaits();
+  });
+  for (const community of communities) {
+    const known = checks.get(community.idHex);
+    if (!known || placesSignature(known.community) !== placesSignature(community)) check(pool, community);
+  }
+  const releases = [
+    onLiveRequestAnswered((request) => {
+      for (const { idHex } of communities) void checks.get(idHex)?.noteAnswer(request);
+    }),
+    onRelaySocketOpen((url) => {
+      for (const { idHex, relays } of communities) {
+        const last = checks.get(idHex);
+        const heardMs = Math.max(...relays.map((relay) => pool.relays.get(relay)?.heardMs ?? 0));
+        const wasAway = steadyMs() - heardMs > AWAY_MS && relays.some((relay) => relay === url);
+        if (wasAway && last?.isRunning === false) check(pool, last.community);
+      }
+    }),
+  ];
+  return () => {
+    for (const release of releases) release();
+  };
+}
+
+function check(pool: Pool, community: Community): void {
+  const { idHex } = community;
+  const last = checks.get(idHex);
+  const next = new KeyCheck(community);
+  checks.set(idHex, next);
+  last?.end();
+  setKeyWait(idHex, async (rows) => {
+    let now: KeyCheck | undefined;
+    // New keys can have been replaced as well.
+    while (now !== checks.get(idHex)) {
+      now = checks.get(idHex);
+      await now?.isOver;
+    }
+    await now?.waitForLists(rows);
+  });
+  next.begin(pool).catch(() => next.end());
+}
+
+/** Resolves when the check is over; nothing when none is going on. */
+export function keyCheckOf(communityIdHex: CommunityId | undefined): Promise<void> | undefined {
+  const last = communityIdHex && checks.get(communityIdHex);
+  return last?.isRunning ? last.isOver : undefined;
+}
+
+/** The live subscription has brought this from where new keys are announced. */
+export const noteKeyNews = (communityIdHex: CommunityId, wrapCount: number, rows: readonly PlainRumor[]): void =>
+  checks.get(communityIdHex)?.noteNews(wrapCount, rows);
+
+/** Messages wait for somebody to look at what was announced. */
+export const awaitsKeyLook = (communityIdHex: CommunityId): boolean => checks.get(communityIdHex)?.hasNews === true;
+
+/** Since `begunMs` somebody has looked for the keys that `scope` names, and there were no new ones for this account. */
+export const noteKeyLook = (communityIdHex: CommunityId, scope: string, begunMs: number): void =>
+  checks.get(communityIdHex)?.noteLook(scope, begunMs);
+
+/** What announcements of new keys are about. */
+export function rekeyScopes(communityIdHex: CommunityId, rows: readonly PlainRumor[]): string[] {
+  if (rows.length === 0) return [];
+  const isRoot = ({ tags }: PlainRumor) => tagValue(tags, 'scope') === ROOT_SCOPE_HEX;
+  return [
+    ...(rows.some(isRoot) ? [communityRekeyScope(communityIdHex)] : []),
+    ...(rows.every(isRoot) ? [] : [channelRekeysScope(communityIdHex)]),
+  ];
+}
+
+/** The lists tell strangers from members. They come some time after new keys. */
+async function listsKnown(community: Community): Promise<void> {
+  const isOver = AbortSignal.timeout(LONGEST_MS);
+  while (!isOver.aborted && !(await storedOldKeyRules(community)).given) await sleep(LISTS_CHECK_MS, isOver);
+}
