@@ -1,3 +1,4 @@
+import 'fake-indexeddb/auto';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, test } from 'vitest';
 import type { ChannelId, Pubkey } from '#src/core/contracts/ids.ts';
@@ -19,6 +20,8 @@ import { withNewRoot } from '#src/community/sync/rekey/with-new-root.ts';
 import { idOf, rowOf } from '#src/community/sync/rows/chat-row.fixture.ts';
 import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
 import type { ChatRow } from '#src/community/sync/rows/types.ts';
+import { communityStore, toChannelRumor, toUnsignedEvent } from '#src/community/sync/store/community-store.ts';
+import { loadFound } from '#src/community/sync/store/message-search.ts';
 import { rulesOfChannel } from './use-channel-rules.ts';
 
 const END_SECS = 1_700_000_000;
@@ -138,6 +141,30 @@ test('an answer stands for what was answered, and for nothing else of a stranger
     ['Pay to the wrong account', 'insult'],
   ]);
   expect(pollVotes.size).toBe(0);
+});
+
+test('a list of found messages has those of strangers whom somebody known has answered', async () => {
+  const tags = [
+    ['channel', general],
+    ['epoch', '0'],
+  ];
+  const rows = [
+    under(0n, END_SECS - 90, 'hi there', 'puppet', { tags }),
+    under(0n, END_SECS - 80, 'hi all', 'puppet', { tags }),
+    under(0n, END_SECS - 70, 'welcome', 'ann', { tags: [...tags, ['q', idOf('hi there')]] }),
+    under(0n, END_SECS - 60, 'go away', 'puppet', { tags: [...tags, ['q', idOf('hi all')]] }),
+  ].map(toUnsignedEvent);
+  for (const event of rows) await communityStore(community.idHex).event(event);
+  const found = await loadFound(
+    community,
+    rows.slice(0, 2).map((event) => toChannelRumor(event, general)),
+  );
+  const options = { ...rules, answers: found.answers };
+  const { messages, ruled } = assembleChatRows(found.rows, NOW_SECS, { banned: new Set() }, options);
+  expect(messages.map(({ content, rumorId }) => [content, ruled.has(rumorId)])).toEqual([
+    ['hi there', false],
+    ['hi all', true],
+  ]);
 });
 
 test.each([

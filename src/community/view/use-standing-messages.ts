@@ -4,7 +4,7 @@ import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
 import type { ChatRow } from '#src/community/sync/rows/types.ts';
-import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
+import type { FoundRows } from '#src/community/sync/store/message-search.ts';
 import { rowsByChannel } from '#src/community/sync/store/rows-by-channel.ts';
 import { useChannelRules } from './use-channel-rules.ts';
 import { useCommunityMessageRules } from './use-community-message-rules.ts';
@@ -13,13 +13,12 @@ import { useQuarantines } from './use-quarantines.ts';
 export interface StandingMessages {
   /** Until then none stand. */
   readonly isReady: boolean;
-  /** What the channels would show of these rows, newest first. */
-  readonly among: (rows: readonly ChannelRumor[]) => ChatRow[];
+  /** What the channels would show of this, newest first. */
+  readonly among: (found: FoundRows) => ChatRow[];
 }
 
 /**
- * For messages that were found somewhere in these channels, with what edits and deletes them. With `enabled` false no
- * relay is asked on behalf of this screen.
+ * For messages that were found somewhere in these channels. With `enabled` false no relay is asked on behalf of this screen.
  */
 export function useStandingMessages(
   community: Community | undefined,
@@ -30,11 +29,14 @@ export function useStandingMessages(
   const rules = useCommunityMessageRules(community, enabled);
   const rulesOf = useChannelRules(community, channels);
   const quarantineOf = useQuarantines(community?.idHex);
-  const among = (rows: readonly ChannelRumor[]): ChatRow[] =>
+  const among = ({ answers, rows }: FoundRows): ChatRow[] =>
     Array.from(rules.ready ? rowsByChannel(rows) : [], ([id, own]) => {
       const isKnown = channels.some(({ idHex }) => idHex === id);
       const hidden = quarantineOf(id);
-      const { messages, ruled } = assembleChatRows(isKnown ? own : [], nowSeconds(), rules, rulesOf(id));
+      const { messages, ruled } = assembleChatRows(isKnown ? own : [], nowSeconds(), rules, {
+        ...rulesOf(id),
+        answers: answers.filter(({ channelIdHex }) => channelIdHex === id),
+      });
       return messages.filter(
         ({ author, rumorId }) => !mutedPubkeys.has(author) && !hidden.has(rumorId) && !ruled.has(rumorId),
       );

@@ -29,6 +29,7 @@ import { PersonFace } from '#src/chat/timeline/message/person-face.tsx';
 import type { Community, CommunityChannel } from '#src/community/protocol/types.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
+import { NOTHING_FOUND } from '#src/community/sync/store/message-search.ts';
 import { useMessageTexts } from '#src/community/view/use-message-texts.ts';
 import { useStandingMessages } from '#src/community/view/use-standing-messages.ts';
 import { splitPeerKey } from '#src/dm/conversation-key.ts';
@@ -294,7 +295,7 @@ function useMessageSearch(
     if (!question) return undefined;
     const stop = new AbortController();
     const timer = setTimeout(() => {
-      searchAllMessages(text, { self, communityId, channelIds, conversations }, stop.signal).then(
+      searchAllMessages(text, { self, community, channelIds, conversations }, stop.signal).then(
         (found) => !stop.signal.aborted && setAnswer({ to: question, found }),
         () => !stop.signal.aborted && setAnswer({ to: question }),
       );
@@ -305,8 +306,8 @@ function useMessageSearch(
     };
     // eslint-disable-next-line react-hooks/exhaustive-deps
   }, [question]);
-  const { fromPeople = [], inChannels = [] } = (question && answer?.found) || {};
-  const ofChannels = communityId ? standing.among(inChannels).map((row) => channelHit(communityId, row)) : [];
+  const { fromPeople = [], inChannels = NOTHING_FOUND } = (question && answer?.found) || {};
+  const ofChannels = community ? standing.among(inChannels).map((row) => channelHit(community, row)) : [];
   return {
     hits: [...ofChannels, ...fromPeople.filter(({ author }) => !mutedPubkeys.has(author))]
       .toSorted((a, b) => b.createdAt - a.createdAt)

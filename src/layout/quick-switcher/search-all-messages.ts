@@ -1,9 +1,15 @@
-import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
+import type { ChannelId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { buildRoutePath } from '#src/shell/routes/route-path.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
+import type { Community } from '#src/community/protocol/types.ts';
 import type { ChatRow } from '#src/community/sync/rows/types.ts';
-import { type ChannelRumor, toUnsignedEvent } from '#src/community/sync/store/community-store.ts';
-import { loadWithCorrections, searchChannelMessages } from '#src/community/sync/store/message-search.ts';
+import { toUnsignedEvent } from '#src/community/sync/store/community-store.ts';
+import {
+  type FoundRows,
+  loadFound,
+  NOTHING_FOUND,
+  searchChannelMessages,
+} from '#src/community/sync/store/message-search.ts';
 import { joinPeerKey } from '#src/dm/conversation-key.ts';
 import { searchDm17Messages } from '#src/dm/store/search-messages.ts';
 import type { DmConversationKey } from '#src/dm/types.ts';
@@ -22,28 +28,28 @@ export interface MessageHit {
 
 export interface SearchedPlaces {
   readonly self: Pubkey | undefined;
-  readonly communityId: CommunityId | undefined;
+  readonly community: Community | undefined;
   readonly channelIds: readonly ChannelId[];
   /** Only these conversations are looked through. */
   readonly conversations: ReadonlySet<string>;
 }
 
 export interface FoundMessages {
-  /** With what edits and deletes them. Which of them stand, the rules of their community say. */
-  readonly inChannels: readonly ChannelRumor[];
+  /** Which of them stand, the rules of their community say. */
+  readonly inChannels: FoundRows;
   readonly fromPeople: readonly MessageHit[];
 }
 
 /** Messages that hold every word, from all that this device has. */
 export async function searchAllMessages(
   text: string,
-  { channelIds, communityId, conversations, self }: SearchedPlaces,
+  { channelIds, community, conversations, self }: SearchedPlaces,
   signal: AbortSignal,
 ): Promise<FoundMessages> {
-  const ofChannels = async (): Promise<readonly ChannelRumor[]> => {
-    if (!communityId || channelIds.length === 0) return [];
-    const rows = await searchChannelMessages(communityId, channelIds, { query: text, limit: MAX_HITS, signal });
-    return loadWithCorrections(communityId, rows, { signal });
+  const ofChannels = async (): Promise<FoundRows> => {
+    if (!community || channelIds.length === 0) return NOTHING_FOUND;
+    const rows = await searchChannelMessages(community.idHex, channelIds, { query: text, limit: MAX_HITS, signal });
+    return loadFound(community, rows, { signal });
   };
   const ofPeople = async (): Promise<MessageHit[]> => {
     if (!self || conversations.size === 0) return [];
@@ -59,7 +65,7 @@ export async function searchAllMessages(
   return { inChannels, fromPeople };
 }
 
-export function channelHit(communityId: CommunityId, row: ChatRow): MessageHit {
+export function channelHit({ idHex: communityId }: Community, row: ChatRow): MessageHit {
   const { author, content, createdAt, rumorId: id } = row;
   const channelId = row.channelIdHex as ChannelId;
   const threadRoot = commentRootEventId(toUnsignedEvent(row));

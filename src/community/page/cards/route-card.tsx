@@ -3,7 +3,7 @@ import { Info, Lock, MessageSquare, Server, type LucideIcon } from 'lucide-react
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import { useCommunityBlockedPredicate } from '#src/core/blocklist/use-blocked-predicates.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
-import type { CommunityId, EventId, RelayUrl } from '#src/core/contracts/ids.ts';
+import type { EventId, RelayUrl } from '#src/core/contracts/ids.ts';
 import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -22,8 +22,9 @@ import { useCommunityChannels } from '#src/community/sync/control/use-community-
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
 import { useCommunityList } from '#src/community/sync/list/use-community-list.ts';
-import { loadChannelMessagesById } from '#src/community/sync/store/channel-queries.ts';
-import { channelOf, type ChannelRumor } from '#src/community/sync/store/community-store.ts';
+import { queryChannelMessagesByIds } from '#src/community/sync/store/channel-queries.ts';
+import { channelOf } from '#src/community/sync/store/community-store.ts';
+import { type FoundRows, loadFound, NOTHING_FOUND } from '#src/community/sync/store/message-search.ts';
 import { queryRumorsByIds } from '#src/community/sync/store/plane-rumors.ts';
 import { channelNameIn } from '#src/community/view/channel/local-name.ts';
 import { openedRumorToEvent } from '#src/community/view/transport/display-events.ts';
@@ -141,19 +142,19 @@ function JoinedCommunity({ community, route }: { readonly community: Community; 
   const channels = useCommunityChannels(community, false);
   const channel = channels.find(({ idHex }) => idHex === channelId);
   const standing = useStandingMessages(community, channels, false);
-  const { data: rows, refetch } = useQuery({
+  const { data: found, refetch } = useQuery({
     queryKey: selfLinkCommunityRumorKey(community.idHex, targetId),
     enabled: targetId !== undefined,
     staleTime: MESSAGE_STALE_MS,
     networkMode: 'always',
-    queryFn: ({ signal }) => loadStoredMessage(community.idHex, targetId as EventId, signal),
+    queryFn: ({ signal }) => loadStoredMessage(community, targetId as EventId, signal),
   });
-  const writtenIn = (rows?.[0] && channelOf(rows[0])) ?? channelId;
+  const writtenIn = found?.rows[0]?.channelIdHex ?? channelId;
   useWireScopes((scopes) => {
     if (targetId && writtenIn && scopes.has(channelScope(writtenIn))) void refetch();
   });
   // As its channel shows it: nobody reads here what was deleted there.
-  const [message] = rows ? standing.among(rows) : [];
+  const [message] = found ? standing.among(found) : [];
   const label = messageId
     ? MESSAGES.communityMessage
     : channelId
@@ -168,20 +169,18 @@ function JoinedCommunity({ community, route }: { readonly community: Community; 
         icon={icon}
         channel={channel && channelNameIn(channel, locale)}
       />
-      {targetId && <RouteMessage rumor={rows && (message ? openedRumorToEvent(message) : null)} />}
+      {targetId && <RouteMessage rumor={found && (message ? openedRumorToEvent(message) : null)} />}
     </>
   );
 }
 
 /** With what edits or deletes it, in whichever channel it was written. */
-async function loadStoredMessage(
-  communityId: CommunityId,
-  id: EventId,
-  signal: AbortSignal,
-): Promise<readonly ChannelRumor[]> {
-  const [stored] = await queryRumorsByIds(communityId, [id], { signal });
+async function loadStoredMessage(community: Community, id: EventId, signal: AbortSignal): Promise<FoundRows> {
+  const [stored] = await queryRumorsByIds(community.idHex, [id], { signal });
   const channelId = stored && channelOf(stored);
-  return channelId ? loadChannelMessagesById(communityId, channelId, [id], { signal }) : [];
+  if (!channelId) return NOTHING_FOUND;
+  const messages = await queryChannelMessagesByIds(community.idHex, channelId, [id], { signal });
+  return loadFound(community, messages, { signal });
 }
 
 interface GroupRouteCardProps {

@@ -13,9 +13,9 @@ import {
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { loadScopeCursor } from '#src/community/sync/history/scope-cursor-store.ts';
 import { useAwaitedHistories } from '#src/community/sync/history/use-awaited-histories.ts';
-import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import {
-  loadWithCorrections,
+  type FoundRows,
+  loadFound,
   SEARCH_READ_LIMIT,
   searchChannelMessages,
 } from '#src/community/sync/store/message-search.ts';
@@ -38,9 +38,7 @@ const searchCoverageKey = (channelIds: readonly string[]) => ['tavrine', 'search
 const COVERAGE_FRESH_MS = 15_000;
 const HASHTAG = /^#[\p{L}\p{N}_-]+$/u;
 
-interface Found {
-  /** The messages with what their authors and the staff have done to them. */
-  readonly rows: readonly ChannelRumor[];
+interface Found extends FoundRows {
   readonly hasMore: boolean;
 }
 
@@ -85,7 +83,7 @@ export function useChannelSearch(filters: SearchFilters, limit: number): Channel
       texts?.revision,
     ),
     queryFn:
-      isActive && communityId && texts
+      isActive && community && communityId && texts
         ? async ({ signal }): Promise<Found> => {
             const search = { ...(authors.length > 0 && { authors }), media, since, until, limit, signal };
             const answers = await Promise.all(
@@ -94,7 +92,7 @@ export function useChannelSearch(filters: SearchFilters, limit: number): Channel
             const byId = new Map(answers.flat().map((row) => [row.rumorId, row]));
             const newest = [...byId.values()].sort((a, b) => b.ms - a.ms).slice(0, limit);
             return {
-              rows: await loadWithCorrections(communityId, newest, { signal }),
+              ...(await loadFound(community, newest, { signal })),
               hasMore:
                 limit < SEARCH_READ_LIMIT && (byId.size > limit || answers.some(({ length }) => length >= limit)),
             };
@@ -105,7 +103,7 @@ export function useChannelSearch(filters: SearchFilters, limit: number): Channel
     structuralSharing: false,
   });
 
-  const messages = displayEvents.of(isActive && data ? standing.among(data.rows) : []);
+  const messages = displayEvents.of(isActive && data ? standing.among(data) : []);
   const isWaiting = isActive && (isFetching || !texts?.isComplete || !standing.isReady);
   return {
     messages,

@@ -49,7 +49,8 @@ export function assembleChatRows(
     .filter(({ author, tags }) => !rules?.banned.has(author) && !isExpired(tags, nowSecs))
     .sort(compareByTime)
     .filter(({ rumorId }, index, sorted) => rumorId !== sorted[index - 1]?.rumorId);
-  const { counted, doubtful } = judgeOldRows(admitted, options.standing);
+  const answers = options.answers?.filter(({ author }) => !rules?.banned.has(author));
+  const { counted, doubtful } = judgeOldRows(admitted, options.standing, answers);
   const ofKind = (...kinds: readonly number[]) => counted.filter(({ kind }) => kinds.includes(kind));
 
   const heard = (...kinds: readonly number[]) =>

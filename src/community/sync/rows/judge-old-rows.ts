@@ -9,6 +9,9 @@ const WRITTEN_KINDS = [CHAT_MESSAGE_KIND, COMMENT_KIND, POLL_KIND];
 const CORRECTION_KINDS = [CHANNEL_EDIT_KIND, DELETION_KIND];
 const NOTHING: ReadonlySet<string> = new Set();
 
+/** By these an answer names the message. */
+export const ANSWER_TAGS: readonly string[] = ['e', 'E', 'q'];
+
 export interface JudgedRows {
   readonly counted: readonly ChatRow[];
   /** Messages among them that may be older than they say, or younger. */
@@ -17,9 +20,13 @@ export interface JudgedRows {
 
 /**
  * What was written under old keys. People whom nobody knows may have left before any list was made, so their messages stay.
- * Each is doubtful unless somebody known has answered it at that time.
+ * Each is doubtful unless somebody known has answered it at that time, here or in `answers`.
  */
-export function judgeOldRows(rows: readonly ChatRow[], standingOf: OldKeyRule | undefined): JudgedRows {
+export function judgeOldRows(
+  rows: readonly ChatRow[],
+  standingOf: OldKeyRule | undefined,
+  answers: readonly ChatRow[] = [],
+): JudgedRows {
   const inQuestion = new Map<ChatRow, Standing>();
   for (const row of standingOf ? rows : []) {
     const standing = standingOf?.(row) ?? 'counts';
@@ -37,7 +44,8 @@ export function judgeOldRows(rows: readonly ChatRow[], standingOf: OldKeyRule | 
     if (standing === 'doubtful') return WRITTEN_KINDS.includes(row.kind) || CORRECTION_KINDS.includes(row.kind);
     return standing !== 'late' || row.kind === DELETION_KIND;
   };
-  return { counted: rows.filter(counts), doubtful: doubtfulMessages(rows, withStanding('doubtful'), undisputed) };
+  const voices = [...undisputed, ...answers.filter((row) => standingOf?.(row) === 'counts')];
+  return { counted: rows.filter(counts), doubtful: doubtfulMessages(rows, withStanding('doubtful'), voices) };
 }
 
 const wordOf = ({ author, content, kind, ms }: ChatRow): string => `${author} ${kind} ${ms} ${content}`;
@@ -45,15 +53,15 @@ const wordOf = ({ author, content, kind, ms }: ChatRow): string => `${author} ${
 function doubtfulMessages(
   rows: readonly ChatRow[],
   doubtful: readonly ChatRow[],
-  undisputed: readonly ChatRow[],
+  voices: readonly ChatRow[],
 ): ReadonlySet<string> {
   if (doubtful.length === 0) return NOTHING;
   // Only under the same key: later, somebody may answer what has only just been written.
   const answered = new Set(
-    undisputed
+    voices
       .filter(({ kind }) => WRITTEN_KINDS.includes(kind))
       .flatMap(({ epoch, tags }) =>
-        tags.flatMap(([name = '', id]) => (['e', 'E', 'q'].includes(name) ? [`${epoch} ${id}`] : [])),
+        tags.flatMap(([name = '', id]) => (ANSWER_TAGS.includes(name) ? [`${epoch} ${id}`] : [])),
       ),
   );
   // An answer stands for what was there, not for what the author makes of it since.

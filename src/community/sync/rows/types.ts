@@ -39,6 +39,8 @@ export interface ChatRowOptions extends ChannelRules {
   readonly self?: Pubkey;
   /** Messages of the same time, by which these are judged and which are not shown. */
   readonly nearby?: readonly ChatRow[];
+  /** Messages that answer these and are not shown: what somebody known has answered is not folded away. */
+  readonly answers?: readonly ChatRow[] | undefined;
   /** When the members joined, in milliseconds; absent while that is not known. */
   readonly joinTimes?: ReadonlyMap<Pubkey, number>;
   /** Instead of the rules' `isStaff`. */

@@ -5,6 +5,9 @@ import type { QueryOptions } from '#src/core/contracts/store.ts';
 import { messageMediaKinds } from '#src/core/media/message-media-kinds.ts';
 import { parseSearch, quoteSearchWords } from '#src/core/store/search-language.ts';
 import { CHAT_MESSAGE_KIND, COMMENT_KIND } from '#src/core/nostr/kinds.ts';
+import { hasOldRows } from '#src/community/protocol/rules/old-key-rule.ts';
+import type { Community } from '#src/community/protocol/types.ts';
+import { WRITTEN_KINDS } from './channel-kinds.ts';
 import { loadChannelMessagesById } from './channel-queries.ts';
 import { type ChannelRumor, channelOf, communityStore, toChannelRumor } from './community-store.ts';
 import { messageTextsOf } from './message-texts.ts';
@@ -106,6 +109,40 @@ export async function queryChannelMentions(
     ),
   );
   return toChannelRows(found.flat());
+}
+
+/** Messages that were found, with what decides how they stand. */
+export interface FoundRows {
+  /** What edits or deletes them is among these. */
+  readonly rows: readonly ChannelRumor[];
+  /** Who has answered strangers speaks for them. Empty when no message was written under an old key. */
+  readonly answers: readonly ChannelRumor[];
+}
+
+export const NOTHING_FOUND: FoundRows = { rows: [], answers: [] };
+
+export async function loadFound(
+  community: Community,
+  messages: readonly ChannelRumor[],
+  options?: QueryOptions,
+): Promise<FoundRows> {
+  const old = messages.filter((row) => hasOldRows(community, [[row]]));
+  const [rows, answers] = await Promise.all([
+    loadWithCorrections(community.idHex, messages, options),
+    queryAnswers(community.idHex, old, options),
+  ]);
+  return { rows, answers };
+}
+
+async function queryAnswers(
+  communityIdHex: CommunityId,
+  messages: readonly ChannelRumor[],
+  options?: QueryOptions,
+): Promise<ChannelRumor[]> {
+  if (messages.length === 0) return [];
+  const ids = messages.map(({ rumorId }) => rumorId);
+  const filters = [{ '#e': ids }, { '#E': ids }, { '#q': ids }].map((named) => ({ ...named, kinds: WRITTEN_KINDS }));
+  return toChannelRows(await communityStore(communityIdHex).query(filters, options));
 }
 
 /** Messages of several channels with what edits or deletes them. */

@@ -1,7 +1,8 @@
 import 'fake-indexeddb/auto';
 import { expect, test } from 'vitest';
 import type { ChannelId, CommunityId } from '#src/core/contracts/ids.ts';
-import { idOf, NOW_MS, rowOf } from '#src/community/sync/rows/chat-row.fixture.ts';
+import type { ChannelRules } from '#src/community/protocol/rules/channel-rules.ts';
+import { idOf, NOW_MS, personOf, rowOf } from '#src/community/sync/rows/chat-row.fixture.ts';
 import { communityStore, toUnsignedEvent } from '#src/community/sync/store/community-store.ts';
 import { readChannel } from './read-channel.ts';
 import type { ExportMessage } from './types.ts';
@@ -13,8 +14,8 @@ const tags = [['channel', channelIdHex]];
 const write = (rows: readonly ReturnType<typeof rowOf>[]) =>
   Promise.all(rows.map((row) => communityStore(communityIdHex).event(toUnsignedEvent(row))));
 
-async function read(sinceMs: number): Promise<readonly ExportMessage[]> {
-  const rules = { rules: { banned: new Set<never>() }, channelRules: {}, viewer: undefined };
+async function read(sinceMs: number, channelRules: ChannelRules = {}): Promise<readonly ExportMessage[]> {
+  const rules = { rules: { banned: new Set<never>() }, channelRules, viewer: undefined };
   const signal = new AbortController().signal;
   return (await readChannel({ communityIdHex, channelIdHex, sinceMs, ...rules }, signal)).messages;
 }
@@ -39,4 +40,23 @@ test('seconds in which hundreds wrote come whole, with what came long after', as
   expect(messages[0]).toMatchObject({ content: 'changed', edited: true });
   expect(messages.flatMap(({ reactions }) => reactions)).toEqual([]);
   expect(await read(NOW_MS + 1_001)).toHaveLength(50);
+});
+
+test('what strangers wrote under old keys is marked as folded, unless somebody known answered it, however much later', async () => {
+  const at = (minutes: number) => ({ ms: NOW_MS - 1_000_000_000 + minutes * 60_000, tags });
+  const later = Array.from({ length: 150 }, (_, minute) => rowOf(`chatter ${minute}`, 'ann', at(minute + 3)));
+  const answer = (id: string) => ({ ...at(200), tags: [...tags, ['q', idOf(id)]] });
+  await write([
+    rowOf('hi', 'eve', at(1)),
+    rowOf('buy this', 'eve', at(2)),
+    ...later,
+    rowOf('hi Eve', 'ann', answer('hi')),
+    rowOf('I did', 'eve', answer('buy this')),
+  ]);
+  const isStranger = ({ author }: Pick<ExportMessage, 'author'>) => author === personOf('eve');
+  const messages = await read(0, { standing: (row) => (isStranger(row) ? 'doubtful' : 'counts') });
+  expect(messages.filter((message) => isStranger(message) && message.folded).map(({ content }) => content)).toEqual([
+    'buy this',
+    'I did',
+  ]);
 });

@@ -5,6 +5,7 @@ import { giveWay } from '#src/core/relay/in-slices.ts';
 import { appendTo } from '#src/chat/timeline/fold/append-to.ts';
 import type { ChannelRules } from '#src/community/protocol/rules/channel-rules.ts';
 import { assembleChatRows } from '#src/community/sync/rows/assemble-chat-rows.ts';
+import { ANSWER_TAGS } from '#src/community/sync/rows/judge-old-rows.ts';
 import type { ChatRowRules } from '#src/community/sync/rows/types.ts';
 import { WRITTEN_KINDS } from '#src/community/sync/store/channel-kinds.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
@@ -35,6 +36,8 @@ export async function readChannel(
 ): Promise<ExportedRows> {
   const parts: ExportedRows[] = [];
   const waiting: ChannelRumor[] = [];
+  /** Who has answered strangers speaks for them. Under old keys only. */
+  const answersTo = new Map<string, ChannelRumor[]>();
   const byTarget = new Map<string, ChannelRumor[]>();
   const takeAbout = ({ rumorId }: ChannelRumor) => {
     const rows = byTarget.get(rumorId) ?? [];
@@ -50,8 +53,8 @@ export async function readChannel(
       const sideEvents = rows.flatMap(takeAbout);
       // A reaction can have been taken back.
       const all = [...rows, ...sideEvents, ...sideEvents.flatMap(takeAbout)];
-      const options = { ...channelRules, self: viewer, showsSpam: true };
-      const folded = assembleChatRows(all, nowSeconds(), rules, options);
+      const answers = rows.flatMap(({ rumorId }) => answersTo.get(rumorId) ?? []);
+      const folded = assembleChatRows(all, nowSeconds(), rules, { ...channelRules, self: viewer, answers });
       parts.push(toExportMessages({ ...folded, messages: folded.messages.filter(({ ms }) => ms >= sinceMs) }));
     }
   };
@@ -59,8 +62,11 @@ export async function readChannel(
   const since = Math.max(0, Math.floor(sinceMs / 1000) - DAY_SECS);
   for await (const { readDownTo, rows } of readStoredRows(communityIdHex, channelIdHex, since, signal)) {
     for (const row of rows) {
-      if (WRITTEN_KINDS.includes(row.kind)) waiting.push(row);
+      const isWritten = WRITTEN_KINDS.includes(row.kind);
+      if (isWritten) waiting.push(row);
       else for (const [name, id] of row.tags) if (name === 'e' && id) appendTo(byTarget, id, row);
+      if (!isWritten || channelRules.standing?.(row) !== 'counts') continue;
+      for (const [name = '', id] of row.tags) if (ANSWER_TAGS.includes(name) && id) appendTo(answersTo, id, row);
     }
     await finish(readDownTo);
   }

@@ -10,10 +10,18 @@ export interface ExportedRows {
 }
 
 /** The messages as the file has them, without those that are to disappear: a file would keep them for ever. */
-export function toExportMessages({ messages, reactions }: Pick<ChatRowSet, 'messages' | 'reactions'>): ExportedRows {
+export function toExportMessages({
+  messages,
+  quarantined,
+  reactions,
+}: Pick<ChatRowSet, 'messages' | 'quarantined' | 'reactions'>): ExportedRows {
   const pending: PendingAttachment[] = [];
   const lasting = messages.filter(({ tags }) => expirationOf(tags) === undefined);
-  return { messages: lasting.map((row) => toMessage(row, reactions.get(row.rumorId), pending)), pending };
+  const exported = lasting.map((row) => ({
+    ...toMessage(row, reactions.get(row.rumorId), pending),
+    ...(quarantined.has(row.rumorId) && { folded: true as const }),
+  }));
+  return { messages: exported, pending };
 }
 
 function toMessage(

@@ -47,6 +47,8 @@ export interface ExportMessage {
   readonly kind: number;
   readonly content: string;
   readonly edited?: true;
+  /** The app folds it away: spam, or by somebody who may not write or whom nobody knows. */
+  readonly folded?: true;
   /** The message at the head of its thread. */
   readonly replyTo?: string;
   readonly reactions: readonly ExportReaction[];

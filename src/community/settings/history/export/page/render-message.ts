@@ -23,14 +23,16 @@ const MESSAGES = messageDescriptorMap({
 const TAGS = messageDescriptorMap({
   reply: { id: 'historyExport.tag.reply', defaultMessage: 'reply' },
   edited: { id: 'historyExport.tag.edited', defaultMessage: 'edited' },
+  folded: { id: 'historyExport.tag.folded', defaultMessage: 'folded in the app' },
 });
 
 export const isoTime = (ms: number): string => new Date(ms).toISOString();
 
 /** What is said of a message beside its author. */
-export const messageTags = ({ edited, replyTo }: ExportMessage): string[] => [
+export const messageTags = ({ edited, folded, replyTo }: ExportMessage): string[] => [
   ...(replyTo ? [translate(TAGS.reply)] : []),
   ...(edited ? [translate(TAGS.edited)] : []),
+  ...(folded ? [translate(TAGS.folded)] : []),
 ];
 
 /** The files that stand in the page already, by their content, with their numbers. */
