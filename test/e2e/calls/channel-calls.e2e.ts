@@ -125,6 +125,17 @@ describe('calls in the column of channels', needs('livekit-server'), () => {
     await act('Kick', 'Kick member');
     await hears(alice);
     await bob.getByRole('button', { name: 'Leave call' }).waitFor({ state: 'detached' });
+
+    await owner
+      .getByRole('link', { name: /^on-air/ })
+      .first()
+      .click({ button: 'right' });
+    await owner.getByRole('menuitem', { name: 'Permissions' }).click();
+    const joining = owner.getByRole('dialog', { name: 'Permissions' }).getByRole('radiogroup', { name: 'Join calls' });
+    await joining.getByRole('radio', { name: 'Deny' }).click();
+    await owner.getByRole('dialog', { name: 'Permissions' }).getByRole('button', { name: 'Save' }).click();
+    await alice.getByText('You may no longer join calls in #on-air.').waitFor();
+    await alice.getByRole('button', { name: 'Leave call' }).waitFor({ state: 'detached' });
   });
 });
 
