@@ -125,6 +125,7 @@ export async function foundNextRoot(
     snapshotId: bytesToHex(randomKey32()),
   };
   saveRefoundJournal(user.pubkey, community.idHex, journal);
+  onProgress({ step: 'rolling', done: 0, total: 0 });
 
   const step = {
     scopeHex: ROOT_SCOPE_HEX,

@@ -28,7 +28,11 @@ test('whoever is left out reads nothing that comes after, and all others read on
   await mod.say(general, 'before');
   await mod.ban(members.eve.pubkey);
   const steps = new Set<string>();
+  const signedIn = new Set<string | undefined>();
+  mod.beforeSigning = () => void signedIn.add([...steps].at(-1));
   await mod.refound({ exclude: [members.eve.pubkey], onProgress: ({ step }) => steps.add(step) });
+  // Once it is noted for a restart, no signer can make it look as if nothing had begun.
+  expect([...signedIn]).toContain('rolling');
   expect([...steps]).toEqual(['reading', 'encrypting', 'carrying', 'rolling', 'guestbook', 'channels', 'saving']);
   await mod.say(general, 'after');
   await mod.say(backRoom, 'among us');
@@ -143,7 +147,8 @@ test('who got the root of an unfinished founding does not keep it when it is the
   const { deviceOf, general, members } = harbour;
   const [mod, alice, eve] = [await deviceOf('mod'), await deviceOf('alice'), await deviceOf('eve')];
   for (const device of [mod, alice, eve]) await device.join();
-  const isOut = (progress: RefoundProgress) => progress.step === 'rolling' && progress.done === progress.total;
+  const isOut = (progress: RefoundProgress) =>
+    progress.step === 'rolling' && progress.done > 0 && progress.done === progress.total;
   const stopped = mod.refound({
     onProgress: (progress) => {
       if (isOut(progress)) mod.actLimit = mod.actCount;
@@ -185,7 +190,7 @@ test.each([
   const stopped = phone.refound({
     keep: [members.eve.pubkey, ...crowd],
     onProgress: (progress) => {
-      if (progress.step === 'rolling') phone.actLimit = phone.actCount;
+      if (progress.step === 'rolling' && progress.done > 0) phone.actLimit = phone.actCount;
     },
   });
   await expect(stopped).rejects.toThrow('No relay accepted');
