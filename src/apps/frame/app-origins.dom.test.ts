@@ -8,8 +8,9 @@ beforeEach(() => {
 });
 
 test('after a logout each mini-app is asked to empty its storage, and what can not be reached is asked again', async () => {
-  for (const id of ['near', 'far', 'near']) noteAppOrigin(id);
-  oweAppOrigins();
+  for (const id of ['near', 'far', 'near']) noteAppOrigin(id, 'ana');
+  noteAppOrigin('of another account', 'bo');
+  oweAppOrigins('ana');
   const asked: string[] = [];
   const answer = () => {
     for (const frame of document.querySelectorAll('iframe')) {

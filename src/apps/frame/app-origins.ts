@@ -1,8 +1,8 @@
 // Mini-apps store things under origins of their own, where a logout can't reach. So the device notes these origins, and
 // afterwards the first page of each empties its storage (`sandbox/sandbox-worker.js`).
 import { createQueue } from '#src/core/create-queue.ts';
-import { readLocal, writeLocal } from '#src/core/local-storage.ts';
-import { APP_ORIGINS_KEY, OWED_APP_ORIGINS_KEY } from '#src/core/names/storage-keys.ts';
+import { localKeys, readLocal, writeLocal } from '#src/core/local-storage.ts';
+import { APP_ORIGINS_PREFIX, OWED_APP_ORIGINS_KEY } from '#src/core/names/storage-keys.ts';
 import { isTextList } from '#src/core/shapes.ts';
 import { appOrigin } from './app-origin.ts';
 import { notify, parseQuestion } from './rpc.ts';
@@ -10,14 +10,16 @@ import { notify, parseQuestion } from './rpc.ts';
 const TIMEOUT_MS = 20_000;
 
 /** `appId` is the first part of the host name. */
-export function noteAppOrigin(appId: string): void {
-  const known = idsAt(APP_ORIGINS_KEY);
-  if (!known.includes(appId)) store(APP_ORIGINS_KEY, [...known, appId]);
+export function noteAppOrigin(appId: string, pubkey = ''): void {
+  const key = `${APP_ORIGINS_PREFIX}${pubkey}`;
+  const known = idsAt(key);
+  if (!known.includes(appId)) store(key, [...known, appId]);
 }
 
-/** From now on they are no longer used: the seed that names them goes with the account. */
-export function oweAppOrigins(): void {
-  store(OWED_APP_ORIGINS_KEY, [...new Set([...idsAt(OWED_APP_ORIGINS_KEY), ...idsAt(APP_ORIGINS_KEY)])]);
+/** For an account that leaves, or for all: from now on they are no longer used, and what names them goes too. */
+export function oweAppOrigins(pubkey = ''): void {
+  const left = localKeys(`${APP_ORIGINS_PREFIX}${pubkey}`).flatMap(idsAt);
+  store(OWED_APP_ORIGINS_KEY, [...new Set([...idsAt(OWED_APP_ORIGINS_KEY), ...left])]);
 }
 
 /** What can't be reached now stays owed. */

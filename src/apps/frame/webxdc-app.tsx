@@ -27,7 +27,7 @@ export function WebxdcApp({ scope, sync, url, sessionId, name, encryption }: Web
   const { user } = useContext(CurrentUserContext);
   const [seed] = useState(sandboxSeed);
   const id = appOriginId(seed, { scopeKey: chatScopeKey(scope), sessionId, url, encryption, pubkey: user?.pubkey });
-  useEffect(() => noteAppOrigin(id), [id]);
+  useEffect(() => noteAppOrigin(id, user?.pubkey), [id, user?.pubkey]);
   const title = name || formatMessage(DEFAULT_NAME);
   return (
     <div className="h-[min(70vh,600px,var(--app-room,100vh))] w-full bg-white">

@@ -115,8 +115,8 @@ export const MEDIA_CACHE_INDEX_KEY = 'ostrel:media-cache-index';
 export const OWED_WIPE_KEY = 'ostrel:owed-wipe';
 /** Accounts that have logged out while others stay, and whose data is still to be removed. */
 export const LEFT_ACCOUNTS_KEY = 'ostrel:left-accounts';
-/** The origins of the mini-apps that have run on this device, and those that are still to be emptied after a logout. */
-export const APP_ORIGINS_KEY = 'ostrel:app-origins';
+/** The origins of the mini-apps that an account has run on this device, and those that are still to be emptied after a logout. */
+export const APP_ORIGINS_PREFIX = 'ostrel:app-origins:';
 export const OWED_APP_ORIGINS_KEY = 'ostrel:owed-app-origins';
 /** Names of databases that are still to be deleted after a logout. */
 export const OWED_DELETIONS_KEY = 'ostrel:owed-deletions';

@@ -22,6 +22,7 @@ import { saveDeviceCopy } from '#src/community/sync/list/save-device-copy.ts';
 import { putOutboxEntry } from '#src/community/sync/outbox/channel-outbox.ts';
 import { communityStore } from '#src/community/sync/store/community-store.ts';
 import { chatSnapshotKey, writeChatSnapshot } from '#src/dm/snapshots/chat-snapshots.ts';
+import { noteAppOrigin } from '#src/apps/frame/app-origins.ts';
 import { removeLeftAccounts } from './remove-left-accounts.ts';
 
 const greta = createNsecLogin(nsecEncode(generateSecretKey()));
@@ -98,6 +99,9 @@ test('an account that logs out beside another leaves nothing that only it could 
   const signed = edition({ kind: 10_000, tags: [] });
   await enqueueOutbox(signed, undefined, ['wss://relay.example' as RelayUrl]);
 
+  noteAppOrigin('herapp', greta.pubkey);
+  noteAppOrigin('hisapp', mateo.pubkey);
+
   await storeLogins([mateo, greta]);
   await removeLoginAndSwitch(mateo.id);
   clearFoldCache();
@@ -112,4 +116,8 @@ test('an account that logs out beside another leaves nothing that only it could 
   expect(await readFolded(scopeCursorName(open))).toEqual({ exhausted: true });
   expect(await listOutbox()).toHaveLength(1);
   expect(stored).not.toContain(dmStoreTenant(mateo.pubkey));
+  // What his mini-apps have stored lies under other origins.
+  expect([...document.querySelectorAll('iframe')].map(({ src }) => new URL(src).host.split('.')[0])).toEqual([
+    'hisapp',
+  ]);
 });

@@ -36,6 +36,7 @@ import { readSealed } from '#src/community/sync/list/sealed-values.ts';
 import type { CommunityListEntry } from '#src/community/sync/list/types.ts';
 import type { ChannelOutboxEntry } from '#src/community/sync/outbox/types.ts';
 import { forgetChatSnapshots } from '#src/dm/snapshots/chat-snapshots.ts';
+import { emptyOwedOrigins, oweAppOrigins } from '#src/apps/frame/app-origins.ts';
 
 /** Their values say whose they are. Keys can name another account, such as the one that was written to. */
 const OWNED_BY_VALUE = [
@@ -58,6 +59,8 @@ export async function eraseAccount(pubkey: Pubkey, remaining: readonly Pubkey[])
   const ownerOf = (name: string) => idsIn(name).find((id) => accounts.includes(id));
   const isOwn = (name: string) => ownerOf(name) === pubkey;
   const own = await communitiesOf([pubkey]).catch(() => []);
+  oweAppOrigins(pubkey);
+  emptyOwedOrigins().catch(() => {}); // Nothing waits for it, and the next start tries again.
   eraseLocalStorage(pubkey, isOwn);
   const db = getLocalDb();
   const tenants = await db.tenantIds();
