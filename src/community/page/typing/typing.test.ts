@@ -122,7 +122,7 @@ test('of the signals that a relay has kept only those from just now count', asyn
   release = watchChannelTypers(air.pool, community, channel, self.pubkey, (signals) => {
     typing = signals.map(({ pubkey }) => pubkey);
   });
-  await vi.advanceTimersByTimeAsync(50);
+  await vi.advanceTimersByTimeAsync(1_000);
   expect(names()).toEqual(['bob']);
 });
 
@@ -135,13 +135,13 @@ test('all that is watched on a relay shares one request', async () => {
     self.pubkey,
     () => {},
   );
-  await vi.advanceTimersByTimeAsync(50);
+  await vi.advanceTimersByTimeAsync(1_000);
   const open = () => air.requests.filter(({ isOpen }) => isOpen).map(({ filter }) => filter.authors?.length);
   expect(open()).toEqual([2]);
   stop();
-  await vi.advanceTimersByTimeAsync(50);
+  await vi.advanceTimersByTimeAsync(1_000);
   expect(open()).toEqual([1]);
   release();
-  await vi.advanceTimersByTimeAsync(50);
+  await vi.advanceTimersByTimeAsync(1_000);
   expect(open()).toEqual([]);
 });

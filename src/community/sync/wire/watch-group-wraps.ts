@@ -14,6 +14,8 @@ type OnWrap = (wrap: NostrEvent, isStored: boolean) => void;
 
 /** A channel that is opened watches several streams one after another. */
 const GATHER_MS = 50;
+/** The same for changes of an open request: a slow device watches a community's calls one after another. */
+const CHANGE_GATHER_MS = 1_000;
 /** A request that has ended, because its relay was out of reach, is made again: after longer and longer times. */
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 60_000;
@@ -69,17 +71,18 @@ class RelayWatch {
 
   hurry(): void {
     this.#hasAsked = true;
-    if (!this.#isPutOff) return;
-    this.#isPutOff = false;
-    this.#request?.controller.abort();
-    this.#request = undefined;
+    if (this.#isPutOff) {
+      this.#isPutOff = false;
+      this.#request?.controller.abort();
+      this.#request = undefined;
+    } else if (!this.#isGathering) return;
     this.#openIn(0);
   }
 
   #gather(): void {
     if (this.#isGathering) return;
     this.#isGathering = true;
-    this.#openIn(GATHER_MS);
+    this.#openIn(this.#request ? CHANGE_GATHER_MS : GATHER_MS);
   }
 
   #openIn(delayMs: number): void {
