@@ -1,4 +1,5 @@
 import { createContext } from 'react';
+import { buildRoutePath, parseRoutePath } from '#src/shell/routes/route-path.ts';
 
 /** What places inside the program are called, by their path. Pages that know some fill it. */
 export const RouteLabelContext = createContext<ReadonlyMap<string, string>>(new Map());
@@ -13,4 +14,13 @@ export const shortRoutePathLabel = (path: string): string =>
     .map((segment) => (segment.length > MAX_SEGMENT ? `${segment.slice(0, SHORT_SEGMENT)}…` : segment))
     .join('/') || path;
 
-export const barePath = (path: string): string => path.split(/[?#]/, 1)[0] ?? '';
+/** A branch of a dialog is called like the dialog. */
+export function routeLabelOf(labels: ReadonlyMap<string, string>, path: string): string | undefined {
+  const known = labels.get(barePath(path));
+  const route = known === undefined ? parseRoutePath(barePath(path)) : null;
+  if (route?.kind !== 'tavrine' || !route.dialogSource) return known;
+  const { communityId, dialogId = '', kind, pane } = route;
+  return labels.get(buildRoutePath({ kind, communityId, pane: pane!, dialogId }));
+}
+
+const barePath = (path: string): string => path.split(/[?#]/, 1)[0] ?? '';

@@ -3,7 +3,7 @@
 import { useContext } from 'react';
 import { Link } from '#src/shell/routes/router.tsx';
 import { COPY_URL } from '#src/chat/timeline/dom-attributes.ts';
-import { barePath, RouteLabelContext, shortRoutePathLabel } from './route-label-context.ts';
+import { RouteLabelContext, routeLabelOf, shortRoutePathLabel } from './route-label-context.ts';
 
 export const CHIP_CLASS = 'rounded-xs bg-primary/15 px-1 font-medium box-decoration-clone';
 
@@ -15,7 +15,7 @@ interface SelfLinkChipProps {
 
 /** A link to another place of the program. */
 export function SelfLinkChip({ url, path }: SelfLinkChipProps) {
-  const label = useContext(RouteLabelContext).get(barePath(path));
+  const label = routeLabelOf(useContext(RouteLabelContext), path);
   return (
     <Link to={path} data-tip={url} {...{ [COPY_URL]: url }} className={`${CHIP_CLASS} hover:bg-primary/25`}>
       <bdi>{label ?? shortRoutePathLabel(path)}</bdi>

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { routeLabelOf } from './route-label-context.ts';
+
+const DIALOG = `/c/harbour/dialogs/${'d'.repeat(64)}`;
+const LABELS = new Map([
+  [DIALOG, 'Ropes'],
+  ['/c/harbour/chat', '#chat'],
+]);
+
+test.each([
+  [DIALOG, 'Ropes'],
+  [`${DIALOG}?from=mail`, 'Ropes'],
+  [`${DIALOG}/chat/t/root/m/answer?from=mail`, 'Ropes'],
+  [`/c/harbour/dialogs/${'e'.repeat(64)}/chat/t/root`, undefined],
+  ['/c/harbour/chat/m/message', undefined],
+])('%s is called %s', (path, label) => expect(routeLabelOf(LABELS, path)).toBe(label));
