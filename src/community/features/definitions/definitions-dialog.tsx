@@ -18,6 +18,7 @@ import { UserName } from '#src/shell/ui/people/user-name.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import { MAX_MEANING_LENGTH, MAX_TERM_LENGTH } from '#src/chat/timeline/fold/definitions/definition-tags.ts';
 import { useCommunityPage } from '#src/community/view/community-page.ts';
+import { judgePlaces } from '../shared-place.ts';
 import type { Definition, DefinitionScope } from './fold-definitions.ts';
 import { type DefinitionPlace, type Definitions, useDefinitions } from './use-definitions.ts';
 
@@ -123,10 +124,12 @@ export function DefinitionsDialog({ onClose }: DefinitionsDialogProps) {
 /** The open dialog, or the open channel if all members may read it. */
 function useDefinitionPlace(): DefinitionPlace {
   const route = parseRoutePath(useLocation().pathname);
-  const { channel, view } = useCommunityPage();
+  const { channel, channels, control, view } = useCommunityPage();
+  const isShared =
+    view === 'channel' && channel && control && judgePlaces(channels, control)(channel.idHex) === 'shared';
   return {
     dialogId: route?.kind === 'tavrine' ? route.dialogId : undefined,
-    channelId: view === 'channel' && channel && !channel.isPrivate ? channel.idHex : undefined,
+    channelId: isShared ? channel.idHex : undefined,
   };
 }
 

@@ -67,7 +67,7 @@ export interface MoveRules {
   readonly communityId: CommunityId;
   /** As things are now: whoever loses the right loses what it was used for. */
   readonly mayMove: (author: Pubkey) => boolean;
-  /** Shared are those where every member may read. */
+  /** Shared are those of which every member has the key. Whoever may not see one sees messages where they were written. */
   readonly judge: (channelId: string) => PlaceVerdict;
 }
 

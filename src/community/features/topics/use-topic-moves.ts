@@ -40,7 +40,7 @@ export interface TopicMoving {
   readonly moves: TopicMoves;
   /** The signed-in member may move messages. */
   readonly allowed: boolean;
-  /** Every member may read there, so messages can be moved from it and to it. */
+  /** Messages can be moved from it and to it. */
   readonly isOpenTopic: (channelId: string | undefined) => boolean;
   /** Fails with a text for the person. What went out before a failure stays. */
   readonly move: (
