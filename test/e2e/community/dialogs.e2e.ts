@@ -137,7 +137,8 @@ test('a dialog of two threads has both as branches: each opens by its link, is a
   await yuki.goto(greta.url());
   await thread(yuki).getByText('Green, please.').waitFor();
   await yuki.getByRole('textbox', { name: 'Reply in thread…' }).fill('Mint for me');
-  await yuki.getByRole('button', { name: 'Send message' }).tap();
+  // The dialog below has one too until its microphone has been loaded.
+  await yuki.getByRole('button', { name: 'Send message' }).last().tap();
   await thread(greta).getByText('Mint for me').waitFor();
   await yuki.getByRole('button', { name: 'Close thread' }).tap();
   const unread = conversation(yuki).getByRole('button', { name: /New replies/ });

@@ -1,12 +1,13 @@
 // A dialog goes on in the thread of one message. Whoever says which brings the message itself along, so that nobody can
 // make up what another has said, and members can read it although they have not scrolled so far.
 import { utf8ToBytes } from '@noble/hashes/utils.js';
-import type { ChannelId, CommunityId, EventId } from '#src/core/contracts/ids.ts';
+import type { ChannelId, CommunityId, EventId, Pubkey } from '#src/core/contracts/ids.ts';
 import { groupBy } from '#src/core/group-by.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import { payloadLength } from '#src/core/nostr/nip44.ts';
 import { isRemovedMessage } from '#src/core/store/removed-messages.ts';
-import type { CommunityChannel, OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
+import { canManageMessagesOf } from '#src/community/protocol/rules/channel-members.ts';
+import type { CommunityChannel, ControlState, OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
 import { openChatBatch } from '#src/community/sync/opening/open-chat-batch.ts';
 import { queryChannelMessagesByIds } from '#src/community/sync/store/channel-queries.ts';
 import { ingestChannelMessages } from '#src/community/sync/store/ingest-channel-messages.ts';
@@ -16,6 +17,14 @@ export interface ReadAnchor {
   readonly entry: AnchorEntry;
   readonly rumor: PlainRumor;
 }
+
+/** Whether staff may delete what the author has written in the channel. */
+export type MayDelete = (staff: Pubkey, author: Pubkey, source: ChannelId) => boolean;
+
+export const deletionRightsIn =
+  (control: ControlState): MayDelete =>
+  (staff, author, source) =>
+    staff !== author && !control.banned.has(staff) && canManageMessagesOf(control, staff, author, source);
 
 /** What takes the place of an entry whose message is deleted: the dialog still goes on in the thread. */
 export const withoutMessage = ({ anchor, dialogId, proof, type }: Omit<AnchorEntry, 'app' | 'community'>) => ({
@@ -27,41 +36,64 @@ export const withoutMessage = ({ anchor, dialogId, proof, type }: Omit<AnchorEnt
 
 export const holdsMessage = ({ entry }: ReadAnchor): boolean => entry.proof.content !== '';
 
-/** Those whose author has deleted the message since. */
-export function replacedAnchors(anchors: readonly ReadAnchor[]): readonly ReadAnchor[] {
-  const keyOf = ({ entry, rumor }: ReadAnchor) => `${entry.dialogId}:${entry.anchor.id}:${rumor.author}`;
-  const emptiedMs = new Map<string, number>();
+/** Those whose message has been deleted: by staff for good, by its author until they name it again. */
+export function replacedAnchors(anchors: readonly ReadAnchor[], mayDelete: MayDelete): readonly ReadAnchor[] {
+  const keyOf = ({ entry }: ReadAnchor) => `${entry.dialogId}:${entry.anchor.id}`;
+  const emptiedMs = new Map<string, Map<Pubkey, number>>();
   for (const anchor of anchors) {
-    const key = keyOf(anchor);
-    if (!holdsMessage(anchor)) emptiedMs.set(key, Math.max(anchor.rumor.ms, emptiedMs.get(key) ?? 0));
+    if (holdsMessage(anchor)) continue;
+    const { author, ms } = anchor.rumor;
+    const byMember = emptiedMs.get(keyOf(anchor)) ?? new Map<Pubkey, number>();
+    emptiedMs.set(keyOf(anchor), byMember.set(author, Math.max(ms, byMember.get(author) ?? 0)));
   }
-  return anchors.filter((anchor) => holdsMessage(anchor) && anchor.rumor.ms < (emptiedMs.get(keyOf(anchor)) ?? 0));
+  return anchors.filter((anchor) => {
+    const byMember = holdsMessage(anchor) && emptiedMs.get(keyOf(anchor));
+    if (!byMember) return false;
+    const { author, ms } = anchor.rumor;
+    const isByStaff = (member: Pubkey) => mayDelete(member, author, anchor.entry.anchor.source);
+    return ms < (byMember.get(author) ?? 0) || [...byMember.keys()].some(isByStaff);
+  });
+}
+
+export interface ProvenAnchors {
+  /** The ids of the entries. */
+  readonly proven: ReadonlySet<EventId>;
+  /** The channels of messages that are only believed to exist. Older messages that come from there can disprove it. */
+  readonly unseen: ReadonlySet<ChannelId>;
 }
 
 /**
- * The ids of those entries whose author has written the message that they name. What was missing of these is kept. An entry
- * without the message is believed as long as nobody here knows that.
+ * Those entries whose author has written the message that they name. What was missing of these is kept. An entry without the
+ * message is believed as long as nobody here knows that, and also counts when it is by staff.
  */
 export async function findProvenAnchors(
   communityIdHex: CommunityId,
   channels: readonly CommunityChannel[],
   anchors: readonly ReadAnchor[],
-): Promise<ReadonlySet<EventId>> {
+  mayDelete: MayDelete,
+): Promise<ProvenAnchors> {
   const proven = new Set<EventId>();
+  const unseen = new Set<ChannelId>();
   for (const [source, own] of groupBy(anchors, ({ entry }) => entry.anchor.source)) {
     const channel = channels.find(({ idHex }) => idHex === source);
     if (!channel) continue;
     const messages = await openAnchors(communityIdHex, channel, own);
-    for (const { entry, rumor } of own) {
+    for (const anchor of own) {
+      const { entry, rumor } = anchor;
       const message = messages.get(entry.anchor.id);
+      const isEmpty = !holdsMessage(anchor);
       const isProven = message
-        ? message.author === rumor.author && message.kind === CHAT_MESSAGE_KIND
-        : !holdsMessage({ entry, rumor });
+        ? isNamedBy(anchor, message) || (isEmpty && mayDelete(rumor.author, message.author, source))
+        : isEmpty;
       if (isProven) proven.add(rumor.rumorId);
+      if (isProven && !message) unseen.add(source);
     }
   }
-  return proven;
+  return { proven, unseen };
 }
+
+const isNamedBy = ({ entry, rumor }: ReadAnchor, { author, kind, rumorId }: PlainRumor): boolean =>
+  entry.anchor.id === rumorId && rumor.author === author && kind === CHAT_MESSAGE_KIND;
 
 /** What the device has is genuine, so only the proofs of other messages are opened. */
 async function openAnchors(
@@ -69,14 +101,19 @@ async function openAnchors(
   channel: CommunityChannel,
   anchors: readonly ReadAnchor[],
 ): Promise<ReadonlyMap<EventId, PlainRumor>> {
-  const ids = new Set(anchors.map(({ entry }) => entry.anchor.id));
-  const stored: readonly PlainRumor[] = await queryChannelMessagesByIds(communityIdHex, channel.idHex, ids);
+  const byMessage = groupBy(anchors, ({ entry }) => entry.anchor.id);
+  const stored: readonly PlainRumor[] = await queryChannelMessagesByIds(
+    communityIdHex,
+    channel.idHex,
+    byMessage.keys(),
+  );
   const known = new Map(stored.map((row) => [row.rumorId, row]));
   const proofs = anchors.flatMap((one) =>
     known.has(one.entry.anchor.id) || !holdsMessage(one) ? [] : one.entry.proof,
   );
   const opened = proofs.length > 0 ? await openChatBatch(proofs, channel) : [];
-  const named = opened.filter(({ rumorId }) => ids.has(rumorId));
+  // Nobody brings back what others have written, and may have deleted since.
+  const named = opened.filter((row) => byMessage.get(row.rumorId)?.some((anchor) => isNamedBy(anchor, row)));
   await keepMessages(communityIdHex, channel.idHex, named);
   for (const row of named) known.set(row.rumorId, row);
   return known;

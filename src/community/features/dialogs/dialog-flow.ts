@@ -56,12 +56,14 @@ export function dialogFlow(
   const start = listed.findIndex(isMain);
   const beginning = start < 0 ? listed.length : start;
 
+  /** How many messages stand above the end of each thread. */
+  const endOf = new Map(listed.map((message, at) => [threadKeyOf(message), at + 1]));
   const branches = new Map<string, DialogBranch>();
   /** By the number of messages above them. */
   const repliesAfter = new Map<number, TimelineMessage[]>();
   for (const [key, replies] of groupBy(inOrder.filter(isBranched), threadKeyOf)) {
     const branch = { source: messageChannelId(replies[0]!)!, rootId: threadRootOf(replies[0]!), replies };
-    const above = Math.max(beginning, listed.findLastIndex((message) => threadKeyOf(message) === key) + 1);
+    const above = Math.max(beginning, endOf.get(key) ?? 0);
     for (const reply of replies) {
       branches.set(reply.id, branch);
       appendTo(repliesAfter, above, reply);

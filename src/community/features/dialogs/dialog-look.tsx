@@ -30,10 +30,11 @@ export function lookInDialog(
   { anchors, messages }: Pick<FoldedDialog, 'anchors' | 'messages'>,
 ): (message: TimelineMessage) => MessageLook {
   const chosen = new Set(messages.map(({ id, source }) => placedKey(source, id)));
+  const threads = new Set<string | undefined>(anchors.map(({ id }) => id));
   const known = new WeakMap<TimelineMessage, MessageLook>();
   return (message) => {
     const threadRoot = commentRootEventId(message);
-    const goesOnHere = anchors.some(({ id }) => id === message.id || id === threadRoot);
+    const goesOnHere = threads.has(message.id) || threads.has(threadRoot);
     const look = known.get(message) ?? {
       // Links to it lead to its channel, where everybody finds it.
       permalink: { kind: 'tavrine', communityId, channelId: messageChannelId(message), threadRoot },

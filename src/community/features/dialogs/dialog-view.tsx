@@ -1,5 +1,6 @@
 import { ArrowLeft, Link, MessagesSquare, Pencil, RotateCw } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { sleep } from '#src/core/clock.ts';
 import { MAIN_CHANNEL_ID } from '#src/core/config/build-config.ts';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import { tavrineThreadReadKey } from '#src/core/names/room-keys.ts';
@@ -19,6 +20,7 @@ import { useReadMarker } from '#src/accounts/read-marks/read-state-context.ts';
 import { ConversationMessage } from '#src/chat/conversation/conversation-message.tsx';
 import { Conversation } from '#src/chat/conversation/conversation.tsx';
 import type { ConversationWriting } from '#src/chat/conversation/types.ts';
+import { useSteady } from '#src/chat/conversation/use-steady.ts';
 import { useUnreadDividerId } from '#src/chat/read-marks/use-unread-divider-id.ts';
 import { useWhenSeen } from '#src/chat/read-marks/use-when-seen.ts';
 import type { TimelineMessage, TimelineTransport } from '#src/chat/timeline/fold/types.ts';
@@ -235,26 +237,62 @@ interface DialogWritingInput {
   readonly arrivals: ArrivalsByChannel;
 }
 
+type ToSend = Parameters<ConversationWriting['send']>;
+
 /** What is written goes into the thread of what it answers, and else into that in which the dialog goes on. */
 function useDialogWriting(input: DialogWritingInput): ConversationWriting | undefined {
   const { arrivals, dialog, first, isUnsure, main, messages } = input;
   const { formatMessage } = useAppIntl();
+  const { me } = useCommunityPage();
   const inMain = useChannelWriting(main, NOT_TYPING);
+  const whenSure = useNextChange(isUnsure);
+  /** Whoever writes on before the first message stands there answers that. */
+  const begun = useRef<Promise<TimelineMessage>>(undefined);
+  const hasQuestion = input.question !== undefined;
+  useEffect(() => {
+    if (hasQuestion) begun.current = undefined;
+  }, [hasQuestion]);
+  const sendNow = useSteady(async (...[text, tags, replyTo]: ToSend) => {
+    const known = messages.find(({ id }) => id === replyTo?.id) ?? input.question;
+    const question = known ?? (begun.current && (await begun.current.catch(() => undefined)));
+    if (!question) {
+      begun.current = first
+        .begin(text, outgoingTags(tags, false))
+        .then((ref) => firstMessageOf({ ...ref, author: me! }, messages));
+      await begun.current;
+      return;
+    }
+    const home = arrivals.get(messageChannelId(question)!)?.transport;
+    if (!home?.sendThreadReply) throw new Error(formatMessage(MESSAGES.missingSource));
+    return home.sendThreadReply(question, text, tags);
+  });
+  const send = useSteady((...message: ToSend) =>
+    isUnsure ? whenSure().then(() => sendNow(...message)) : sendNow(...message),
+  );
   if (!inMain) return undefined;
   return {
     ...inMain,
     draftScope: `dialog:${dialog.id}`,
     placeholder: formatMessage(MESSAGES.replyPlaceholder),
     shareAs: undefined,
-    canSend: () => (isUnsure ? formatMessage(COMMON_MESSAGES.loading) : inMain.canSend?.()),
-    async send(text, tags, replyTo) {
-      const question = messages.find(({ id }) => id === replyTo?.id) ?? input.question;
-      if (!question) return first.begin(text, outgoingTags(tags, false));
-      const home = arrivals.get(messageChannelId(question)!)?.transport;
-      if (!home?.sendThreadReply) throw new Error(formatMessage(MESSAGES.missingSource));
-      return home.sendThreadReply(question, text, tags);
-    },
+    send,
   };
+}
+
+/** Whoever writes meanwhile must not wait for a relay that is silent. A second beginning is only another branch. */
+const MAX_WAIT_MS = 8_000;
+
+/** Resolves when the value is another, when the screen closes, or after a while. */
+function useNextChange(value: boolean): () => Promise<void> {
+  const waiting = useRef(new Set<() => void>());
+  useEffect(() => {
+    const all = waiting.current;
+    return () => {
+      for (const end of all) end();
+      all.clear();
+    };
+  }, [value]);
+  return () => Promise.race([sleep(MAX_WAIT_MS), new Promise<void>((end) => waiting.current.add(end))]);
 }
 
 /**

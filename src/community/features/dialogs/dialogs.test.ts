@@ -28,7 +28,7 @@ const dialog = (change: Record<string, unknown> = {}) => ({
 const anchor = (id: string) => ({
   type: 'anchor',
   dialogId: DIALOG,
-  anchor: { id, source: CHAT },
+  anchor: { id, source: CHAT, added: 9_999_999_999 },
   proof: { id, pubkey: ANN, kind: 1059, created_at: 1, content: '', tags: [], sig: '' },
 });
 const deletion = (dialogAuthor: string) => ({ type: 'delete-dialog', dialogId: DIALOG, dialogAuthor });
@@ -152,7 +152,7 @@ test('nobody takes the answers of others out of a dialog by dating another ancho
     { by: BEN, says: anchor(hex('8')) },
     { by: BEN, says: anchor(ANSWERED) },
   );
-  expect(dialogs[0]?.anchors.map(({ id }) => id)).toEqual([ANSWERED]);
+  expect(dialogs[0]?.anchors).toEqual([{ id: ANSWERED, source: CHAT, author: BEN }]);
 });
 
 test('hashtags that somebody claims for a message of another hide none of its author', () => {

@@ -3,6 +3,7 @@ import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
 import { nowMs, nowSeconds } from '#src/core/clock.ts';
+import type { NostrEvent } from '#src/core/contracts/events.ts';
 import { loadPageParts, startAs } from '#src/core/names/start-as.fixture.ts';
 import { DELETION_KIND } from '#src/core/nostr/kinds.ts';
 import { openScreenRelay } from '#src/core/relay/screen-relay.fixture.ts';
@@ -51,10 +52,14 @@ async function start(name: string, member: FixtureMember, shows?: DialogDeviceSh
 }
 
 /** Whoever closes a device earlier takes along what is still on its way. */
-async function untilOnRelay(act: () => unknown): Promise<void> {
+async function untilOnRelay(act: () => unknown): Promise<NostrEvent> {
   const known = new Set(relay.events.map(({ id }) => id));
+  const first = () => relay.events.find(({ id }) => !known.has(id));
   await act();
-  await vi.waitFor(() => expect(relay.events.some(({ id }) => !known.has(id))).toBe(true), SOON);
+  return vi.waitFor(() => {
+    expect(first()).toBeDefined();
+    return first()!;
+  }, SOON);
 }
 
 const SOON = { timeout: 10_000, interval: 20 };
@@ -124,29 +129,43 @@ test('a dialog goes on when its first message has disappeared', async () => {
   expect(ben.screen.texts).toEqual([]);
 });
 
-test('a dialog goes on when its first message was deleted', async () => {
-  /** What the screen of a device shows last. */
-  const openDialog = async (name: string, member: FixtureMember) => {
-    const shown: { props?: ConversationProps } = {};
-    vi.doMock('#src/chat/conversation/conversation.tsx', () => ({
-      Conversation: (props: ConversationProps) => {
-        shown.props = props;
-        return null;
-      },
-    }));
-    const device = await start(name, member, 'dialog');
-    const texts = () => shown.props?.transport.messages.map(({ content }) => content);
-    const send = async (text: string) => {
-      await vi.waitFor(() => expect(shown.props?.writing?.canSend?.()).toBeUndefined(), SOON);
-      await untilOnRelay(() => shown.props!.writing!.send(text, [], undefined));
-      await vi.waitFor(() => expect(texts()).toContain(text), SOON);
-    };
-    return { device, send, shown, texts };
+/** A device with the newest dialog on its screen. */
+async function openDialog(name: string, member: FixtureMember) {
+  const shown: { props?: ConversationProps } = {};
+  vi.doMock('#src/chat/conversation/conversation.tsx', () => ({
+    Conversation: (props: ConversationProps) => {
+      shown.props = props;
+      return null;
+    },
+  }));
+  const device = await start(name, member, 'dialog');
+  const texts = () => shown.props?.transport.messages.map(({ content }) => content);
+  const send = async (text: string) => {
+    const wrap = await untilOnRelay(() => shown.props!.writing!.send(text, [], undefined));
+    await vi.waitFor(() => expect(texts()).toContain(text), SOON);
+    return wrap;
   };
+  return { device, send, shown, texts };
+}
+
+test('two messages written at once into a new dialog both stand there, whatever is still loading', async () => {
+  const ann = await openDialog('ann', guest);
+  await ann.device.screen.dialogs.create({ title: 'Ropes' }, []);
+  await vi.waitFor(() => expect(ann.shown.props?.writing).toBeDefined(), SOON);
+  const { send } = ann.shown.props!.writing!;
+  await Promise.all([send('We need rope', [], undefined), send('Much of it', [], undefined)]);
+  await vi.waitFor(() => expect(ann.texts()).toEqual(['We need rope', 'Much of it']), SOON);
+  await vi.waitFor(() => expect(ann.device.screen.dialogs.dialogs[0]?.anchors).toHaveLength(1), SOON);
+});
+
+test.each([
+  ['its author', guest],
+  ['staff', owner],
+])('a dialog goes on when %s has deleted its first message', async (_, deleter) => {
   const ann = await openDialog('phone of ann', guest);
   await ann.device.screen.dialogs.create({ title: 'Ropes' }, []);
   await vi.waitFor(() => expect(ann.shown.props?.writing).toBeDefined(), SOON);
-  await ann.send('We need rope');
+  const first = await ann.send('We need rope');
   await vi.waitFor(() => expect(ann.device.screen.dialogs.dialogs[0]?.anchors).toHaveLength(1), SOON);
   ann.device.close();
   const ben = await openDialog('phone of ben', owner);
@@ -154,10 +173,10 @@ test('a dialog goes on when its first message was deleted', async () => {
   await ben.send('How much?');
   ben.device.close();
 
-  const later = await openDialog('laptop of ann', guest);
+  const later = await openDialog('laptop', deleter);
   await vi.waitFor(() => expect(later.texts()).toEqual(['We need rope', 'How much?']), SOON);
   const { transport } = later.shown.props!;
-  await untilOnRelay(() => transport.deleteMessage!(transport.messages[0]!));
+  const deletion = await untilOnRelay(() => transport.deleteMessage!(transport.messages[0]!));
   await vi.waitFor(() => expect(later.texts()).toEqual(['How much?']), SOON);
   await later.send('Anybody?');
   await vi.waitFor(() => expect(hasEntryWithMessage()).toBe(false), SOON);
@@ -166,8 +185,11 @@ test('a dialog goes on when its first message was deleted', async () => {
   await vi.waitFor(() => expect(last.texts()).toEqual(['How much?', 'Anybody?']), SOON);
   last.device.close();
 
-  // After some weeks relays forget the deletion.
-  const left = relay.events.filter(({ kind, tags }) => kind !== DELETION_KIND && expirationOf(tags) === undefined);
+  // After some weeks relays forget deletions, and new devices don't read the main chat that far back.
+  const early = [first.id, deletion.id];
+  const left = relay.events.filter(
+    ({ id, kind, tags }) => !early.includes(id) && kind !== DELETION_KIND && expirationOf(tags) === undefined,
+  );
   expect(left.length).toBeLessThan(relay.events.length);
   relay.clear();
   relay.add(...left);

@@ -87,7 +87,9 @@ export function foldDialogs(entries: readonly ReadDialogEntry[], rules: DialogRu
     switch (entry.type) {
       case 'anchor': {
         if (!provenAnchors.has(rumorId) || judgePlace(entry.anchor.source) !== 'shared') break;
-        appendTo(anchors, entry.dialogId, { ...entry.anchor, author });
+        // It stands where it was written: nobody keeps a message of their own below all that others say.
+        const { added: _added, ...anchor } = entry.anchor;
+        appendTo(anchors, entry.dialogId, { ...anchor, author });
         break;
       }
       case 'message-tags':
@@ -126,12 +128,14 @@ export function foldDialogs(entries: readonly ReadDialogEntry[], rules: DialogRu
  * out of the dialog.
  */
 function anchorsThatCount(all: readonly DialogAnchor[], answered: ReadonlySet<EventId>): readonly DialogAnchor[] {
-  const distinct = all.filter(({ id }, at) => all.findIndex((other) => other.id === id) === at);
-  const byMember = groupBy(distinct, ({ author }) => author);
-  return distinct.filter(({ author, id }) => {
-    const own = byMember.get(author)!;
-    return answered.has(id) || (own[0]!.id === id && !own.some((other) => answered.has(other.id)));
-  });
+  const distinct = [...groupBy(all, ({ id }) => id).values()].map(([first]) => first!);
+  const counting = new Set(
+    [...groupBy(distinct, ({ author }) => author).values()].flatMap((own) => {
+      const withAnswers = own.filter(({ id }) => answered.has(id));
+      return withAnswers.length > 0 ? withAnswers : own.slice(0, 1);
+    }),
+  );
+  return distinct.filter((anchor) => counting.has(anchor));
 }
 
 const isMadeBy = ({ id, salt }: DialogContent, author: Pubkey): boolean =>

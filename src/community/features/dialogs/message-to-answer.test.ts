@@ -36,3 +36,15 @@ test.each<[string, readonly TimelineMessage[], string, string]>([
 ])('new messages go into %s', (_, messages, id, pubkey) =>
   expect(firstMessageOf(threadToGoOnIn(ANCHORS, messages)!, messages)).toMatchObject({ id, pubkey }),
 );
+
+test('answers name the author of a first message that staff have deleted', () => {
+  const ann = 'a'.repeat(64);
+  const answered = {
+    ...answer('gone', 'ben'),
+    tags: [
+      ['E', 'gone'],
+      ['P', ann],
+    ],
+  };
+  expect(firstMessageOf(anchor('gone', 'staff'), [answered]).pubkey).toBe(ann);
+});

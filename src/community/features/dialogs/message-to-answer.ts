@@ -1,6 +1,9 @@
+import { parsePubkey } from '#src/core/contracts/ids.ts';
 import { CHAT_MESSAGE_KIND } from '#src/core/nostr/kinds.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
+import { tagValue } from '#src/chat/timeline/fold/tags.ts';
 import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
+import { threadRootOf } from './dialog-flow.ts';
 import type { DialogAnchor } from './fold-dialogs.ts';
 
 /** Where a dialog goes on: in the thread in which most members have written, of equals the earliest. */
@@ -8,24 +11,26 @@ export function threadToGoOnIn(
   anchors: readonly DialogAnchor[],
   messages: readonly TimelineMessage[],
 ): DialogAnchor | undefined {
-  const writersIn = ({ id }: DialogAnchor) =>
-    new Set(messages.filter((one) => one.id === id || commentRootEventId(one) === id).map(({ pubkey }) => pubkey)).size;
-  const [busiest] = anchors
-    .map((anchor) => ({ anchor, writers: writersIn(anchor) }))
-    .sort((a, b) => b.writers - a.writers);
-  return busiest?.anchor;
+  const writers = new Map<string, Set<string>>(anchors.map(({ id }) => [id, new Set()]));
+  for (const message of messages) writers.get(threadRootOf(message))?.add(message.pubkey);
+  return anchors.toSorted((a, b) => writers.get(b.id)!.size - writers.get(a.id)!.size)[0];
 }
 
-/** The first message of a thread, which can be gone while the thread still goes on. */
-export const firstMessageOf = (
+/** The first message of a thread, which can be gone while the thread still goes on. Then its answers name its author. */
+export function firstMessageOf(
   { author, id, source }: DialogAnchor,
   messages: readonly TimelineMessage[],
-): TimelineMessage =>
-  messages.find((message) => message.id === id) ?? {
+): TimelineMessage {
+  const known = messages.find((message) => message.id === id);
+  if (known) return known;
+  const answers = messages.filter((message) => commentRootEventId(message) === id);
+  const [named = author] = answers.flatMap(({ tags }) => parsePubkey(tagValue(tags, 'P')) ?? []);
+  return {
     id,
-    pubkey: author,
+    pubkey: named,
     kind: CHAT_MESSAGE_KIND,
     created_at: 0,
     content: '',
     tags: [['channel', source]],
   };
+}

@@ -3,6 +3,8 @@ import { expect, test } from 'vitest';
 import type { EventId } from '#src/core/contracts/ids.ts';
 import type { CommunityChannel, OpenedRumorRow, PlainRumor } from '#src/community/protocol/types.ts';
 import { ChannelFixture, newMember } from '#src/community/sync/channel.fixture.ts';
+import { openChatBatch } from '#src/community/sync/opening/open-chat-batch.ts';
+import { queryChannelMessagesByIds } from '#src/community/sync/store/channel-queries.ts';
 import { ingestChannelMessages } from '#src/community/sync/store/ingest-channel-messages.ts';
 import { readDialogs } from './read-dialogs.ts';
 
@@ -48,26 +50,50 @@ test('of people whom nobody knows those dialogs stay in which members have writt
     ...(await dialogUnder(ofAnn, "Under somebody else's message", 40)),
   ];
   const channels = [general.channel(0n, 1n)] as unknown as CommunityChannel[];
-  const { entries, provenAnchors } = await readDialogs(
-    general.communityIdHex,
-    channels,
-    [],
+  const { entries, provenAnchors } = await readDialogs(general.communityIdHex, channels, {
+    rumors: [],
     doubtful,
-    ({ author, epoch }) => author === ann.pubkey && epoch === 0n,
-  );
+    isWrittenThen: ({ author, epoch }) => author === ann.pubkey && epoch === 0n,
+    mayDelete: () => false,
+  });
   expect(entries.map(({ rumor }) => rumor)).toEqual(doubtful.slice(0, 2));
   expect(provenAnchors.size).toBe(1);
 });
 
-test('a thread without its first message is believed, and whoever deletes that takes it out of their entry', async () => {
+const channels = [general.channel(0n)] as unknown as CommunityChannel[];
+const readAs = (staff: string, ...rumors: readonly PlainRumor[]) =>
+  readDialogs(general.communityIdHex, channels, { rumors, mayDelete: (member) => member === staff });
+
+test('a thread without its first message is believed, and whoever deletes that takes it out of the entry', async () => {
   const dialogId = 'd'.repeat(64);
-  const anchor = { id: 'e'.repeat(64), source: general.idHex };
-  const seal = await general.seal('Secret', { from: stranger });
-  const proof = general.wrap(seal);
-  const full = entry({ type: 'anchor', dialogId, anchor, proof }, 1);
-  const empty = entry({ type: 'anchor', dialogId, anchor, proof: { ...proof, content: '' } }, 2);
-  const read = (...rumors: PlainRumor[]) =>
-    readDialogs(general.communityIdHex, [general.channel(0n)] as unknown as CommunityChannel[], rumors);
-  expect((await read(full, empty)).entries.map(({ rumor }) => rumor)).toEqual([empty]);
-  expect([...(await read(full, empty)).provenAnchors]).toEqual([empty.rumorId]);
+  const said = await general.row('Secret', { from: stranger });
+  const proof = general.wrap(await general.seal('Secret', { from: stranger }));
+  const anchor = { id: said.rumorId, source: general.idHex };
+  const full = entry({ type: 'anchor', dialogId, anchor, proof }, 5);
+  const emptied = (at: number, by = stranger) => ({
+    ...entry({ type: 'anchor', dialogId, anchor, proof: { ...proof, content: '' } }, at),
+    author: by.pubkey,
+  });
+  const leftOf = async (...rumors: PlainRumor[]) =>
+    (await readAs(ann.pubkey, ...rumors)).entries.map(({ rumor }) => rumor);
+  const [before, after, byStaff, byMember] = [emptied(4), emptied(6), emptied(3, ann), emptied(7, newMember())];
+  expect(await leftOf(full, before)).toEqual([full, before]);
+  expect(await leftOf(full, byMember)).toEqual([full, byMember]);
+  expect(await leftOf(full, after)).toEqual([after]);
+  expect([...(await readAs('', after)).provenAnchors]).toEqual([after.rumorId]);
+
+  // A device can have got the message with the entry, and learn only then that staff have deleted it.
+  await ingestChannelMessages(general.communityIdHex, [said], { local: true });
+  expect([...(await readAs(ann.pubkey, byStaff, byMember)).provenAnchors]).toEqual([byStaff.rumorId]);
+  expect(await leftOf(full, byStaff)).toEqual([byStaff]);
+  expect(await queryChannelMessagesByIds(general.communityIdHex, general.idHex, [said.rumorId])).toEqual([]);
+});
+
+test('nobody brings a message of somebody else back by naming it', async () => {
+  const proof = general.wrap(await general.seal('Long gone', { from: ann }));
+  const [row] = await openChatBatch([proof], channels[0]!);
+  const anchor = { id: row!.rumorId, source: general.idHex };
+  const { provenAnchors } = await readAs('', entry({ type: 'anchor', dialogId: 'd'.repeat(64), anchor, proof }, 1));
+  expect(provenAnchors.size).toBe(0);
+  expect(await queryChannelMessagesByIds(general.communityIdHex, general.idHex, [row!.rumorId])).toEqual([]);
 });

@@ -1,13 +1,15 @@
 import type { ChannelId, CommunityId, EventId } from '#src/core/contracts/ids.ts';
 import { groupBy } from '#src/core/group-by.ts';
 import { COMMENT_KIND } from '#src/core/nostr/kinds.ts';
+import { channelScope } from '#src/core/names/wire-scopes.ts';
 import { mapInSlices } from '#src/core/relay/in-slices.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import type { CommunityChannel, PlainRumor } from '#src/community/protocol/types.ts';
 import { commentRootEventId } from '#src/chat/timeline/fold/message-references.ts';
 import { queryChannelMessagesByIds, queryThreadReplies } from '#src/community/sync/store/channel-queries.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
 import { removeStoredRumors } from '#src/community/sync/store/remove-rumors.ts';
-import { findProvenAnchors, type ReadAnchor, replacedAnchors } from './anchor-proof.ts';
+import { findProvenAnchors, type MayDelete, type ReadAnchor, replacedAnchors } from './anchor-proof.ts';
 import { type DialogEntry, parseDialogEntry } from './dialog-entries.ts';
 import type { ReadDialogEntry } from './fold-dialogs.ts';
 
@@ -19,47 +21,72 @@ export interface ReadDialogs {
   readonly answeredAnchors: ReadonlySet<EventId>;
   /** The channels where the anchors of such members stand. Each answer there can change which of them count. */
   readonly contested: ReadonlySet<ChannelId>;
+  /** Where older messages can show that an anchor is none. */
+  readonly unseen: ReadonlySet<ChannelId>;
 }
+
+export interface DialogsToRead {
+  readonly rumors: readonly PlainRumor[];
+  /** By people whom nobody knows. Of these stay the dialogs in which somebody known has written at that time. */
+  readonly doubtful?: readonly PlainRumor[];
+  /** Whether somebody known has written a message at that time. */
+  readonly isWrittenThen?: (row: ChannelRumor) => boolean;
+  readonly mayDelete: MayDelete;
+}
+
+const NOTHING: ReadonlySet<string | undefined> = new Set();
 
 /** A community can have thousands of them. Each is read once, and the page goes on meanwhile. */
 const parsed = new WeakMap<PlainRumor, DialogEntry | 'none'>();
 
-/**
- * `doubtful`: by people whom nobody knows. Of these stay the dialogs in which somebody known has written at that time, which
- * `isWrittenThen` says of a message.
- */
 export async function readDialogs(
   communityIdHex: CommunityId,
   channels: readonly CommunityChannel[],
-  rumors: readonly PlainRumor[],
-  doubtful: readonly PlainRumor[] = [],
-  isWrittenThen: (row: ChannelRumor) => boolean = () => false,
+  { doubtful = [], isWrittenThen = () => false, mayDelete, rumors }: DialogsToRead,
 ): Promise<ReadDialogs> {
-  const entries = await withoutReplaced(communityIdHex, await readEntries(communityIdHex, rumors));
-  const provenAnchors = await findProvenAnchors(communityIdHex, channels, anchorsAmong(entries));
-  if (doubtful.length === 0) return { entries, provenAnchors, ...(await findAnswered(communityIdHex, entries)) };
-  const others = await withoutReplaced(communityIdHex, await readEntries(communityIdHex, doubtful));
-  const anchors = anchorsAmong([...entries, ...others]);
-  const inUse = await dialogsWithMessages(communityIdHex, anchors, isWrittenThen);
+  const known = await readEntries(communityIdHex, rumors);
+  const strange = await readEntries(communityIdHex, doubtful);
+  const replaced = await removeReplaced(communityIdHex, anchorsAmong([...known, ...strange]), mayDelete);
+  const isLeft = ({ rumor }: ReadDialogEntry) => !replaced.has(rumor.rumorId);
+  const findProven = (entries: readonly ReadDialogEntry[]) =>
+    findProvenAnchors(communityIdHex, channels, anchorsAmong(entries), mayDelete);
+
+  const entries = known.filter(isLeft);
+  const first = await findProven(entries);
+  const others = strange.filter(isLeft);
+  const inUse =
+    others.length > 0
+      ? await dialogsWithMessages(communityIdHex, anchorsAmong([...entries, ...others]), isWrittenThen)
+      : NOTHING;
   const kept = others.filter(({ entry }) => inUse.has(dialogOf(entry)));
-  const alsoProven = await findProvenAnchors(communityIdHex, channels, anchorsAmong(kept));
+  const then = await findProven(kept);
   const all = [...entries, ...kept];
   return {
     entries: all,
-    provenAnchors: new Set([...provenAnchors, ...alsoProven]),
+    provenAnchors: new Set([...first.proven, ...then.proven]),
+    unseen: new Set([...first.unseen, ...then.unseen]),
     ...(await findAnswered(communityIdHex, all)),
   };
 }
 
-/** A message that its author has deleted leaves this device too. */
-async function withoutReplaced(
+/** A deleted message leaves this device too, also when it has come here only with such an entry. */
+async function removeReplaced(
   communityIdHex: CommunityId,
-  entries: readonly ReadDialogEntry[],
-): Promise<readonly ReadDialogEntry[]> {
-  const replaced = new Set(replacedAnchors(anchorsAmong(entries)).map(({ rumor }) => rumor.rumorId));
-  if (replaced.size === 0) return entries;
-  await removeStoredRumors(communityIdHex, [...replaced]).catch(() => {}); // The next read does it.
-  return entries.filter(({ rumor }) => !replaced.has(rumor.rumorId));
+  anchors: readonly ReadAnchor[],
+  mayDelete: MayDelete,
+): Promise<ReadonlySet<EventId>> {
+  const replaced = replacedAnchors(anchors, mayDelete);
+  for (const [source, own] of groupBy(replaced, ({ entry }) => entry.anchor.source)) {
+    const authors = new Set(own.map(({ entry, rumor }) => `${entry.anchor.id}:${rumor.author}`));
+    const named = own.map(({ entry }) => entry.anchor.id);
+    const messages = (await queryChannelMessagesByIds(communityIdHex, source, named))
+      .filter(({ author, rumorId }) => authors.has(`${rumorId}:${author}`))
+      .map(({ rumorId }) => rumorId);
+    const ids = [...own.map(({ rumor }) => rumor.rumorId), ...messages];
+    await removeStoredRumors(communityIdHex, ids).catch(() => {}); // The next read does it.
+    if (messages.length > 0) announceWireScopes([channelScope(source)]);
+  }
+  return new Set(replaced.map(({ rumor }) => rumor.rumorId));
 }
 
 async function findAnswered(
@@ -73,11 +100,13 @@ async function findAnswered(
   const bySource = groupBy(rivals, ({ entry }) => entry.anchor.source);
   const answered = await Promise.all(
     Array.from(bySource, async ([source, own]) => {
-      const authors = new Map(own.map(({ entry, rumor }) => [entry.anchor.id as string, rumor.author]));
-      const replies = await queryThreadReplies(communityIdHex, source, authors.keys());
+      const byMessage = groupBy(own, ({ entry }): string => entry.anchor.id);
+      const replies = await queryThreadReplies(communityIdHex, source, byMessage.keys());
       return replies.flatMap((reply) => {
         const rootId = commentRootEventId(reply);
-        return rootId && authors.has(rootId) && authors.get(rootId) !== reply.author ? [rootId as EventId] : [];
+        // Where the message is gone, several can say that it was theirs.
+        const isByOther = rootId && byMessage.get(rootId)?.some(({ rumor }) => rumor.author !== reply.author);
+        return isByOther ? [rootId as EventId] : [];
       });
     }),
   );

@@ -5,7 +5,7 @@ import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { ChannelId, EventId } from '#src/core/contracts/ids.ts';
 import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
-import { channelScope } from '#src/core/names/wire-scopes.ts';
+import { channelHistoryScope, channelScope } from '#src/core/names/wire-scopes.ts';
 import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useNostr } from '#src/core/relay/nostr-provider.tsx';
@@ -14,7 +14,7 @@ import type { TimelineMessage } from '#src/chat/timeline/fold/types.ts';
 import { type GuestbookQuery, useGuestbook } from '#src/community/admin/guestbook/use-guestbook.ts';
 import { APP_DATA } from '#src/community/protocol/app-data/app-data-streams.ts';
 import { isAuthorOpen, oldKeyRule } from '#src/community/protocol/rules/old-key-rule.ts';
-import type { Community, CommunityChannel, ControlState, PlainRumor } from '#src/community/protocol/types.ts';
+import type { Community, CommunityChannel, ControlState } from '#src/community/protocol/types.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
 import { unreadFormerRoots } from '#src/community/sync/control/planes/former-guestbooks.ts';
 import type { ChannelRumor } from '#src/community/sync/store/community-store.ts';
@@ -23,6 +23,7 @@ import { publishAppData } from '../app-data/publish-app-data.ts';
 import { foldOnce, useAppData } from '../app-data/use-app-data.ts';
 import { hasMoveMessagesRight, judgePlaces } from '../shared-place.ts';
 import { messageChannelId } from '../topics/topic-moves.ts';
+import { deletionRightsIn } from './anchor-proof.ts';
 import {
   dialogIdOf,
   type DialogMessageRef,
@@ -73,6 +74,7 @@ const NOTHING_READ: ReadDialogs = {
   provenAnchors: new Set(),
   answeredAnchors: new Set(),
   contested: new Set(),
+  unseen: new Set(),
 };
 
 /** The dialogs of a community. Many parts of its page ask for them, and get the same. */
@@ -89,27 +91,32 @@ export function useKnownDialogs(
   // Each guestbook that is read can tell who was a member when they wrote.
   const unreadCount = community ? unreadFormerRoots(community).length : 0;
   const queryClient = useQueryClient();
-  const revisions = [revisionOf(entries), revisionOf(doubtful), unreadCount];
+  // What staff have deleted stays so for as long as they may.
+  const revisions = [revisionOf(entries), revisionOf(doubtful), unreadCount, control ? revisionOf(control.roster) : 0];
   const queryKey = ['dialogs', community?.idHex ?? '', channelIds, ...revisions];
   const read = useQuery({
     ...NO_RETRY_QUERY_OPTIONS,
     queryKey,
     queryFn: () => {
-      if (!community) return NOTHING_READ;
+      if (!community || !control) return NOTHING_READ;
       const isWrittenThen = (row: ChannelRumor) =>
         row.epoch !== community.rootEpoch &&
         oldKeyRule(community, row.channelIdHex, given)?.(row) === 'counts' &&
         !isAuthorOpen(community, given, row);
-      return readDialogs(community.idHex, channels, entries, doubtful, isWrittenThen);
+      const mayDelete = deletionRightsIn(control);
+      return readDialogs(community.idHex, channels, { rumors: entries, doubtful, isWrittenThen, mayDelete });
     },
-    enabled: community !== undefined && isReady,
+    enabled: community !== undefined && control !== undefined && isReady,
     staleTime: Infinity,
     structuralSharing: false,
     placeholderData: keepPreviousData,
   });
   useWireScopes((scopes) => {
-    const isContested = [...(read.data?.contested ?? [])].some((source) => scopes.has(channelScope(source)));
-    if (isContested) void queryClient.invalidateQueries({ queryKey });
+    const { contested, unseen } = read.data ?? NOTHING_READ;
+    const isNew =
+      [...contested].some((source) => scopes.has(channelScope(source))) ||
+      [...unseen].some((source) => scopes.has(channelHistoryScope(source)));
+    if (isNew) void queryClient.invalidateQueries({ queryKey });
   });
   const { mutedPubkeys } = useContext(MuteListContext);
   const folded = read.data && control && history ? foldRead(read.data, channels, control, history) : undefined;
@@ -213,13 +220,13 @@ function withInput(before: DialogContent, input: DialogInput) {
   };
 }
 
-/** Tells lists of entries apart: one that has changed is another. */
-function revisionOf(entries: readonly PlainRumor[]): number {
-  const known = revisions.get(entries) ?? ++lastRevision;
-  revisions.set(entries, known);
+/** Tells lists and the like apart: one that has changed is another. */
+function revisionOf(value: object): number {
+  const known = revisions.get(value) ?? ++lastRevision;
+  revisions.set(value, known);
   return known;
 }
-const revisions = new WeakMap<readonly PlainRumor[], number>();
+const revisions = new WeakMap<object, number>();
 let lastRevision = 0;
 
 const foldRead = foldOnce(

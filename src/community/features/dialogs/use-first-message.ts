@@ -30,8 +30,8 @@ const TEXTS = messageDescriptorMap({
 });
 
 export interface FirstMessage {
-  /** Fails with a text for the person; then nothing has left. */
-  readonly begin: (text: string, tags: readonly string[][]) => Promise<void>;
+  /** Resolves to where the dialog goes on. Fails with a text for the person; then nothing has left. */
+  readonly begin: (text: string, tags: readonly string[][]) => Promise<DialogMessageRef>;
   /** Until the dialog names it. */
   readonly sent: DialogMessageRef | undefined;
   /** Why the dialog doesn't name it. */
@@ -80,6 +80,7 @@ export function useFirstMessage(dialog: FoldedDialog, channel: CommunityChannel 
     const ref = { id: rumorId, source: channel.idHex } as DialogMessageRef;
     noteSentFirst(community.idHex, user.pubkey, dialog.id, { ref, proof: wrap });
     setSent(ref);
+    return ref;
   };
   return {
     begin,
