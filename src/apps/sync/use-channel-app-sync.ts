@@ -10,6 +10,7 @@ import { shareRowsByRumorId } from '#src/chat/timeline/fold/share-rows.ts';
 import type { ChatScope } from '#src/chat/timeline/room/chat-scope.ts';
 import { silencedBy } from '#src/community/protocol/rules/channel-rules.ts';
 import { isAuthorOpen } from '#src/community/protocol/rules/old-key-rule.ts';
+import { isSearchStuck } from '#src/community/sync/control/planes/former-guestbooks.ts';
 import { useCommunityChannels } from '#src/community/sync/control/use-community-channels.ts';
 import { useAwaitedHistories } from '#src/community/sync/history/use-awaited-histories.ts';
 import { useCommunity } from '#src/community/sync/list/use-communities.ts';
@@ -56,7 +57,8 @@ export function useChannelAppSync(
         ? async ({ signal }) => {
             const { given, standingOf } = await storedOldKeyRules(community);
             const standing = standingOf(channel.idHex) ?? (() => 'counts');
-            const isOpen = (row: ChannelRumor) => isAuthorOpen(community, given, row);
+            const isOpen = (row: ChannelRumor) =>
+              !isSearchStuck(community.idHex) && isAuthorOpen(community, given, row);
             const isSilenced = silencedBy(timeouts, judgedMs);
             const counts = (row: ChannelRumor) =>
               !state.banned.has(row.author) &&

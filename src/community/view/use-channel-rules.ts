@@ -15,9 +15,9 @@ import { NO_RETRY_QUERY_OPTIONS } from '#src/core/query-options.ts';
 import { useGuestbookWalked } from '#src/community/admin/guestbook/use-guestbook-walked.ts';
 import { deriveGuestbookState } from '#src/community/sync/control/derive-guestbook-state.ts';
 import {
-  areFormerGuestbooksRead,
   formerGuestbooksReady,
   givenSoFar,
+  newestUnreadList,
   subscribeFormerGuestbooks,
 } from '#src/community/sync/control/planes/former-guestbooks.ts';
 import { watchAskedMembers } from '#src/community/sync/control/planes/watch-asked-members.ts';
@@ -107,11 +107,8 @@ export function useGuestbookRules(community: Community | undefined): GuestbookRu
 function useGivenRoots(community: Community | undefined, given: GivenRoots | undefined): GivenRoots | undefined {
   const { nostr } = useNostr();
   useEffect(() => (community ? watchAskedMembers(nostr, community) : undefined), [community, nostr]);
-  const isWhole = useSyncExternalStore(
-    subscribeFormerGuestbooks,
-    () => !community || areFormerGuestbooksRead(community),
-  );
-  return useMemo(() => community && givenSoFar(community, given, isWhole), [community, given, isWhole]);
+  const unread = useSyncExternalStore(subscribeFormerGuestbooks, () => community && newestUnreadList(community));
+  return useMemo(() => community && givenSoFar(community, given, unread), [community, given, unread]);
 }
 
 /** When the members joined, in milliseconds; nothing while that is not known. */

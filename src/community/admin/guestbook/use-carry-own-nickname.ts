@@ -1,11 +1,9 @@
 import { useEffect, useEffectEvent } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
-import { nowMs } from '#src/core/clock.ts';
-import { nicknameToCarry } from '#src/community/protocol/guestbook/fold-nicknames.ts';
-import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
-import { guestbookRights } from '#src/community/sync/control/load-guestbook-extras.ts';
+import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import type { Community } from '#src/community/protocol/types.ts';
 import { useControlState } from '#src/community/sync/control/use-control-state.ts';
+import { findNicknameToCarry } from './own-nickname.ts';
 import { clearPlaneMark, setPlaneMark } from './plane-marks.ts';
 import { useGuestbook } from './use-guestbook.ts';
 import { useGuestbookPublish } from './use-guestbook-publish.ts';
@@ -14,6 +12,7 @@ import { useGuestbookWalked } from './use-guestbook-walked.ts';
 /** When a community gets a new root, the account's nickname there moves along. */
 export function useCarryOwnNickname(community: Community | undefined): void {
   const me = useCurrentUser().user?.pubkey;
+  const { nostr } = useNostr();
   const { data: rumors, timeouts } = useGuestbook(community);
   const { data: state } = useControlState(community);
   const { mutateAsync: publish } = useGuestbookPublish(community);
@@ -21,13 +20,9 @@ export function useCarryOwnNickname(community: Community | undefined): void {
 
   const carry = useEffectEvent(async () => {
     if (!me || !community || !rumors || !timeouts || !state || !setPlaneMark(community, 'carried')) return;
-    const { mayName } = guestbookRights(state, community.id);
-    const livePk = currentGuestbookStreamKey(community).pk;
-    const context = { me, livePk, nowMs: nowMs(), banned: state.banned, timeouts, mayName };
-    const nickname = nicknameToCarry(rumors, context);
-    if (!nickname) return;
     try {
-      await publish({ type: 'nickname', target: me, ...nickname });
+      const nickname = await findNicknameToCarry(nostr, community, me, state, timeouts);
+      if (nickname) await publish({ type: 'nickname', target: me, ...nickname });
     } catch {
       clearPlaneMark(community, 'carried'); // The next change of the guestbook tries again.
     }

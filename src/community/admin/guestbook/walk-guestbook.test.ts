@@ -82,3 +82,30 @@ test('members whom a lost part of the present list has named are found in the on
   const state = controlStateWith({ ownerHex: owner.pubkey });
   expect((await loadGuestbookMembers(community, state)).size).toBe(1 + MEMBERS);
 });
+
+test('whoever goes on before the end loses nobody on the list of the present root, though others have filled it since', async () => {
+  const [owner, ann] = [newMember(), newMember()];
+  const nowMs = Date.now();
+  const foundedMs = nowMs - 86_400_000;
+  const root = { epoch: 1n, key: randomKey32(), refounder: owner.pubkey };
+  const community = withNewRoot(device.community, root, Math.floor(foundedMs / 1_000));
+  const stream = currentGuestbookStreamKey(community);
+  const write = async (atMs: number, sk: Uint8Array, rumor: Parameters<typeof wrapGuestbookRumor>[0]) => {
+    vi.setSystemTime(atMs);
+    const wrap = await wrapGuestbookRumor(rumor, stream, new SecretKeySigner(sk));
+    for (const relay of device.relays) relay.add(wrap);
+  };
+  const [list] = buildSnapshotRumors(owner.pubkey, [owner.pubkey, ann.pubkey], 'ab'.repeat(32), foundedMs);
+  await write(foundedMs + 600_000, owner.sk, list!);
+  for (let index = 0; index < MEMBERS; index++) {
+    const { pubkey, sk } = newMember();
+    await write(nowMs - index * 60_000, sk, buildJoinRumor(pubkey, nowMs - index * 60_000));
+  }
+  vi.setSystemTime(nowMs);
+  const enough = new AbortController();
+  const onProgress = (count: number) => count > 0 && enough.abort();
+  expect(await outcomeOf(walkGuestbook(device.pool, community, { enough: enough.signal, onProgress }))).toBe(true);
+  const members = await loadGuestbookMembers(community, controlStateWith({ ownerHex: owner.pubkey }));
+  expect(members).toContain(ann.pubkey);
+  expect(members.size).toBeLessThan(MEMBERS);
+});

@@ -6,6 +6,7 @@ import type { Community } from '#src/community/protocol/types.ts';
 import { guestbookPlaneStatus } from '#src/community/sync/control/planes/plane-status.ts';
 import { readFormerGuestbooks } from '#src/community/sync/control/planes/read-former-guestbooks.ts';
 import { readGuestbookPlane } from '#src/community/sync/control/planes/read-planes.ts';
+import { readPresentList } from '#src/community/sync/control/planes/read-present-list.ts';
 import { guestbookPages } from '#src/community/sync/control/planes/share-guestbook-walk.ts';
 import { loadStoredGuestbook } from './guestbook-rumors-query.ts';
 import { setPlaneMark } from './plane-marks.ts';
@@ -47,7 +48,10 @@ export async function walkGuestbook(
     // What is longer than one walk goes on where that ended.
     await Promise.race([readGuestbookPlane(pool, community, { onWalked }).catch(() => {}), silence()]);
     isOver.abort();
-    if (enough?.aborted) return true;
+    if (enough?.aborted) {
+      await readPresentList(pool, community);
+      return true;
+    }
   }
   const { answered, unread } = guestbookPlaneStatus(community);
   // One of the relays may never answer.
@@ -55,5 +59,12 @@ export async function walkGuestbook(
   if (!isGuestbookWalked(community)) return false;
   if (isPresentListWhole(community, await loadStoredGuestbook(community))) return true;
   // A part of the present list is lost. The one before has nearly the same members.
-  return readFormerGuestbooks(pool, community, (_, { epoch }) => epoch < community.rootEpoch - 1n);
+  const isRead = readFormerGuestbooks(pool, community, (_, { epoch }) => epoch < community.rootEpoch - 1n);
+  return Promise.race([isRead, ...(enough ? [untilAborted(enough)] : [])]);
 }
+
+const untilAborted = (signal: AbortSignal): Promise<true> =>
+  new Promise((resolve) => {
+    if (signal.aborted) resolve(true);
+    else signal.addEventListener('abort', () => resolve(true), { once: true });
+  });

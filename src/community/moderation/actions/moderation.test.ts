@@ -21,6 +21,10 @@ import {
 } from '#src/community/protocol/editions/kind-editions.ts';
 import { nextEditionFields } from '#src/community/sync/control/next-edition.ts';
 import { controlWriteKey, wrapControlEdition } from '#src/community/sync/control/wrap-control-edition.ts';
+import { buildJoinRumor } from '#src/community/protocol/guestbook/guestbook-rumors.ts';
+import { currentGuestbookStreamKey } from '#src/community/protocol/guestbook/guestbook-stream-keys.ts';
+import { wrapGuestbookRumor } from '#src/community/sync/control/wrap-guestbook-rumor.ts';
+import { readGuestbookPlane } from '#src/community/sync/control/planes/read-planes.ts';
 import { buildInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import { banListEntityId, editionBindingKey, inviteLinksEntityId } from '#src/community/protocol/keys/entity-ids.ts';
 import { parseHex32, randomKey32 } from '#src/community/protocol/keys/key-info.ts';
@@ -150,6 +154,18 @@ test('only who outranks somebody bans or kicks them, and who may not give roles 
   expect([...(await fold()).banned]).toEqual([ana.pubkey]);
   await unbanMember(accessOf(guard), ana.pubkey);
   expect((await fold()).roster.grants.map(({ member }) => member)).toContain(ana.pubkey);
+});
+
+test('whoever changes the keys without the rest of the member list waits for no more of it', async () => {
+  clearPlaneMark(device.community, 'walked');
+  const eva = newMember();
+  const join = buildJoinRumor(eva.pubkey, Date.now());
+  const stream = currentGuestbookStreamKey(device.community);
+  device.relays[0].add(await wrapGuestbookRumor(join, stream, new SecretKeySigner(eva.sk)));
+  await readGuestbookPlane(device.pool, device.community);
+  for (const relay of device.relays) relay.script({ silent: true });
+  await rotateKeys(accessOf(owner, { members: [owner.pubkey] }), { listing: { enough: AbortSignal.abort() } });
+  expect(refound.mock.lastCall?.[0]).toMatchObject({ keep: [owner.pubkey, eva.pubkey], onlyKeep: true });
 });
 
 test('a ban that could not change the keys is finished later', async () => {

@@ -1,5 +1,6 @@
 import { translate } from '#src/i18n/translate.ts';
 import { newestControlState } from '#src/community/admin/community-access.ts';
+import { loadGuestbookMembers } from '#src/community/admin/guestbook/guestbook-members.ts';
 import { walkGuestbook } from '#src/community/admin/guestbook/walk-guestbook.ts';
 import { openDoor } from '#src/community/admin/invites/open-door.ts';
 import { hasCommunityPermission } from '#src/community/protocol/roster/member-permissions.ts';
@@ -16,24 +17,31 @@ import {
 } from '#src/community/sync/wire/read-cut-records.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { type EditAccess, readWhole, runEdit } from '#src/community/admin/roles/edits/run-edit.ts';
-import { addToBanList, isBanOwed, readWhoStays } from './ban-members.ts';
+import { addToBanList, type BanRequest, isBanOwed, readWhoStays } from './ban-members.ts';
 import { mayBan, MODERATION_TEXTS, type ModerationAccess } from './moderation-access.ts';
 import { stripHiddenRoles } from './take-standing.ts';
 
 export const mayRotateKeys = ({ ownerHex, roster }: ControlState, actor: Pubkey): boolean =>
   hasCommunityPermission(roster, actor, ownerHex, PERMISSIONS.BAN);
 
+export interface KeyChangeRequest extends Pick<BanRequest, 'listing'> {
+  readonly onProgress?: (progress: RefoundProgress) => void;
+}
+
 /** Gives the community new keys, and all members with it. */
 export async function rotateKeys(
   { community, keys, members, pool, user }: Pick<ModerationAccess, 'community' | 'keys' | 'members' | 'pool' | 'user'>,
-  { onProgress }: { readonly onProgress?: (progress: RefoundProgress) => void } = {},
+  { listing, onProgress }: KeyChangeRequest = {},
 ): Promise<void> {
   const state = await newestControlState(community).catch(() => undefined);
   if (!state || state.heads.size === 0) throw new Error(translate(MODERATION_TEXTS.stillSyncing));
   if (!mayRotateKeys(state, user.pubkey)) throw new Error(translate(MODERATION_TEXTS.rotateNoPermission));
-  if (!(await walkGuestbook(pool, community))) throw new Error(translate(MODERATION_TEXTS.memberListUnread));
+  if (!(await walkGuestbook(pool, community, listing))) throw new Error(translate(MODERATION_TEXTS.memberListUnread));
   if (!keys.refound) throw new Error(translate(MODERATION_TEXTS.rotateNeedsEncryption));
-  await keys.refound({ keep: members, exclude: [], onProgress });
+  // Whoever did not want to wait for the rest of the list goes on with what has come.
+  const onlyKeep = listing?.enough?.aborted === true;
+  const keep = onlyKeep ? [...new Set([...members, ...(await loadGuestbookMembers(community, state))])] : members;
+  await keys.refound({ keep, onlyKeep, exclude: [], onProgress });
 }
 
 /**

@@ -1,10 +1,9 @@
 import { Ban, Check, Circle } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { cn } from '#src/shell/ui/cn.ts';
-import { Button } from '#src/shell/ui/inputs/button.tsx';
 import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { STUCK, useRun } from '#src/shell/ui/use-run.ts';
 import type { RefoundProgress as Progress } from '#src/community/sync/rekey/types.ts';
@@ -13,6 +12,7 @@ import { DOOR_CLOSES } from '../invites/door-closes.ts';
 import { ActionDialog } from './action-dialog.tsx';
 import { RefoundProgress } from './refound-progress.tsx';
 import { TargetList } from './target-list.tsx';
+import { useMemberListing } from './use-member-listing.tsx';
 
 const MESSAGES = messageDescriptorMap({
   titleOne: { id: 'banMemberDialog.titleOne', defaultMessage: 'Ban member' },
@@ -48,21 +48,11 @@ const MESSAGES = messageDescriptorMap({
     defaultMessage:
       'The member list is still coming in. You can close this. The ban goes on while the app is open, or else the next time you open it.',
   },
-  endless: {
-    id: 'banMemberDialog.endless',
-    defaultMessage:
-      'New entries keep coming, maybe on purpose. You can go on with the members known by now. Anyone missing loses access until staff send them the keys.',
-  },
-  goOn: { id: 'banMemberDialog.goOn', defaultMessage: 'Go on with known members' },
   error: { id: 'banMemberDialog.error', defaultMessage: "Couldn't ban." },
   banning: { id: 'banMemberDialog.banning', defaultMessage: 'Banning' },
   confirmMany: { id: 'banMemberDialog.confirmMany', defaultMessage: 'Ban {count} members' },
 });
 const STEPS = messageDescriptorMap({
-  listingMembers: {
-    id: 'banMemberDialog.step.listingMembers',
-    defaultMessage: 'Reading the member list ({count})',
-  },
   blockingMember: { id: 'banMemberDialog.step.blockingMember', defaultMessage: 'Blocking member' },
   blockingMembers: { id: 'banMemberDialog.step.blockingMembers', defaultMessage: 'Blocking members' },
   removingRoles: { id: 'banMemberDialog.step.removingRoles', defaultMessage: 'Removing their roles' },
@@ -74,8 +64,6 @@ const STEPS = messageDescriptorMap({
 });
 
 const BAN_STEP_ORDER: Readonly<Record<BanPhase, number>> = { members: 0, silence: 1, roles: 2, rekey: 3 };
-/** Any member can fill the list with joins, and so hold up a ban. */
-const OFFER_AFTER_MS = 600_000;
 
 export interface BanMemberDialogProps {
   readonly targets: readonly Pubkey[];
@@ -104,34 +92,21 @@ export function BanMemberDialog({
   const { formatMessage } = useAppIntl();
   const { error, isRunning, isStuck, run } = useRun(formatMessage(MESSAGES.error));
   const [phase, setPhase] = useState<BanPhase>('silence');
-  const [listed, setListed] = useState(0);
-  const [enough, setEnough] = useState<AbortController>();
-  const [isEndless, setEndless] = useState(false);
   const [strip, setStrip] = useState({ done: 0, total: 0 });
   const [rekey, setRekey] = useState<Progress>();
   const count = targets.length;
   const isMany = count > 1;
   const isRekeying = isRunning && phase === 'rekey';
   const isListing = isRunning && phase === 'members';
-  useEffect(() => {
-    if (!isListing) return undefined;
-    const timer = setTimeout(setEndless, OFFER_AFTER_MS, true);
-    return () => {
-      clearTimeout(timer);
-      setEndless(false);
-    };
-  }, [isListing]);
+  const listing = useMemberListing(isListing);
   const confirm = async () => {
-    const ending = new AbortController();
-    setEnough(ending);
-    setListed(0);
     setPhase(willRotate ? 'members' : 'silence');
     setRekey(undefined);
     const failure = await run(() =>
       onConfirm({
         targets,
         onPhase: setPhase,
-        listing: { enough: ending.signal, onProgress: setListed },
+        listing: listing.begin(),
         onStripProgress: (done, total) => setStrip({ done, total }),
         onRekeyProgress: setRekey,
       }),
@@ -139,7 +114,7 @@ export function BanMemberDialog({
     if (failure === undefined) onClose();
   };
   const steps: readonly (readonly [BanPhase, string])[] = [
-    ...(willRotate ? ([['members', formatMessage(STEPS.listingMembers, { count: listed })]] as const) : []),
+    ...(willRotate ? ([['members', listing.step]] as const) : []),
     ['silence', formatMessage(isMany ? STEPS.blockingMembers : STEPS.blockingMember)],
     ['roles', strip.total > 1 ? formatMessage(STEPS.removingRolesProgress, strip) : formatMessage(STEPS.removingRoles)],
     ...(willRotate ? ([['rekey', formatMessage(STEPS.lockingOut)]] as const) : []),
@@ -174,17 +149,13 @@ export function BanMemberDialog({
       )}
       {isRekeying && <RefoundProgress progress={rekey} />}
       {isRekeying && willRotate && <p className="text-sm text-warning">{formatMessage(MESSAGES.readsOn, { count })}</p>}
-      {isStuck && <p className="text-sm text-warning">{formatMessage(stuckText())}</p>}
-      {isEndless && (
-        <Button variant="outline" onClick={() => enough?.abort()}>
-          {formatMessage(MESSAGES.goOn)}
-        </Button>
-      )}
+      {isStuck && !listing.offer && <p className="text-sm text-warning">{formatMessage(stuckText())}</p>}
+      {listing.offer}
     </ActionDialog>
   );
 
   function stuckText() {
-    if (isListing) return isEndless ? MESSAGES.endless : MESSAGES.listing;
+    if (isListing) return MESSAGES.listing;
     return isRekeying ? MESSAGES.slow : STUCK;
   }
 

@@ -2,11 +2,14 @@ import { KeyRound } from 'lucide-react';
 import { useState } from 'react';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { useAppIntl } from '#src/i18n/use-app-intl.ts';
+import { ProgressStatusBar } from '#src/shell/ui/status/progress-status-bar.tsx';
 import { useRun } from '#src/shell/ui/use-run.ts';
 import type { RefoundProgress as Progress } from '#src/community/sync/rekey/types.ts';
+import type { KeyChangeRequest } from '../actions/rotate-keys.ts';
 import { DOOR_CLOSES } from '../invites/door-closes.ts';
 import { ActionDialog } from './action-dialog.tsx';
 import { RefoundProgress } from './refound-progress.tsx';
+import { useMemberListing } from './use-member-listing.tsx';
 
 const MESSAGES = messageDescriptorMap({
   title: { id: 'rotateKeysDialog.title', defaultMessage: "Change this community's keys?" },
@@ -77,7 +80,7 @@ export interface RotateKeysDialogProps {
   /** The community still has the older kind of keys. */
   readonly isUpgrade?: boolean;
   readonly onClose: () => void;
-  readonly onConfirm: (onProgress: (progress: Progress) => void) => Promise<void>;
+  readonly onConfirm: (request: KeyChangeRequest) => Promise<void>;
 }
 
 /** Closed while it takes too long, the change goes on. */
@@ -95,9 +98,11 @@ export function RotateKeysDialog({
   const { formatMessage } = useAppIntl();
   const { error, isRunning, isStuck, run } = useRun(formatMessage(MESSAGES.error));
   const [progress, setProgress] = useState<Progress>();
+  const isListing = isRunning && progress === undefined;
+  const listing = useMemberListing(isListing);
   const confirm = async () => {
     setProgress(undefined);
-    if ((await run(() => onConfirm(setProgress))) === undefined) onClose();
+    if ((await run(() => onConfirm({ listing: listing.begin(), onProgress: setProgress }))) === undefined) onClose();
   };
   const [idle, busy] = isUpgrade
     ? [MESSAGES.upgradeConfirm, MESSAGES.upgrading]
@@ -129,8 +134,10 @@ export function RotateKeysDialog({
       {locksOut && <p className="text-sm text-destructive">{formatMessage(MESSAGES.newNames)}</p>}
       {endsLinks && <p className="text-sm text-destructive">{formatMessage(MESSAGES.linksEnd)}</p>}
       {closesDoor && <p className="text-sm text-destructive">{formatMessage(DOOR_CLOSES)}</p>}
-      {isRunning && <RefoundProgress progress={progress} />}
-      {isStuck && (
+      {isListing && <ProgressStatusBar label={listing.step} />}
+      {isRunning && !isListing && <RefoundProgress progress={progress} />}
+      {listing.offer}
+      {isStuck && !listing.offer && (
         <p className="text-sm text-warning">
           {formatMessage(hasBegun(progress) ? MESSAGES.stuck : MESSAGES.stuckBefore)}
         </p>

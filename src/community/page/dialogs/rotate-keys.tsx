@@ -33,8 +33,8 @@ export function RotateKeys({ onClose }: { readonly onClose: () => void }) {
       strandsForeignLinks={!locksOut && control && me ? hasOtherInviteRegistries(control, me, undefined) : false}
       endsLinks={locksOut && control.liveInviteLinks.size > 0}
       closesDoor={locksOut && makerOfLink(control, openDoor()) !== undefined}
-      onConfirm={async (onProgress) => {
-        await rotateKeys({ onProgress });
+      onConfirm={async (request) => {
+        await rotateKeys(request);
         toast(
           isUpgrade
             ? { title: formatMessage(MESSAGES.upgraded) }

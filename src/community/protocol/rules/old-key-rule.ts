@@ -67,9 +67,9 @@ export function oldKeyRule(
     if (epoch === present) return 'counts';
     const isInTime = createdAt <= endOf(epoch);
     if (!isInTime && createdAt <= lastSecs(author, epoch)) return 'overdue';
-    if (given?.has(author)) return isInTime ? 'counts' : 'doubtful';
-    const isStranger = given !== undefined && !given.isOpen?.(author);
-    if (isInTime) return isStranger ? 'doubtful' : 'counts';
-    return 'late';
+    if (isInTime && given?.has(author)) return 'counts';
+    const isOpen = !given || given.isOpen?.(author) === true;
+    if (isInTime) return isOpen ? 'counts' : 'doubtful';
+    return isOpen || !given.has(author) ? 'late' : 'doubtful';
   };
 }

@@ -14,7 +14,7 @@ import { freshCommunity } from '../channels/fresh-community.ts';
 import { wrapGuestbookRumor } from '../control/wrap-guestbook-rumor.ts';
 import { withNewRoot } from '../rekey/with-new-root.ts';
 import { ingestPlaneRumors } from '../store/store-rumors.ts';
-import { lateRowsOfMembers } from './late-rows.ts';
+import { lateRowsOfMembers, storedOldKeyRules } from './late-rows.ts';
 import { rememberOpenedWrap } from './opened-wraps.ts';
 
 const END_SECS = 1_700_000_000;
@@ -47,4 +47,32 @@ test('what came after its key had ended is kept until the whole list of members 
     await ingestPlaneRumors(community.idHex, [openStreamRumor(wrap, stream)], 'guestbook');
   }
   expect(await kept()).toEqual(['of a member', 'taken back']);
+});
+
+test('a late message is kept while a former list may name who wrote it', async () => {
+  const [owner, left] = [newMember(), newMember()];
+  const { community: founded, generalChannelId } = freshCommunity('Harbour', owner.pubkey, []);
+  const root = (epoch: bigint) => ({ epoch, key: randomKey32(), refounder: owner.pubkey });
+  const community = withNewRoot(withNewRoot(founded, root(1n), END_SECS), root(2n), END_SECS);
+  const channel = { idHex: bytesToHex(generalChannelId) as ChannelId };
+  const id = 'e'.repeat(64) as EventId;
+  const row = { rumorId: id, author: left.pubkey, kind: 9, tags: [], createdAt: END_SECS + 9, epoch: 0n };
+  const verdict = { reason: 'retired', retiredAt: END_SECS, row: row as unknown as OpenedRumorRow } as const;
+  rememberOpenedWrap(id, channel.idHex, verdict);
+  const stream = currentGuestbookStreamKey(community);
+  const [list] = buildSnapshotRumors(owner.pubkey, [owner.pubkey], 'ab'.repeat(32), END_SECS * 1_000);
+  const wrap = await wrapGuestbookRumor(list!, stream, new SecretKeySigner(owner.sk));
+  await ingestPlaneRumors(community.idHex, [openStreamRumor(wrap, stream)], 'guestbook');
+  expect(await lateRowsOfMembers(community, channel, [{ id }])).toHaveLength(1);
+});
+
+test('nobody is a stranger in a private channel while the community has its first keys', async () => {
+  const [owner, ann] = [newMember(), newMember()];
+  const { community: founded } = freshCommunity('Harbour', owner.pubkey, []);
+  const id = randomKey32();
+  const priors = [{ key: randomKey32(), epoch: 0n, retiredAt: END_SECS }];
+  const community = { ...founded, privateChannels: [{ id, key: randomKey32(), epoch: 1n, name: '', priors }] };
+  const { standingOf } = await storedOldKeyRules(community);
+  const row = { author: ann.pubkey, createdAt: END_SECS - 9, epoch: 0n };
+  expect(standingOf(bytesToHex(id) as ChannelId)?.(row)).toBe('counts');
 });

@@ -29,7 +29,9 @@ export async function lateRowsOfMembers(
   // Screens judge again, when the lists of members are there.
   if (!given) return late;
   const standing = standingOf(idHex);
-  return late.filter((row) => row.kind === DELETION_KIND || standing?.(row) !== 'late');
+  return late.filter(
+    (row) => row.kind === DELETION_KIND || standing?.(row) !== 'late' || given.isOpen?.(row.author) === true,
+  );
 }
 
 /** By the lists of members that this device has. Without `given` the present one is not whole, and only dates decide. */
@@ -46,7 +48,7 @@ const known = new WeakMap<
   { readonly state: ControlState | undefined; readonly given: GivenRoots | undefined }
 >();
 
-/** Nothing before the list of the present root is whole. */
+/** Nothing before the list of the present root is whole. Under the first one, which has none, nobody is a stranger. */
 function givenBy(
   community: Community,
   rumors: readonly PlainRumor[],
@@ -55,7 +57,8 @@ function givenBy(
   const before = known.get(rumors);
   if (before?.given && before.state === state) return before.given;
   const banned = state?.banned;
-  const given = isPresentListWhole(community, rumors) ? givenRoots(community, rumors, banned) : undefined;
+  const isListed = community.rootEpoch > 0n && isPresentListWhole(community, rumors);
+  const given = isListed ? givenRoots(community, rumors, banned) : undefined;
   known.set(rumors, { state, given });
   return given;
 }

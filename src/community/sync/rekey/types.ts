@@ -48,7 +48,7 @@ export interface RefoundRequest {
   readonly keep: readonly Pubkey[];
   /** Members who must not. */
   readonly exclude: readonly Pubkey[];
-  /** For a ban: whoever the guestbook has named since then may be one of the banned, under another name. */
+  /** They are all. For a ban: whoever the guestbook has named since then may be one of the banned, under another name. */
   readonly onlyKeep?: boolean;
   readonly onProgress?: (progress: RefoundProgress) => void;
   /** Only finishes what was begun earlier. */

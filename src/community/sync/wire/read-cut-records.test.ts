@@ -1,5 +1,5 @@
 import 'fake-indexeddb/auto';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import { resetKvPrefixMaps } from '#src/core/store/kv-prefix-map.ts';
 import {
@@ -34,4 +34,13 @@ test('who is still to be cut out is known after a restart, until it is done', as
   expect(getReadCutPending(me, community)).toEqual({ ...left, targets: [ben], holders: [] });
   await noteReadCut(me, community, [ben!]);
   expect(getReadCutPending(me, community)).toBeUndefined();
+});
+
+test('a ban goes on the next morning, though its page was closed while the member list was read', async () => {
+  const [me, ana] = ['a', 'b'].map((digit) => digit.repeat(64) as Pubkey) as [Pubkey, Pubkey];
+  const community = 'd'.repeat(64) as CommunityId;
+  await addReadCutPending(me, community, { targets: [ana], holders: [], keep: [me], isForced: false });
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 12 * 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  expect(getReadCutPending(me, community)?.unlisted).toEqual([ana]);
 });

@@ -22,7 +22,7 @@ export interface ReadCutRecord {
 type Stored = Partial<Record<keyof ReadCutRecord | 'notedMs', unknown>>;
 
 /** Nobody is put on the list by a device that comes back much later: others may have talked it over. */
-const LISTING_MS = 3_600_000;
+const LISTING_MS = 86_400_000;
 
 const records = new KvPrefixMap<Stored>({ prefix: READ_CUTS_PREFIX });
 

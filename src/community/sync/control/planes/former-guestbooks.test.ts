@@ -14,6 +14,8 @@ import { withNewRoot } from '../../rekey/with-new-root.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { openOwnerDevice, type OwnerDevice } from '../owner-device.fixture.ts';
 import { wrapGuestbookRumor } from '../wrap-guestbook-rumor.ts';
+import { isSearchStuck, newestUnreadList } from './former-guestbooks.ts';
+import { readFormerGuestbooks } from './read-former-guestbooks.ts';
 import { readGuestbookPlane } from './read-planes.ts';
 import { watchAskedMembers } from './watch-asked-members.ts';
 
@@ -58,10 +60,10 @@ const askedFor = (relay: TestRelay): number =>
     relay.received.some(([type, ...rest]) => type === 'REQ' && JSON.stringify(rest).includes(address)),
   ).length;
 
-/** For somebody who wrote under the first root. */
-async function standingOf({ pubkey: author }: { readonly pubkey: Pubkey }) {
+/** For somebody who wrote under the first root, or another. */
+async function standingOf({ pubkey: author }: { readonly pubkey: Pubkey }, epoch = 0n, daysAgo = 4) {
   const { given, standingOf: ruleOf } = await storedOldKeyRules(community);
-  const row = { author, createdAt: Math.floor(NOW_MS / 1_000) - 4 * 86_400, epoch: 0n };
+  const row = { author, createdAt: Math.floor(NOW_MS / 1_000) - daysAgo * 86_400, epoch };
   return [ruleOf('cd'.repeat(32) as never)?.(row), given?.isOpen?.(author) ?? false];
 }
 
@@ -78,11 +80,55 @@ test('former guestbooks are read from the newest one back, for those whom no new
   // Nobody is a stranger before all have been read.
   expect(await standingOf(stranger)).toEqual(['counts', true]);
   await vi.waitFor(async () => expect(await standingOf(stranger)).toEqual(['doubtful', false]), 5_000);
-  expect(device.relays.map(askedFor)).toEqual([4, 1]);
+  // The first one names nobody.
+  expect(device.relays.map(askedFor)).toEqual([3, 1]);
   stop();
 
   const stored = await loadPlaneRumors(community.idHex, 'guestbook');
   const lists = stored.filter(({ kind }) => kind === GUESTBOOK_SNAPSHOT_KIND).toSorted((a, b) => b.ms - a.ms);
   const names = [[owner, ann], [owner, left], [owner]].map((list) => list.map(({ pubkey }) => pubkey));
   expect(lists.map(({ content }) => JSON.parse(content))).toEqual(names);
+});
+
+test('a list that one relay denies waits for the other, but not for ever', async () => {
+  await readGuestbookPlane(device.pool, community);
+  device.relays[0].script({ maxEvents: 0 });
+  device.relays[1].script({ closeRequests: 'error: busy' });
+  const stop = watchAskedMembers(device.pool, community);
+  expect(await standingOf(left)).toEqual(['counts', true]);
+  // Mini-apps go on by dates.
+  await vi.waitFor(() => expect(isSearchStuck(community.idHex)).toBe(true), 10_000);
+  stop();
+  expect(await standingOf(left)).toEqual(['counts', true]);
+  device.relays[1].script();
+  const isLast = (_: unknown, { epoch }: { readonly epoch: bigint }) => epoch < 2n;
+  expect(await readFormerGuestbooks(device.pool, community, isLast)).toBe(true);
+  expect(await standingOf(left)).toEqual(['counts', false]);
+
+  device.relays[1].script({ closeRequests: 'error: busy' });
+  expect(await standingOf(stranger)).toEqual(['counts', true]);
+  await vi.waitFor(async () => expect(await readFormerGuestbooks(device.pool, community)).toBe(true), 20_000);
+  expect(await standingOf(stranger)).toEqual(['doubtful', false]);
+}, 40_000);
+
+test('a device that was away while the keys changed ends with the same view as others', async () => {
+  const { key: root, refounder } = community.heldRoots[2]!;
+  const before = { ...community, root, rootEpoch: 1n, refounder: refounder!, heldRoots: community.heldRoots.slice(2) };
+  await readGuestbookPlane(device.pool, before);
+  await readGuestbookPlane(device.pool, community);
+  const stop = watchAskedMembers(device.pool, community);
+  // Left had the second root too, when writing on under the first of them.
+  expect(await standingOf(left, 1n, 1.5)).toEqual(['late', true]);
+  await vi.waitFor(async () => expect(await standingOf(left, 1n, 1.5)).toEqual(['overdue', false]));
+  stop();
+});
+
+test('a list that was written after its guestbook had been read is read when its root has been replaced', async () => {
+  const { key: root, refounder } = community.heldRoots[1]!;
+  const before = { ...community, root, rootEpoch: 2n, refounder: refounder!, heldRoots: community.heldRoots.slice(1) };
+  for (const relay of device.relays) relay.script({ maxEvents: 0 });
+  await readGuestbookPlane(device.pool, before);
+  for (const relay of device.relays) relay.script();
+  await readGuestbookPlane(device.pool, community);
+  expect(newestUnreadList(community)).toBe(2n);
 });

@@ -8,12 +8,18 @@ import { formerGuestbooksKey } from '#src/core/names/kv-prefixes.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import type { GivenRoots } from '#src/community/protocol/guestbook/given-roots.ts';
 import { rootNameOf } from '#src/community/protocol/keys/root-name.ts';
-import type { Community, HeldRoot } from '#src/community/protocol/types.ts';
+import type { Community, Epoch, HeldRoot } from '#src/community/protocol/types.ts';
+
+const MAX_TRIES = 3;
 
 /** The names of the roots whose guestbooks this device has read. */
 const read = new Map<CommunityId, ReadonlySet<string>>();
 const loads = new Map<CommunityId, Promise<void>>();
 const asked = new Map<CommunityId, Set<Pubkey>>();
+/** How often each list was read that is not whole on the relays that answer. */
+const tries = new Map<string, number>();
+/** Where the last search for somebody has failed. */
+const stuck = new Set<CommunityId>();
 const reads = new Listeners();
 const questions = new Listeners<[CommunityId]>();
 
@@ -33,25 +39,32 @@ export function unreadFormerRoots(community: Community): readonly HeldRoot[] {
     .toSorted((a, b) => Number(b.epoch - a.epoch));
 }
 
-export const areFormerGuestbooksRead = (community: Community): boolean => unreadFormerRoots(community).length === 0;
+/** The newest root whose list of members is still to be read. The first root has none. */
+export const newestUnreadList = (community: Community): Epoch | undefined =>
+  unreadFormerRoots(community).find(({ epoch }) => epoch > 0n)?.epoch;
 
 /** What the lists tell that have been read. Until all have, nobody is a stranger, and whoever is asked for is looked up. */
 export const givenSoFar = (
   community: Community,
   given: GivenRoots | undefined,
-  isWhole = areFormerGuestbooksRead(community),
+  newestUnread = newestUnreadList(community),
 ): GivenRoots | undefined =>
-  !given || isWhole
+  !given || newestUnread === undefined
     ? given
     : {
         get: (member) => given.get(member),
         has: (member) => given.has(member),
         isOpen(member) {
-          if (given.has(member)) return false;
+          // An older list may have been read while its root was the present one.
+          if (isListedAfter(given, member, newestUnread)) return false;
           askFor(community.idHex, member);
           return true;
         },
       };
+
+/** Whether no list of this root or an older one can tell more of somebody. */
+export const isListedAfter = (given: GivenRoots, member: Pubkey, epoch: Epoch): boolean =>
+  (given.get(member) ?? -1n) > epoch;
 
 function askFor(idHex: CommunityId, member: Pubkey): void {
   registerExitReset('former guestbooks', resetFormerGuestbooks);
@@ -83,12 +96,35 @@ export function formerGuestbooksReady(idHex: CommunityId): Promise<void> {
   return loading;
 }
 
-/** Also for the present root: when it is replaced, its guestbook need not be read again. */
-export async function noteReadGuestbook(idHex: CommunityId, root: Pick<HeldRoot, 'epoch' | 'key'>): Promise<void> {
+/** A relay that is gone for good may have had the rest of a list, so after some tries it counts as read. */
+export function mayListBeLost(root: HeldRoot): boolean {
+  registerExitReset('former guestbooks', resetFormerGuestbooks);
   const name = nameOfHeldRoot(root);
-  if (read.get(idHex)?.has(name)) return;
+  const count = (tries.get(name) ?? 0) + 1;
+  tries.set(name, count);
+  return count >= MAX_TRIES;
+}
+
+/** Whoever can't wait for ever for somebody who is asked for goes by dates then. */
+export const isSearchStuck = (idHex: CommunityId): boolean => stuck.has(idHex);
+
+export function noteSearch(idHex: CommunityId, isDone: boolean): void {
+  registerExitReset('former guestbooks', resetFormerGuestbooks);
+  if (isDone) stuck.delete(idHex);
+  else stuck.add(idHex);
+}
+
+type RootKey = Pick<HeldRoot, 'epoch' | 'key'>;
+
+export const isGuestbookRead = (idHex: CommunityId, root: RootKey): boolean =>
+  read.get(idHex)?.has(nameOfHeldRoot(root)) === true;
+
+export async function noteReadGuestbook(idHex: CommunityId, root: RootKey): Promise<void> {
+  if (isGuestbookRead(idHex, root)) return;
+  const name = nameOfHeldRoot(root);
   await formerGuestbooksReady(idHex);
-  add(idHex, [name]);
+  // Another tab may have read others.
+  add(idHex, [name, ...((await readFolded<readonly string[]>(formerGuestbooksKey(idHex))) ?? [])]);
   await writeFolded(formerGuestbooksKey(idHex), [...(read.get(idHex) ?? [])]);
 }
 
@@ -99,6 +135,6 @@ function add(idHex: CommunityId, names: readonly string[]): void {
 }
 
 function resetFormerGuestbooks(): void {
-  for (const known of [read, loads, asked]) known.clear();
+  for (const known of [read, loads, asked, tries, stuck]) known.clear();
   reads.notify();
 }

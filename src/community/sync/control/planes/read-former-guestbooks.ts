@@ -14,7 +14,7 @@ import { waitForStreamAuth } from '../../history/wait-for-stream-auth.ts';
 import { fillGuestbookAddresses } from '../../store/guestbook-addresses.ts';
 import { loadPlaneRumors } from '../../store/plane-rumors.ts';
 import { loadFoldedControlState } from '../fold-control.ts';
-import { formerGuestbooksReady, noteReadGuestbook, unreadFormerRoots } from './former-guestbooks.ts';
+import { formerGuestbooksReady, mayListBeLost, noteReadGuestbook, unreadFormerRoots } from './former-guestbooks.ts';
 import { formerGuestbookScope, type PlaneScope } from './plane-scope.ts';
 import { readPlaneBatch } from './read-plane-batch.ts';
 
@@ -24,7 +24,7 @@ const MAX_WALKS = 20;
 
 /**
  * Reads the guestbooks of former roots from the newest one back, until `isEnough` says so of what is known and the next root.
- * False when no relay answers; then the next call goes on.
+ * False when no relay answers, or some don't that may have more of a list; then the next call goes on.
  */
 export const readFormerGuestbooks = (
   pool: Pool,
@@ -55,22 +55,27 @@ async function readFormerGuestbook(
   const keep = newNamesOnly(community, root, known);
   const relays = patientPool(pool, 'bulk');
   const rows: OpenedRumorRow[] = [];
-  let isRead = false;
+  let reachedCount = 0;
+  let isWhole = false;
   for (const relay of community.relays) {
     const scope = { ...formerGuestbookScope(community, root, relay), keep };
     registerStreamAuthKeys(scope.groups, [relay]);
     await waitForStreamAuth(relay, () => scope.groups);
+    let isReached = false;
     // What is longer than one walk goes on where it ended.
     for (let walk = 0, isCut = true; walk < MAX_WALKS && isCut; walk++) {
       const outcome = (await readPlaneBatch(relays, relay, [scope])).get(scope.scope);
       isCut = outcome?.isTruncated === true;
-      isRead ||= outcome?.isReached === true;
+      isReached = outcome?.isReached === true;
       rows.push(...(outcome?.fresh ?? []));
     }
     const parts = rows.flatMap(({ kind, tags }) => (kind === GUESTBOOK_SNAPSHOT_KIND && parseSnapTag(tags)) || []);
-    if (isRead && (root.epoch === 0n ? rows.length > 0 : isWholeList(parts))) break;
+    if (isReached) reachedCount++;
+    isWhole = isReached && (root.epoch === 0n ? rows.length > 0 : isWholeList(parts));
+    if (isWhole) break;
   }
-  if (!isRead) return false;
+  if (reachedCount === 0) return false;
+  if (!isWhole && reachedCount < community.relays.length && !mayListBeLost(root)) return false;
   await noteReadGuestbook(community.idHex, root);
   announceWireScopes([communityGuestbookScope(community.idHex)]);
   return true;
@@ -84,8 +89,11 @@ function newNamesOnly(community: Community, root: HeldRoot, known: readonly Plai
   const { refounder: founder = community.owner } = root;
   const heldRoots = community.heldRoots.filter(({ epoch }) => epoch > root.epoch);
   const { authorityOf } = guestbookAuthorityMap({ ...community, heldRoots });
-  const isLater = ({ author, kind, streamPk }: PlainRumor) =>
-    kind === GUESTBOOK_SNAPSHOT_KIND && author === founder && authorityOf.get(streamPk!) === founder;
+  const isLater = ({ author, kind, streamPk, tags }: PlainRumor) =>
+    kind === GUESTBOOK_SNAPSHOT_KIND &&
+    author === founder &&
+    authorityOf.get(streamPk!) === founder &&
+    parseSnapTag(tags) !== undefined;
   const named = new Set(known.filter(isLater).flatMap(({ content }) => parseSnapshotMembers(content)));
   named.delete(founder);
   return (rows) =>

@@ -1,8 +1,11 @@
 // Asks all relays of a community for its control entries, its guestbook or what its members keep together.
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
+import { isPresentListWhole } from '#src/community/protocol/guestbook/given-roots.ts';
 import type { Community, OpenedRumorRow } from '#src/community/protocol/types.ts';
-import { noteReadGuestbook } from './former-guestbooks.ts';
+import { fillGuestbookAddresses } from '../../store/guestbook-addresses.ts';
+import { loadPlaneRumors } from '../../store/plane-rumors.ts';
+import { isGuestbookRead, noteReadGuestbook } from './former-guestbooks.ts';
 import { mergeByRumorId } from './merge-by-rumor-id.ts';
 import {
   appDataPlaneScope,
@@ -46,10 +49,18 @@ export async function readGuestbookPlane(
     },
   }));
   if (walked > 0 && unfinished === 0) {
-    await noteReadGuestbook(community.idHex, { epoch: community.rootEpoch, key: community.root });
     onWalked?.();
+    await notePresentGuestbook(community);
   }
   return fresh;
+}
+
+/** When its root is replaced, it need not be read again. Its founder writes the list some time after handing out the keys. */
+async function notePresentGuestbook(community: Community): Promise<void> {
+  const root = { epoch: community.rootEpoch, key: community.root };
+  if (isGuestbookRead(community.idHex, root)) return;
+  const rumors = await fillGuestbookAddresses(community, await loadPlaneRumors(community.idHex, 'guestbook'));
+  if (isPresentListWhole(community, rumors)) await noteReadGuestbook(community.idHex, root);
 }
 
 /** Resolves to how many relays have not been read to the end. What is new stands in the device's store. */

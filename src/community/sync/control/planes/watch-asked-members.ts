@@ -1,10 +1,20 @@
 import { sleep } from '#src/core/clock.ts';
-import type { CommunityId } from '#src/core/contracts/ids.ts';
+import type { CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import type { Release } from '#src/core/contracts/release.ts';
+import { communityGuestbookScope } from '#src/core/names/wire-scopes.ts';
+import { announceWireScopes } from '#src/core/store/wire-bus.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import type { Community } from '#src/community/protocol/types.ts';
-import { askedMembers, formerGuestbooksReady, subscribeAskedMembers } from './former-guestbooks.ts';
+import {
+  askedMembers,
+  formerGuestbooksReady,
+  isListedAfter,
+  isSearchStuck,
+  newestUnreadList,
+  noteSearch,
+  subscribeAskedMembers,
+} from './former-guestbooks.ts';
 
 /** Nobody waits for those who have left. */
 const loadReading = lazyModule('page', () => import('./read-former-guestbooks.ts'));
@@ -15,7 +25,7 @@ type Pool = Pick<RelayPool, 'relay'>;
 const GATHER_MS = 100;
 const RETRY_MS = 60_000;
 
-const waiting = new Map<CommunityId, Promise<void>>();
+const searches = new Map<CommunityId, Promise<void>>();
 
 /** Looks up whoever is asked for and not named yet. */
 export function watchAskedMembers(pool: Pool, community: Community): Release {
@@ -33,16 +43,28 @@ export function watchAskedMembers(pool: Pool, community: Community): Release {
 
 function lookUp(pool: Pool, community: Community): Promise<void> {
   const { idHex } = community;
-  const known = waiting.get(idHex);
-  if (known) return known;
-  const looking = sleep(GATHER_MS).then(async () => {
-    waiting.delete(idHex);
-    const { readFormerGuestbooks } = await loadReading();
-    const asked = askedMembers(idHex);
-    const people = [...asked];
-    const isDone = await readFormerGuestbooks(pool, community, (given) => people.every((one) => given.has(one)));
-    if (isDone) for (const one of people) asked.delete(one);
-  });
-  waiting.set(idHex, looking);
+  const looking = searches.get(idHex) ?? search(pool, community).finally(() => searches.delete(idHex));
+  searches.set(idHex, looking);
   return looking;
+}
+
+async function search(pool: Pool, community: Community): Promise<void> {
+  const { idHex } = community;
+  const asked = askedMembers(idHex);
+  await sleep(GATHER_MS);
+  const { readFormerGuestbooks } = await loadReading();
+  while (asked.size > 0) {
+    let people: readonly Pubkey[] = [];
+    const isDone = await readFormerGuestbooks(pool, community, (given, { epoch }) => {
+      // Others may have been asked for while a list was read.
+      people = [...asked];
+      return epoch === 0n || people.every((member) => isListedAfter(given, member, epoch));
+    });
+    const isNews = isSearchStuck(idHex) === isDone;
+    noteSearch(idHex, isDone);
+    if (isNews) announceWireScopes([communityGuestbookScope(idHex)]);
+    if (!isDone) return;
+    if (newestUnreadList(community) === undefined) asked.clear();
+    for (const member of people) asked.delete(member);
+  }
 }
