@@ -1,4 +1,4 @@
-// How long ago something was, in words. Ages go by the relays' clock, as in time-format.ts.
+// How long ago something was, in words. Ages are relative to relay time, as in time-format.ts.
 import { translate } from '#src/i18n/translate.ts';
 import { nowSeconds } from './clock.ts';
 import { DAY, formatShortAge, HOUR, MINUTE } from './time-format.ts';

@@ -1,19 +1,19 @@
-// Timers that keep their pace while the tab is in the background, where browsers slow down the page's own.
+// Timers that keep their pace in a background tab, where browsers throttle the page's own timers.
 
 export type TimerRequest =
   | { readonly op: 'set'; readonly id: number; readonly ms: number; readonly repeat: boolean }
   | { readonly op: 'clear'; readonly id: number };
 
 export interface BackgroundTimers {
-  /** Answers with a negative number: the page's own timers have positive ones. */
+  /** Returns a negative id, which can't collide with the positive ids of the browser's own timers. */
   readonly set: (action: () => void, ms: number, repeat: boolean) => number;
   readonly clear: (id: number) => void;
 }
 
-/** The worker answers it as soon as it runs. */
+/** A timer with no delay: the worker's answer to it shows that the worker is running. */
 const FIRST_ID = 0;
 
-/** They run until the page closes. */
+/** The worker runs until the page closes. */
 export function startBackgroundTimers(): Promise<BackgroundTimers> {
   return new Promise((resolve, reject) => {
     const actions = new Map<number, { readonly action: () => void; readonly repeat: boolean }>();

@@ -7,7 +7,7 @@ const timers = new Map<number, number>();
 self.onmessage = ({ data: request }: MessageEvent<TimerRequest>) => {
   const { id } = request;
   if (request.op === 'clear') {
-    // One function ends both kinds.
+    // `clearTimeout` ends intervals too.
     clearTimeout(timers.get(id));
     timers.delete(id);
     return;

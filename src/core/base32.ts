@@ -5,7 +5,7 @@ const DIGITS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ234567';
 
 export const base32Encode = (bytes: Uint8Array): string => base32nopad.encode(bytes);
 
-/** In either case. Bits after the last whole byte say nothing, whatever they are. */
+/** Accepts either case. Bits after the last whole byte are ignored. */
 export function base32Decode(text: string): Uint8Array | undefined {
   if (!/^[a-z2-7]*$/i.test(text)) return undefined;
   const bytes = new Uint8Array(Math.floor((text.length * 5) / 8));

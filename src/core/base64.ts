@@ -1,5 +1,5 @@
 // Standard Base64 with padding, fast enough for whole files.
-const CHUNK = 32_768; // More arguments at once can exhaust the call stack.
+const CHUNK = 32_768; // Spreading more arguments can overflow the call stack.
 
 export function bytesToBase64(bytes: Uint8Array): string {
   let characters = '';
@@ -9,11 +9,11 @@ export function bytesToBase64(bytes: Uint8Array): string {
   return btoa(characters);
 }
 
-/** The whole file as an address, for places that keep texts only. */
+/** The file as a `data:` URL, for storage that only takes text. */
 export const asDataUrl = async (file: Blob): Promise<string> =>
   `data:${file.type};base64,${bytesToBase64(new Uint8Array(await file.arrayBuffer()))}`;
 
-/** Throws when the text is no Base64. */
+/** Throws when the text isn't valid Base64. */
 export function base64ToBytes(text: string): Uint8Array<ArrayBuffer> {
   const characters = atob(text);
   const bytes = new Uint8Array(characters.length);

@@ -1,18 +1,18 @@
 import type { NostrEvent } from './contracts/events.ts';
 
-/** That somebody recommends a community which is listed on Discover. */
+/** A user's recommendation of a community that is listed on Discover. */
 export interface DiscoverBoost {
   readonly pubkey: string;
-  /** The newest of theirs. */
+  /** This user's newest recommendation. */
   readonly event: NostrEvent;
 }
 
-/** How many boosters each level takes. */
+/** Boosters needed for each level. */
 export const BOOST_LEVEL_THRESHOLDS = [2, 7, 14] as const;
 
 export interface BoostLevel {
   readonly level: number;
-  /** The number of boosters with which the next level begins; none at the top. */
+  /** Boosters needed for the next level; undefined at the top. */
   readonly next?: number | undefined;
 }
 

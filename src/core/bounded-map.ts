@@ -1,16 +1,16 @@
-/** What may be forgotten: at most `limit` entries, and the first one goes for the next. */
+/** A cache of at most `limit` entries. The oldest one is evicted first. */
 export class BoundedMap<Key, Value> extends Map<Key, Value> {
   readonly #limit: number;
   readonly #onDrop: ((key: Key, value: Value) => void) | undefined;
 
-  /** `onDrop` hears of entries that had to go, not of those that somebody removed. */
+  /** `onDrop` is called for evicted entries, not for deleted ones. */
   constructor(limit: number, onDrop?: (key: Key, value: Value) => void) {
     super();
     this.#limit = limit;
     this.#onDrop = onDrop;
   }
 
-  /** An entry that is there already keeps its place. */
+  /** Updating an existing entry doesn't change its turn to be evicted. */
   override set(key: Key, value: Value): this {
     super.set(key, value);
     for (const [oldest, dropped] of this) {
@@ -21,13 +21,13 @@ export class BoundedMap<Key, Value> extends Map<Key, Value> {
     return this;
   }
 
-  /** Sets an entry as the last one to go. */
+  /** Sets an entry and makes it the last one to be evicted. */
   renew(key: Key, value: Value): this {
     this.delete(key);
     return this.set(key, value);
   }
 
-  /** Computes what isn't there. */
+  /** Returns the stored value, or computes and stores it. */
   recall(key: Key, compute: () => Value): Value {
     const known = this.get(key);
     if (known !== undefined || this.has(key)) return known as Value;

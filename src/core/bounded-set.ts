@@ -1,4 +1,4 @@
-/** What came last: at most `limit` values, and the oldest goes for the next. */
+/** A set of at most `limit` values. The oldest one is evicted first. */
 export class BoundedSet<Value> extends Set<Value> {
   readonly #limit: number;
 
@@ -17,7 +17,7 @@ export class BoundedSet<Value> extends Set<Value> {
     return this;
   }
 
-  /** Whether the value was not there. From now on it is. */
+  /** Adds the value and returns whether it was new. */
   addNew(value: Value): boolean {
     return !this.has(value) && this.add(value).has(value);
   }

@@ -1,37 +1,38 @@
-// The only code that reads the time. Events carry relay time, bookkeeping of this device its own, and how long something
-// lasts is measured with a clock that nobody sets.
+// The only code that reads the time: relay time for events, device time for local bookkeeping, and a monotonic clock
+// for durations.
 import type { Release } from './contracts/release.ts';
 import { Listeners } from './listeners.ts';
 
-/** The device's clock counts as set when it has moved this much against the steady one. */
+/** When the device clock moves further than this against the steady clock, it was changed by hand. */
 const LEAP_MS = 2_000;
 
 let offsetMs = 0;
-/** How far the device's clock was ahead of the steady one when the offset was measured; nothing before that. */
+/** How far the device clock was ahead of the steady clock when the offset was measured; undefined until then. */
 let measuredAheadMs: number | undefined;
 const corrections = new Listeners<[byMs: number]>();
 let correctedMs = 0;
-/** How far the relays' time has been ahead of the steady clock, as far as anybody could tell when it was asked for last. */
+/** How far relay time was ahead of the steady clock at the last check. */
 let knownAheadMs: number | undefined;
 
-/** The device's own clock: for dates of bookkeeping that outlive the page. It can be wrong, and be set at any moment. */
+/** The device clock, for stored dates that outlive the page. It can be wrong, and can change at any moment. */
 export const deviceMs = (): number => Date.now();
 export const deviceSeconds = (): number => Math.floor(Date.now() / 1000);
 
-/** For how long something lasts: counts from the page's start, whatever happens to the device's clock. */
+/** Milliseconds since the page was opened, for durations. Changes of the device clock don't affect it. */
 export const steadyMs = (): number => Math.round(performance.now());
 
-/** The time as the relays have it: for everything that others see. */
+/** Relay time, for everything that others see. */
 export const nowMs = (): number => {
   const byDevice = Date.now() + offsetMs;
   if (measuredAheadMs === undefined) return byDevice;
-  // The steady clock may rest while the device sleeps, but it never runs ahead: less was set back by somebody.
+  // The steady clock may pause while the device sleeps but never runs ahead. So if the device clock is behind it, the
+  // device clock was set back.
   const bySteadyClock = steadyMs() + measuredAheadMs + offsetMs;
   return byDevice < bySteadyClock - LEAP_MS ? bySteadyClock : byDevice;
 };
 export const nowSeconds = (): number => Math.floor(nowMs() / 1000);
 
-/** How far the relays' clock is ahead of the device's. */
+/** How far relay time is ahead of the device clock. */
 export const clockOffsetMs = (): number => offsetMs;
 export function setClockOffset(ms: number): void {
   noteLeap();
@@ -49,11 +50,14 @@ export function resetClockOffset(): void {
   knownAheadMs = undefined;
 }
 
-/** Whether the offset was measured, and nobody has set the device's clock since. */
+/** Whether the offset was measured and the device clock hasn't been changed since. */
 export const isClockMeasured = (): boolean =>
   measuredAheadMs !== undefined && Math.abs(Date.now() - steadyMs() - measuredAheadMs) <= LEAP_MS;
 
-/** The sum of all corrections so far, also by whoever has set the device's clock: what was dated before is off by them. */
+/**
+ * The sum of all corrections so far, including changes of the device clock. Earlier timestamps are off by what was
+ * added since.
+ */
 export function clockCorrectionMs(): number {
   noteLeap();
   return correctedMs;
@@ -67,10 +71,10 @@ function noteLeap(): void {
   knownAheadMs = aheadMs;
 }
 
-/** Calls back when the relays' time turns out to be another than it seemed. */
+/** Notifies when relay time was corrected noticeably. */
 export const onClockCorrected = (listener: (byMs: number) => void): Release => corrections.subscribe(listener);
 
-/** Resolves after `ms`, or at once when the signal ends the wait; it never fails. */
+/** Resolves after `ms` or as soon as the signal aborts. Never rejects. */
 export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     if (signal?.aborted) return resolve();
@@ -84,7 +88,7 @@ export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
   });
 }
 
-/** Calls once, when the page has nothing better to do, or at the latest after `withinMs`. */
+/** Runs the action once, when the browser is idle or after `withinMs` at the latest. */
 export function whenIdle(action: () => void, withinMs: number): Release {
   if (typeof requestIdleCallback !== 'function') {
     const timer = setTimeout(action);

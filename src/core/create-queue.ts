@@ -1,4 +1,4 @@
-/** Lets a few actions run at once; the others wait in order. */
+/** Runs up to `places` actions concurrently. The others wait in order. */
 export function createQueue(places: number): <Result>(action: () => Promise<Result>) => Promise<Result> {
   let free = places;
   const waiting: (() => void)[] = [];

@@ -1,11 +1,12 @@
-// What a module keeps in memory belongs to an account. Logging out and switching accounts run every reset.
+// In-memory state of a module belongs to the signed-in account. Logging out and switching accounts run every registered
+// reset.
 import type { Release } from './contracts/release.ts';
 
 type ExitReset = () => void | Promise<void>;
 
 const resets = new Map<string, ExitReset>();
 
-/** One reset a module, under its name; called by the module's start function or by its first use. */
+/** Registers one reset per name. Call it in the module's start function or on first use. */
 export function registerExitReset(name: string, reset: ExitReset): Release {
   resets.set(name, reset);
   return () => {
@@ -13,7 +14,7 @@ export function registerExitReset(name: string, reset: ExitReset): Release {
   };
 }
 
-/** Runs all resets; one that fails keeps none of the others from running. Returns the names of those that failed. */
+/** Runs all resets, even if some fail. Returns the names of the failed ones. */
 export async function runExitResets(): Promise<string[]> {
   const entries = [...resets];
   const outcomes = await Promise.allSettled(entries.map(async ([, reset]) => reset()));

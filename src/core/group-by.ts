@@ -1,4 +1,4 @@
-/** In the order in which the keys first come up. */
+/** Groups are in the order in which their keys first occur. */
 export function groupBy<Item, Key>(
   items: Iterable<Item>,
   keyOf: (item: Item) => Key,

@@ -1,27 +1,27 @@
 import type { Release } from './contracts/release.ts';
 import { Listeners } from './listeners.ts';
 
-/** Something that takes memory until it is closed. */
+/** A value that takes memory until it is closed. */
 export interface Held {
   readonly bytes: number;
   close(): void;
 }
 
 interface Entry<Value> {
-  /** Null while it is made, nothing when that has failed. */
+  /** Null while it is being made, undefined if that failed. */
   value: Value | null | undefined;
   readonly users: Listeners;
 }
 
 export interface HeldValuesLimits {
   readonly maxEntries: number;
-  /** For values that nobody holds. */
+  /** For values that have no users. */
   readonly maxIdleBytes: number;
 }
 
 /**
- * Values that are made when somebody first holds them, and shared by all who do. Afterwards they stay for a while, and a
- * failure only for as long as somebody shows it.
+ * A cache of shared values. A value is made for its first user and kept for a while after its last user is gone; a
+ * failure is only kept while it has users.
  */
 export class HeldValues<Value extends Held> {
   readonly #limits: HeldValuesLimits;
@@ -32,13 +32,13 @@ export class HeldValues<Value extends Held> {
     this.#limits = limits;
   }
 
-  /** Null for what is being made, or has not been asked for. */
+  /** Null if the value is still being made or was never requested, undefined if making it failed. */
   peek(key: string): Value | null | undefined {
     const entry = this.#entries.get(key);
     return entry ? entry.value : null;
   }
 
-  /** Calls when it is there. */
+  /** Calls `onReady` when the value was made or has failed, but not if that was already the case. */
   hold(key: string, make: () => Promise<Value | undefined>, onReady: () => void): Release {
     const known = this.#entries.get(key);
     const entry = known ?? { value: null, users: new Listeners() };

@@ -33,7 +33,7 @@ test('nobody hears of other keys, and a key without listeners is forgotten', () 
   expect(hear).not.toHaveBeenCalled();
   release();
   const again = changes.subscribe('a', hear);
-  release(); // Ends nothing that began later.
+  release(); // Must not end the later subscription.
   changes.notify('a');
   expect(hear).toHaveBeenCalledOnce();
   again();

@@ -1,8 +1,8 @@
 import type { Release } from './contracts/release.ts';
 
-/** Who wants to hear of a change. One that fails keeps none of the others from hearing. */
+/** Listeners of one event. If one throws, the others are still notified. */
 export class Listeners<Args extends unknown[] = []> {
-  // A key for each subscription, so that a function can subscribe twice and each release ends its own.
+  // One key per subscription, so that a function can subscribe twice and each release ends only its own.
   readonly #listeners = new Map<symbol, (...args: Args) => void>();
 
   get size(): number {
@@ -18,7 +18,7 @@ export class Listeners<Args extends unknown[] = []> {
   notify(...args: Args): void {
     for (const key of Array.from(this.#listeners.keys())) {
       try {
-        // Another one may have released it just now.
+        // An earlier listener may have unsubscribed this one.
         this.#listeners.get(key)?.(...args);
       } catch (error) {
         console.error(error);
@@ -27,11 +27,11 @@ export class Listeners<Args extends unknown[] = []> {
   }
 }
 
-/** The same where each wants to hear of one thing among many. */
+/** Like `Listeners`, but each subscription is for one key. */
 export class ListenersByKey<Key, Args extends unknown[] = []> {
   readonly #byKey = new Map<Key, Listeners<Args>>();
 
-  /** Those that somebody listens to. */
+  /** The keys that have listeners. */
   get keys(): readonly Key[] {
     return [...this.#byKey.keys()];
   }

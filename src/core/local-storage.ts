@@ -1,4 +1,4 @@
-// Local storage can be blocked or full, and nothing here may fail for it: reads then find nothing, writes are lost.
+// Local storage can be blocked or full, and that must not break the app: reads then find nothing, writes are lost.
 import type { Release } from './contracts/release.ts';
 import { parseJsonObject } from './shapes.ts';
 
@@ -10,7 +10,7 @@ export function readLocal(key: string): string | null {
   }
 }
 
-/** Stores a text, or removes the key. False when the storage refused. */
+/** Stores a text, or removes the key if the text is null. Returns false when the storage refused. */
 export function writeLocal(key: string, text: string | null): boolean {
   try {
     if (text === null) localStorage.removeItem(key);
@@ -21,7 +21,6 @@ export function writeLocal(key: string, text: string | null): boolean {
   }
 }
 
-/** The keys that begin with `prefix`. */
 export function localKeys(prefix: string): string[] {
   try {
     return Object.keys(localStorage).filter((key) => key.startsWith(prefix));
@@ -30,7 +29,7 @@ export function localKeys(prefix: string): string[] {
   }
 }
 
-/** Calls back when another tab has changed a key that begins with `prefix`, or has cleared the storage. */
+/** Notifies when another tab has changed a key that begins with `prefix`, or has cleared the storage. */
 export function watchOtherTabsLocal(prefix: string, listener: () => void): Release {
   const onStorage = ({ key }: StorageEvent) => {
     if (key === null || key.startsWith(prefix)) listener();
@@ -39,7 +38,7 @@ export function watchOtherTabsLocal(prefix: string, listener: () => void): Relea
   return () => window.removeEventListener('storage', onStorage);
 }
 
-/** The stored JSON object; nothing when there is none or the text holds anything else. */
+/** The stored JSON object; undefined when there is none or the text isn't an object. */
 export function readLocalObject(key: string): Record<string, unknown> | undefined {
   return parseJsonObject(readLocal(key) ?? '');
 }

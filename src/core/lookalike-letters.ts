@@ -1,4 +1,4 @@
-// Letters of other scripts that people read as Latin ones, behind the one that they are taken for.
+// Homoglyphs: each group begins with a Latin letter, followed by letters of other scripts that look like it.
 const LOOKALIKES = `aаɑαᴀАΑᎪꓮ bьƄʙВΒᏴꓐ cсςᴄСᏟꓚ dԁɗᴅᎠꓓ eеҽєεᴇЕΕᎬꓰ fꞙƒꜰϜꓝ gɡցɢԌᏀꓖ hһհʜНΗᎻꓧ iіıɩιɪӀІΙᎥꓲ jјϳᴊЈᎫꓙ kкκᴋКΚᏦꓗ
   lӏǀʟᏞꓡ mмᴍМΜᎷꓟ nոпηɴΝꓠ oоοσօᴏОΟՕꓳ pрρᴘРΡᏢꓑ qԛգԚ rгᴦʀᎡᏒꓣ sѕꜱЅՏᏚꓢ tтτᴛТΤᎢꓔ uսυᴜՍꓴ vѵνᴠѴᏙꓦ wԝѡωᴡԜᎳꓪ xхχХΧꓫ yуγүʏУΥҮꓬ
   zᴢΖᏃꓜ`;
@@ -10,6 +10,6 @@ const LATIN: ReadonlyMap<string, string> = new Map(
   }),
 );
 
-/** The text as it reads at a glance: in plain Latin letters wherever others look like them. */
+/** Replaces homoglyphs by Latin letters, to compare texts by how they look. */
 export const readAsLatin = (text: string): string =>
   Array.from(text.normalize('NFKD').replace(/\p{M}/gu, ''), (letter) => LATIN.get(letter) ?? letter).join('');

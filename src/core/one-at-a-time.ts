@@ -1,7 +1,4 @@
-/**
- * Signers take their time. Whoever presses again meanwhile wants the same once, so for each key a task begins only when none
- * is running.
- */
+/** Ignores repeated calls while a task with the same key is running. Signers can be slow, and users click again. */
 export class OneAtATime {
   readonly #running = new Set<string>();
 

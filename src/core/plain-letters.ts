@@ -1,7 +1,7 @@
-/** Letters that are no accented ones, and are typed like these. */
+/** Letters that aren't composed with an accent, by how people type them. */
 const TYPED_AS: Readonly<Record<string, string>> = { ø: 'o', ł: 'l', đ: 'd', ı: 'i', ß: 'ss', æ: 'ae', œ: 'oe' };
 
-/** A name as people type it who look for somebody: in small letters without accents. */
+/** Normalises a name for searching: lower case, without accents. */
 export function plainLetters(text: string): string {
   const small = text.toLowerCase();
   if (!/[\u0080-\uffff]/.test(small)) return small;

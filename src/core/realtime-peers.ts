@@ -1,11 +1,11 @@
-// Who exchanges data at once has to be found first: everybody tells the conversation where they can be reached.
+// Peers of a real-time session must find each other first, so each one announces its address in the conversation.
 import type { Pubkey } from './contracts/ids.ts';
 import { isRealtimeTopicId } from './realtime-topic.ts';
 import { parseJsonObject } from './shapes.ts';
 
 export interface PeerAdvert {
   readonly topic: string;
-  /** Of the person's node, as it travels. Missing from somebody who has left. */
+  /** The encoded address of the peer's node. Missing if the peer has left. */
   readonly address?: string | undefined;
 }
 
@@ -16,13 +16,13 @@ export interface SentPeerAdvert {
 }
 
 const MAX_ADDRESS_CHARS = 2_048;
-/** How far the clocks of others may be ahead. */
+/** How far ahead the clocks of other users may be. */
 const MAX_AHEAD_MS = 3_600_000;
 
 export const isPeerAddress = (address: unknown): address is string =>
   typeof address === 'string' && address !== '' && address.length <= MAX_ADDRESS_CHARS;
 
-/** As it stands in a channel. */
+/** The format in channels. */
 export const encodePeerAdvert = ({ address, topic }: PeerAdvert): string =>
   JSON.stringify(address === undefined ? { op: 'left', topic } : { op: 'ad', topic, addr: address });
 
@@ -33,7 +33,10 @@ export function parsePeerAdvert(text: string): PeerAdvert | undefined {
   return op === 'ad' && isPeerAddress(addr) ? { topic, address: addr } : undefined;
 }
 
-/** Where the others of a topic can be reached, who came last first. Whoever comes and leaves in one moment has left. */
+/**
+ * The addresses of a topic's other peers, newest announcement first. A peer that joined and left at the same time has
+ * left.
+ */
 export function activeRealtimePeers(
   adverts: readonly SentPeerAdvert[],
   topic: string,

@@ -1,8 +1,8 @@
-// What a caught value says of itself.
+// The message of a caught value.
 
 /** For logs. */
 export const reasonOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
-/** For people; `fallback` where the error has no words. */
+/** For users. `fallback` is used if the error has no message. */
 export const reasonOr = (error: unknown, fallback: string): string =>
   error instanceof Error && error.message ? error.message : fallback;

@@ -1,4 +1,4 @@
-/** One task at a time for each key. The next one begins when all before it have ended, whatever came of them. */
+/** Runs one task at a time per key. The next one starts when all earlier ones have ended, even if they failed. */
 export class SerialTasks {
   readonly #tails = new Map<string, Promise<unknown>>();
 
@@ -12,7 +12,7 @@ export class SerialTasks {
     return result;
   }
 
-  /** Completes when all that run or wait by now have ended. */
+  /** Resolves when all tasks that are running or waiting now have ended. */
   async ended(): Promise<void> {
     await Promise.allSettled(this.#tails.values());
   }
@@ -20,6 +20,6 @@ export class SerialTasks {
 
 const tasks = new SerialTasks();
 
-/** The keys are those of the whole program. */
+/** The keys are shared by the whole app. */
 export const runSerialByKey = <Result>(key: string, task: () => Promise<Result>): Promise<Result> =>
   tasks.run(key, task);

@@ -1,9 +1,9 @@
-/** Far more than a message takes from the text box to the socket. */
+/** Far more than sending a message takes, from the text box to the socket. */
 const MAX_STEPS = 500;
 
 /**
- * Whether work ends without waiting for anything but promises; fails as the work does. It gets the time for it now: until
- * this resolves, the page takes no further key.
+ * Whether the work ends without waiting for anything but promises. Rejects if the work does. It runs now: until this
+ * resolves, the page handles no further keystroke.
  */
 export async function endsInSameTask(work: Promise<unknown>): Promise<boolean> {
   let hasEnded = false;

@@ -1,5 +1,5 @@
-// The shapes of JSON that people, relays and older builds have written. A shape reads a value and gives it back with
-// the known fields alone, or `WRONG`.
+// Validators for JSON written by users, relays and older builds. A shape returns the value with only its known fields,
+// or `WRONG`.
 import { parseUrl } from './urls/parse-url.ts';
 
 export const WRONG = Symbol('wrong');
@@ -24,7 +24,7 @@ export const oneOf =
   (input) =>
     values.includes(input as Value) ? (input as Value) : WRONG;
 
-/** The shape, of which only some values will do. */
+/** Accepts only those values of a shape that pass the test. */
 export const where =
   <Value>(shape: Shape<Value>, isRight: (value: Value) => boolean): Shape<Value> =>
   (input) => {
@@ -45,7 +45,7 @@ export const optional =
   (input) =>
     input === undefined ? undefined : shape(input);
 
-/** A field that may be missing; a wrong value leaves only itself out of the record around it. */
+/** A field that may be missing. A wrong value only drops the field, not the record around it. */
 export const dropped =
   <Value>(shape: Shape<Value>): Shape<Value | undefined> =>
   (input) =>
@@ -59,7 +59,7 @@ export const list =
     return values.includes(WRONG) ? WRONG : (values as Value[]);
   };
 
-/** Any names, each with a value of this shape. */
+/** An object with any field names, each with a value of this shape. */
 export const record =
   <Value>(value: Shape<Value>): Shape<Record<string, Value>> =>
   (input) =>
@@ -70,7 +70,7 @@ export const object =
   (input) =>
     isRecord(input) ? readFields<ObjectOf<Of>>(Object.keys(fields), (name) => fields[name]!, input) : WRONG;
 
-/** Fields that are not among these stay as they are. */
+/** An object whose unknown fields stay as they are. */
 export const openObject =
   <const Of extends Fields>(fields: Of): Shape<ObjectOf<Of> & Record<string, unknown>> =>
   (input) =>
@@ -82,13 +82,13 @@ export const openObject =
         )
       : WRONG;
 
-/** The value in its shape; nothing when it is wrong. */
+/** The validated value; undefined when it is wrong. */
 export function valueOf<Value>(shape: Shape<Value>, input: unknown): Value | undefined {
   const value = shape(input);
   return value === WRONG ? undefined : value;
 }
 
-/** The object that the text holds; nothing when it holds anything else. */
+/** The object in a JSON text; undefined when the text contains anything else. */
 export function parseJsonObject(text: string): Record<string, unknown> | undefined {
   try {
     const value: unknown = JSON.parse(text);
@@ -113,7 +113,7 @@ function readFields<Result>(
 ): Result | typeof WRONG {
   const result: Record<string, unknown> = {};
   for (const name of names) {
-    // Assigned, it would change what the record is instead of standing in it.
+    // Assigning it would change the record's prototype instead of adding a field.
     if (name === '__proto__') continue;
     const value = shapeOf(name)(Object.hasOwn(input, name) ? input[name] : undefined);
     if (value === WRONG) return WRONG;

@@ -2,12 +2,14 @@ import { replaceEqualDeep } from '@tanstack/react-query';
 import { BoundedMap } from './bounded-map.ts';
 
 /**
- * Makes something for each message from plain data, and gives the same object again until the data is different. So a row
- * draws again only when something about its own message has changed.
+ * Creates an object per message from plain data, and returns the same object until the data changes. So a row
+ * re-renders only when its own message has changed.
  */
 export class StableResults<Source, Result> {
   readonly #make: (id: string, source: Source, before: Result | undefined) => Result;
-  /** Far more than are drawn at a time. A room that stays open would otherwise collect one for each message. */
+  /**
+   * Far more than are rendered at a time. Without a limit, a room that stays open would collect one for each message.
+   */
   readonly #known = new BoundedMap<string, { readonly source: Source; readonly result: Result }>(1_000);
 
   constructor(make: (id: string, source: Source, before: Result | undefined) => Result) {

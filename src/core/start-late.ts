@@ -1,6 +1,6 @@
 import type { Release } from './contracts/release.ts';
 
-/** Starts something whose code is still on its way; the release holds also when it comes before the start. */
+/** Starts something whose code is still loading. A release before that prevents the start. */
 export function startLate(start: Promise<() => Release>): Release {
   let stop: Release | undefined;
   let isOver = false;
@@ -8,7 +8,7 @@ export function startLate(start: Promise<() => Release>): Release {
     (begin) => {
       if (!isOver) stop = begin();
     },
-    () => {}, // The next start asks for it again.
+    () => {}, // The next start loads it again.
   );
   return () => {
     isOver = true;

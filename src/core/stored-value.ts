@@ -2,12 +2,15 @@ import type { Release } from './contracts/release.ts';
 import { Listeners } from './listeners.ts';
 
 export interface StoredFormat<Value> {
-  /** `before` is what was stored until now. */
+  /** `before` is the stored text that will be replaced. */
   readonly serialize?: (value: Value, before: string | null) => string;
   readonly deserialize?: (text: string) => Value;
 }
 
-/** A small choice of this device. It follows other tabs while somebody listens; failing storage costs only its memory. */
+/**
+ * A small setting of this device. It follows other tabs while it has listeners. If storage fails, it lasts only as long
+ * as the page.
+ */
 export class StoredValue<Value> {
   readonly key: string;
   readonly #initialValue: Value;
@@ -46,7 +49,7 @@ export class StoredValue<Value> {
     const stopListening = this.#listeners.subscribe(listener);
     if (this.#listening++ === 0) {
       window.addEventListener('storage', this.#onStorage);
-      // Nobody told of what was written in the meantime.
+      // Without listeners there were no notifications of other tabs' changes.
       const stored = this.#load();
       if (this.#serialize(stored, null) !== this.#serialize(this.#value, null)) this.#show(stored);
     }

@@ -1,6 +1,6 @@
-// Every time that the interface shows; ages in words have a file of their own. Ages are measured by the relays' clock, so
-// a device whose clock is wrong still shows them right. Components pass `now` when an age must stay current: without it
-// the compiler keeps the first result. It would also keep that of another language, so they say 'use no memo'.
+// Formats every time that the UI shows, except ages in words. Ages are relative to relay time, so they are right even
+// if the device clock is wrong. Components pass `now` when an age must stay current: without it React's compiler keeps
+// the first result. It would also keep the text after a change of language, so these components use 'use no memo'.
 import { currentLocale, translate } from '#src/i18n/translate.ts';
 import { deviceMs, nowSeconds } from './clock.ts';
 
@@ -13,7 +13,7 @@ const YEAR = 365.25 * DAY;
 
 const YESTERDAY_AT = { id: 'formatTime.yesterdayAt', defaultMessage: 'Yesterday at {time}' };
 
-/** Ages below `under` seconds count in units of `unit` seconds. */
+/** Ages below `under` seconds are counted in units of `unit` seconds. */
 const SHORT_AGES = [
   { under: MINUTE, unit: 1, message: { id: 'formatTime.short.now', defaultMessage: 'now' } },
   { under: HOUR, unit: MINUTE, message: { id: 'formatTime.short.minutes', defaultMessage: '{count}m' } },
@@ -41,7 +41,7 @@ export function formatShortAge(seconds: number, now = nowSeconds()): string {
   return translate(row.message, { count: Math.floor(age / row.unit) });
 }
 
-/** The time of day for today and yesterday, the date with the time before. */
+/** The time of day for today and yesterday, otherwise the date and time. */
 export function formatMessageTime(seconds: number, now = nowSeconds()): string {
   const date = parseTime(seconds);
   if (!date) return '';
@@ -58,7 +58,7 @@ const dateTimeFormat = localeFormat({ dateStyle: 'medium', timeStyle: 'short' })
 export const formatClockTime = (seconds: number): string => clockFormat(parseTime(seconds));
 export const formatDateTime = (seconds: number): string => dateTimeFormat(parseTime(seconds));
 
-/** In UTC, for machines: the `dateTime` of a time element. */
+/** In UTC, for the `dateTime` attribute of a time element. */
 export const toIsoTimestamp = (seconds: number): string | undefined => parseTime(seconds)?.toISOString();
 
 const twoDigits = (value: number): string => String(value).padStart(2, '0');
@@ -68,7 +68,10 @@ function parseTime(seconds: number): Date | undefined {
   return Number.isNaN(date.getTime()) ? undefined : date;
 }
 
-/** Lists format many times in a row, and a formatter is dear: one is kept until the language or the time zone changes. */
+/**
+ * Lists format many times in a row, and creating a formatter is expensive, so one is kept until the language or the
+ * time zone changes.
+ */
 function localeFormat(options: Intl.DateTimeFormatOptions) {
   let key = '';
   let kept: Intl.DateTimeFormat;

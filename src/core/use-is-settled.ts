@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import { steadyMs } from './clock.ts';
 
-/** Whoever has just come has better questions for the relays, and many of these count them by the minute. */
+/** Relays get more important requests when a page has just been opened, and many limit the requests per minute. */
 const SETTLED_MS = 65_000;
 
-/** Whether the page has been open for a while: time for what can wait. */
+/** Whether the page has been open for a while, so that less important work can start. */
 export function useIsSettled(): boolean {
   const [isSettled, setIsSettled] = useState(() => steadyMs() >= SETTLED_MS);
   useEffect(() => {

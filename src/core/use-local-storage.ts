@@ -1,7 +1,7 @@
 import { useState, useSyncExternalStore } from 'react';
 import { type StoredFormat, StoredValue } from './stored-value.ts';
 
-/** A small choice of this device as state. */
+/** A small setting of this device as React state. */
 export function useLocalStorage<Value>(
   key: string,
   initialValue: Value,
@@ -10,7 +10,7 @@ export function useLocalStorage<Value>(
   return [useSyncExternalStore(stored.subscribe, stored.read), stored.change];
 }
 
-/** The same one for as long as the key stays. */
+/** Returns the same object as long as the key stays the same. */
 export function useStoredValue<Value>(key: string, initialValue: Value, format?: StoredFormat<Value>) {
   const [current, setCurrent] = useState(() => new StoredValue(key, initialValue, format));
   if (current.key === key) return current;

@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent } from 'react';
 import { nowMs, onClockCorrected } from './clock.ts';
 
-/** Timers stand still while the device sleeps, so none waits for long. */
+/** Timers pause while the device sleeps, so none of them may be long. */
 const MAX_DELAY_MS = 60_000;
 
-/** Calls back once the time has come, and when the time turns out to be another. */
+/** Calls `wake` when the time has come, and when relay time is corrected. */
 export function useWakeAt(ms: number | undefined, wake: () => void): void {
   const onTime = useEffectEvent(wake);
   useEffect(() => onClockCorrected(() => onTime()), []);

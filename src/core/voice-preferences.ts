@@ -1,4 +1,4 @@
-// Choices about audio and video that belong to this device, not to an account.
+// Audio and video settings that belong to the device, not to an account.
 import { translate } from '#src/i18n/translate.ts';
 import {
   DEFAULT_AUTO_GAIN_CONTROL,
@@ -25,21 +25,21 @@ export interface VoiceProcessingSettings {
   readonly noiseSuppression: boolean;
   readonly echoCancellation: boolean;
   readonly autoGainControl: boolean;
-  /** Noise suppression by a trained model, in place of the browser's. */
+  /** Noise suppression by a neural network, instead of the browser's own. */
   readonly rnnoise: boolean;
 }
 
 const deviceChoices = new Listeners<[kind: DeviceKind]>();
 const volumeChanges = new Listeners();
 
-// Android picks microphone and speaker itself, by what is plugged in.
+// Android selects microphone and speaker itself, depending on what is plugged in.
 export const preferredMicId = (): string | undefined => (isAndroid() ? undefined : storedDeviceId('audioinput'));
 export const preferredSpeakerId = (): string | undefined => (isAndroid() ? undefined : storedDeviceId('audiooutput'));
 export const preferredCameraId = (): string | undefined => storedDeviceId('videoinput');
 
 const storedDeviceId = (kind: DeviceKind): string | undefined => readLocal(VOICE_DEVICE_KEYS[kind]) || undefined;
 
-/** Whether the browser can send sound to a speaker of our choice. */
+/** Whether the browser can play sound on a selected speaker. */
 export function canChooseAudioOutput(): boolean {
   if (typeof document === 'undefined') return false;
   const page = globalThis as { AudioContext?: typeof AudioContext; webkitAudioContext?: typeof AudioContext };
@@ -66,7 +66,7 @@ export function setPreferredDevice(kind: DeviceKind, id: string): void {
 export const subscribeDeviceChoice = (listener: (kind: DeviceKind) => void): Release =>
   deviceChoices.subscribe(listener);
 
-/** The device that a running capture or output should change to; nothing when it is on the right one. */
+/** The device to which a running capture or output should switch; undefined when it already uses the right one. */
 export function deviceIdToApply(kind: DeviceKind, currentId: string): string | undefined {
   if (isAndroid() || kind === 'videoinput' || (kind === 'audiooutput' && !canChooseAudioOutput())) return undefined;
   const wanted = storedDeviceId(kind) ?? 'default';
@@ -99,7 +99,7 @@ export interface MicConstraints {
   readonly channelCount: number;
 }
 
-/** What to ask the browser's microphone for. */
+/** The constraints for requesting the microphone. */
 export function micConstraints(settings = loadVoiceProcessing(), micId = preferredMicId()): MicConstraints {
   const { noiseSuppression, echoCancellation, autoGainControl } = settings;
   return {
@@ -111,7 +111,7 @@ export function micConstraints(settings = loadVoiceProcessing(), micId = preferr
   } satisfies MediaTrackConstraints;
 }
 
-/** How loud a participant plays here: 0 to 2, 1 is as sent. */
+/** A participant's volume on this device: 0 to 2, where 1 is unchanged. */
 export const userVolume = (participantId: string): number => storedVolume(USER_VOLUMES_KEY, participantId);
 export const screenShareVolume = (participantId: string): number =>
   storedVolume(SCREEN_SHARE_VOLUMES_KEY, participantId);

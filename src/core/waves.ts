@@ -1,16 +1,18 @@
-// When code is loaded that does not come with the program itself. Each part says its wave where it is declared, and the
-// build cuts its files accordingly.
+// Determines when lazily loaded code is loaded. Each part names its wave where it is declared, and the build splits its
+// files accordingly.
 
 export type Wave =
-  /** At once, for somebody without a login. */
+  /** Immediately, for users who aren't signed in. */
   | 'sign-in'
-  /** At once: what draws the open conversation and its text box, and what sends a text. */
+  /** Immediately: what renders the open conversation and its text box, and what sends a text. */
   | 'reading'
-  /** While the conversation is being drawn: what brings the next messages. */
+  /** While the conversation is being rendered: what receives the next messages. */
   | 'following'
-  /** By itself, as soon as the conversation stands: all that can be done on the open page, without a network too. */
+  /**
+   * Automatically, once the conversation is on the screen: everything that can be done on the open page, also offline.
+   */
   | 'page'
-  /** When it is opened, or somebody comes close to the way there. */
+  /** When it is opened, or when pointer or focus comes near its link. */
   | 'elsewhere';
 
 export type LoadPart = () => Promise<unknown>;
@@ -21,7 +23,7 @@ export function declarePart(wave: Wave, load: LoadPart): void {
   if (wave === 'page') pageParts.push(load);
 }
 
-/** What belongs to the page and has not been handed out yet. Code that has just come may have declared more. */
+/** Returns the parts of the page that haven't been returned yet. Code that has just loaded may have declared more. */
 export function takePageParts(): readonly LoadPart[] {
   const parts = pageParts;
   pageParts = [];
@@ -29,13 +31,13 @@ export function takePageParts(): readonly LoadPart[] {
 }
 
 export interface LazyModule<Module> {
-  /** For whoever needs it now. Where a release has taken it away, the page loads again. */
+  /** Loads the module when it is needed now. If a newer release has removed its file, the page reloads. */
   (): Promise<Module>;
-  /** For whoever may need it soon: a failure is met again at its use. */
+  /** Loads the module in advance. A failure is handled when the module is used. */
   readonly ahead: () => Promise<Module>;
 }
 
-/** A module that comes with its wave, or at its first use if that is earlier. */
+/** A module that loads with its wave, or at its first use if that is earlier. */
 export function lazyModule<Module>(wave: Wave, load: () => Promise<Module>): LazyModule<Module> {
   declarePart(wave, load);
   return Object.assign(() => loadNeeded(load), { ahead: load });
@@ -45,7 +47,7 @@ type LoadNeeded = <Module>(load: () => Promise<Module>) => Promise<Module>;
 
 let loadNeeded: LoadNeeded = (load) => load();
 
-/** Pages know what to do about a part that is missing; workers take the failure. */
+/** Pages handle missing files; workers just get the error. */
 export function setNeededLoader(next: LoadNeeded): void {
   loadNeeded = next;
 }

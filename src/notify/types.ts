@@ -1,4 +1,4 @@
-/** Why a device can't be woken for notifications. */
+/** Why a device can't receive push notifications. */
 export type PushUnavailableReason =
   | 'native-runtime'
   | 'desktop'
@@ -8,16 +8,16 @@ export type PushUnavailableReason =
   | 'service-worker'
   | 'push-manager';
 
-/** Notifications while the program is closed, whichever way this device gets them. */
+/** Notifications while the app is closed, by whichever means this device supports. */
 export interface PushContextValue {
   readonly supported: boolean;
   readonly unavailableReason?: PushUnavailableReason | undefined;
-  /** The permission is known, and all is prepared. */
+  /** Whether the permission is known and everything is prepared. */
   readonly ready: boolean;
-  /** In words for the person. */
+  /** Translated, for the user. */
   readonly error?: string | undefined;
   readonly permission: NotificationPermission;
-  /** On for this account on this device. */
+  /** For this account on this device. */
   readonly enabled: boolean;
   readonly busy: boolean;
   enable(): Promise<void>;

@@ -26,7 +26,7 @@ export const ONCHAIN_ZAP_PRESETS: AmountPresets = {
 };
 
 export interface AmountFieldProps {
-  /** As it was typed, or the number of a preset. */
+  /** The typed text, or the number of a preset. */
   readonly value: number | string;
   readonly onValueChange: (value: number | string) => void;
   readonly currency: Currency;
@@ -37,7 +37,7 @@ export interface AmountFieldProps {
   readonly label?: string;
 }
 
-/** A large amount that can be typed, and some to choose from. */
+/** A large, editable amount with presets. */
 export function AmountField(props: AmountFieldProps) {
   const { currency, editing, invalid = false, onValueChange, presets, setEditing, value } = props;
   const { formatMessage } = useAppIntl();

@@ -1,4 +1,4 @@
-// Sats, millisats, dollars and what somebody types: the only file that turns one into the other.
+// Converts between sats, millisats, dollars and typed amounts. No other file does.
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { currentLocale, translate } from '#src/i18n/translate.ts';
@@ -7,11 +7,11 @@ declare const unit: unique symbol;
 
 /** Whole satoshis. */
 export type Sats = number & { readonly [unit]: 'Sats' };
-/** Whole thousandths of a satoshi, in which Lightning counts. */
+/** Whole millisatoshis, the unit of Lightning payments. */
 export type Msats = number & { readonly [unit]: 'Msats' };
-/** The unit in which somebody reads and types amounts. */
+/** The unit in which the user reads and types amounts. */
 export type Currency = AppConfig['currencyDisplay'];
-/** Dollars for one bitcoin; absent while nobody has told. */
+/** Dollars for one bitcoin; undefined while unknown. */
 export type BtcPrice = number | undefined;
 
 const SATS_A_BTC = 100_000_000;
@@ -22,7 +22,7 @@ const SATS_AMOUNT = messageDescriptor({
   defaultMessage: '{count, plural, one {# sat} other {# sats}}',
 });
 
-/** The way in for whole numbers of satoshis; anything else, and what is too large to count exactly, is nothing. */
+/** Accepts non-negative safe integers. Anything else is undefined. */
 export const parseSats = (value: unknown): Sats | undefined =>
   Number.isSafeInteger(value) && (value as number) >= 0 ? (value as Sats) : undefined;
 
@@ -31,10 +31,10 @@ export const parseMsats = (value: unknown): Msats | undefined => parseSats(value
 export const satsOf = (count: number): Sats => Math.max(0, Math.round(count)) as Sats;
 export const toMsats = (sats: Sats): Msats => (sats * 1000) as Msats;
 export const wholeSats = (msats: Msats = 0 as Msats): Sats => Math.floor(msats / 1000) as Sats;
-/** The fewest that hold so much. */
+/** Rounded up. */
 export const coveringSats = (msats: Msats): Sats => Math.ceil(msats / 1000) as Sats;
 
-/** Bitcoins with all their eight decimals, as payment links have them. */
+/** In bitcoin with all eight decimals, as payment links need it. */
 export const satsToBtcText = (sats: number): string => (sats / SATS_A_BTC).toFixed(8);
 
 export const formatBtc = (sats: number): string => satsToBtcText(sats).replace(/\.?0+$/, '');
@@ -48,11 +48,11 @@ const usdToSats = (usd: number, price: number): Sats => satsOf((usd / price) * S
 
 export const formatSats = (count: number): string => translate(SATS_AMOUNT, { count });
 
-/** An amount as its reader wants it; in sats as long as there is no price. */
+/** In the user's currency; in sats while there is no price. */
 export const formatAmount = (sats: number, currency: Currency, price: BtcPrice): string =>
   currency === 'usd' && isPositive(price) ? formatUsd(sats, price) : formatSats(sats);
 
-/** What somebody has typed or chosen, in sats: 0 when it is no amount, and for dollars without a price. */
+/** The typed or chosen amount in sats. 0 if it isn't an amount, and for dollars without a price. */
 export function amountToSats(entered: number | string, currency: Currency, price: BtcPrice): Sats {
   const value = enteredNumber(entered);
   if (!isPositive(value)) return satsOf(0);
@@ -66,12 +66,12 @@ export function formatEnteredAmount(entered: number | string, currency: Currency
   return currency === 'sats' ? formatSats(Math.round(value)) : formatEnteredUsd(value);
 }
 
-/** "$0.50", but "$5" and "$12.5": as somebody would have typed it. */
+/** "$0.50", but "$5" and "$12.5", as people type them. */
 export const formatEnteredUsd = (value: number): string => `$${value < 1 ? value.toFixed(2) : value}`;
 
 export const enteredNumber = (entered: number | string): number => Number.parseFloat(String(entered));
 
-/** So much that it is asked about once more. */
+/** Whether the amount is so large that the user has to confirm it. */
 export const isLargeUsdAmount = (sats: number, price: BtcPrice): boolean =>
   isPositive(price) && isPositive(sats) && toUsd(sats, price) >= LARGE_USD;
 

@@ -5,7 +5,7 @@ import { fetchBtcPrice } from './bitcoin/explorer.ts';
 
 const STALE_MS = 30_000;
 
-/** In dollars. `isLoading`: it may still come. */
+/** In dollars. `isLoading`: whether it may still arrive. */
 export function useBtcPrice(refetchInterval: number | false = false): {
   readonly price: BtcPrice;
   readonly isLoading: boolean;

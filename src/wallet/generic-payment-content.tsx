@@ -22,7 +22,7 @@ export interface GenericPaymentContentProps {
   readonly target: Pick<PaymentTarget, 'authority'>;
 }
 
-/** How to pay somebody in a way that the program can't pay itself. */
+/** For payment methods that the app can't pay with itself. */
 export function GenericPaymentContent({ method, target: { authority } }: GenericPaymentContentProps) {
   const { formatMessage } = useAppIntl();
   const link = method.uri?.(authority);

@@ -60,12 +60,12 @@ afterEach(async () => {
   await relay.close();
 });
 
-/** As after a start of the program: only the device remembers. */
+/** As after a restart of the app: only stored data is left. */
 async function show(children: ReactNode, bob: object = { lud06: lnurlOf('bob', PUBLIC) }, login: object = {}) {
   const queryClient = new QueryClient();
   queryClient.setQueryData(authorQueryKey(BOB), { metadata: { name: 'Bob', ...bob } });
   queryClient.setQueryData(paymentTargetsKey(BOB), published);
-  // It can't sign transactions, so the dialog begins with Lightning.
+  // This login can't sign transactions, so the dialog starts with Lightning.
   const user = {
     method: 'x-android-signer',
     pubkey: ALICE,
@@ -88,7 +88,7 @@ async function show(children: ReactNode, bob: object = { lud06: lnurlOf('bob', P
   );
 }
 
-/** How Bob can be paid. */
+/** Bob's payment targets. */
 let published: PublishedTargets = { targets: [] };
 
 const openZap = () => show(<ZapDialogImpl target={MESSAGE} sendZap={tell} onDone={() => {}} />);
@@ -167,7 +167,7 @@ test('where nobody can tell whether the browser’s wallet has paid, the same in
   await reads('Send 500 sats');
 });
 
-/** With a remote signer, and half a thousand dollars on chain. */
+/** With a remote signer, and coins worth 500 dollars. */
 async function openOnchainZap(signPsbt: () => Promise<string>, usd = 50_000, value = 1_000_000) {
   const utxo = value > 0 ? [{ txid: 'cd'.repeat(32), vout: 0, value }] : [];
   const answers = { utxo, prices: { USD: usd } };
@@ -221,7 +221,7 @@ test('a large amount needs two presses again after another one was chosen', asyn
   expect(screen.textContent).not.toContain('Tap again');
 });
 
-// The last one: from then on the page knows that the account can't sign.
+// This test comes last, because afterwards the page knows that the account can't sign.
 test('a signer that turns out to be unable, in any language, leads to the code, also where Lightning would do', async () => {
   await openOnchainZap(() =>
     Promise.reject(new PsbtUnsupportedError('Dein Remote-Signer kann kein Bitcoin senden. (Unsupported method)')),

@@ -1,4 +1,4 @@
-// What the wallet keeps on this device for an account. It leaves the device with the account's last login.
+// Wallet data of an account, encrypted on this device. Deleted with the account's last login.
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -11,9 +11,11 @@ const NOT_KEPT = messageDescriptor({
 });
 
 export interface SealedText {
-  /** Nothing when there is none, or none that this device can ever open. Fails while the device's secrets are locked. */
+  /**
+   * Undefined if there is none, or if this device can never decrypt it. Rejects while the device's secrets are locked.
+   */
   read(): Promise<string | undefined>;
-  /** Fails when the device did not keep it. `undefined` removes it. */
+  /** Rejects if the device couldn't store it. `undefined` deletes it. */
   write(text: string | undefined): Promise<void>;
 }
 
@@ -34,12 +36,12 @@ export const sealedText = (key: string): SealedText => ({
   },
 });
 
-/** An array of stored JSON; empty when there is none. */
+/** Parses a stored JSON array. Empty if there is none. */
 export function parseList(text: string | undefined): readonly unknown[] {
   try {
     const value: unknown = JSON.parse(text ?? '[]');
     return Array.isArray(value) ? value : [];
   } catch {
-    return []; // Nobody can tell what it was.
+    return []; // The stored text is damaged.
   }
 }

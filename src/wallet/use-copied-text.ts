@@ -12,7 +12,7 @@ const TEXTS = messageDescriptorMap({
 
 const COPIED_MS = 2_000;
 
-/** Copies where money goes. `told`: what was copied, for the toast. */
+/** Copies a payment address or link. `told`: text of the toast. */
 export function useCopiedText(text: string, told: string): { readonly isCopied: boolean; readonly copy: () => void } {
   const [isCopied = false, setCopied] = useBriefly<boolean>(COPIED_MS);
   const copy = async () => {

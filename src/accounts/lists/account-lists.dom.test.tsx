@@ -62,7 +62,7 @@ afterEach(async () => {
   vi.unstubAllGlobals();
 });
 
-/** Mounts a screen with the hook in it; what it returned last is in `current`. */
+/** Mounts a screen that calls the hook. `current` is the hook's last result. */
 async function show<Value>(useValue: () => Value, users: readonly SignedInUser[] = [user], services?: ReactNode) {
   const shown: { current: Value | undefined } = { current: undefined };
   function Screen() {

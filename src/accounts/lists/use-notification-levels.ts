@@ -4,10 +4,10 @@ import { useSettings } from '#src/core/config/use-setting.ts';
 import { dmReadKey, groupReadKey } from '#src/core/names/room-keys.ts';
 import { communityLevelKey, effectiveNotifLevels, groupLevelKey, withNotifLevel } from './notification-levels.ts';
 
-/** "answers": replies and reactions to the person's own messages. Nobody chooses it for a single room. */
+/** "answers": only replies and reactions to the user's own messages. It can't be chosen for a single room. */
 export type RoomLevel = NotifLevel | 'answers';
 
-/** What each room of the account may notify of, and the way to change it. */
+/** The notification levels of the account's rooms, and a function to change them. */
 export function useNotificationLevels() {
   const { updateConfig } = useAppContext();
   const config = useSettings(NOTIFICATION_CONFIG_KEYS);
@@ -21,7 +21,7 @@ export function useNotificationLevels() {
         ? 'answers'
         : 'nothing';
   return {
-    /** What was chosen for exactly this room. */
+    /** The level chosen for exactly this room. */
     getLevel: (key: string): NotifLevel | undefined => levels.get(key),
     setLevel: (key: string, level: NotifLevel | undefined): void =>
       updateConfig((current) => withNotifLevel(current, key, level)),

@@ -3,13 +3,13 @@ import { useExitLog } from '#src/shell/ui/brand/exit-log.ts';
 import { lazyPart } from '#src/shell/ui/parts/lazy-part.tsx';
 import { OptionalPart } from '#src/shell/ui/parts/optional-part.tsx';
 
-/** Preload it where people leave: it shows from the first moment of an exit. */
+/** Preload it where users can log out or switch accounts, because it must be shown immediately. */
 export const AccountExitScreen = lazyPart(
   'page',
   async () => (await import('./account-exit-screen.tsx')).AccountExitScreen,
 );
 
-/** Covers the program from the moment an account is left until the page starts again. Stands once near the root. */
+/** Covers the app from when an account logs out or is switched until the page reloads. Render it once near the root. */
 export function AccountExitGate() {
   const exit = useExitLog();
   return (

@@ -14,7 +14,7 @@ const TITLES = messageDescriptorMap({
   switch: { id: 'accountExitGate.switch', defaultMessage: 'switching identities' },
 });
 
-/** The line below the name writes itself and is erased again; a clip moves no other text. */
+/** Types and erases the line below the name. `clip-path` doesn't affect the layout. */
 const UNTYPE_CSS = `
 @keyframes untype { 0%, 24%, 100% { clip-path: inset(0) } 56%, 74% { clip-path: inset(0 100% 0 0) } }
 .untype p:nth-of-type(2) { font-family: var(--mono); animation: untype 3.5s steps(var(--characters)) infinite }
@@ -24,7 +24,7 @@ const FIRST_NOISE = 0.12;
 const NOISE_PER_STEP = 0.14;
 const MAX_NOISE = 0.55;
 
-/** What is done while the account leaves. */
+/** Shows the progress while an account logs out or is switched. */
 export function AccountExitScreen({ kind, log, seed }: ExitLog) {
   const { formatMessage } = useAppIntl();
   const still = useReducedMotion();

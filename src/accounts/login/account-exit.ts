@@ -1,5 +1,5 @@
-// Leaving an account. The tab that does it tells the others through local storage, since none may go on acting for an
-// account that was left elsewhere.
+// Leaving an account by logout or by switching. The tab that does it notifies the others through local storage, because
+// none of them may continue to act for that account.
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { deviceMs, sleep } from '#src/core/clock.ts';
@@ -23,7 +23,7 @@ const HOOKS_TIMEOUT_MS = 4_000;
 
 const hooks = new Set<ExitHook>();
 
-/** Tells this tab and the others that an account is being left. */
+/** Notifies this tab and the others that an account is being left. */
 export function announceAccountExit(fromPubkey: string | null, toPubkey: string | null): AccountExitEpoch | undefined {
   if (!fromPubkey || fromPubkey === toPubkey) return undefined;
   const id = `${deviceMs().toString(36)}-${Math.random().toString(36).slice(2)}`;
@@ -33,13 +33,13 @@ export function announceAccountExit(fromPubkey: string | null, toPubkey: string 
   return epoch;
 }
 
-/** For what has to be finished while the account can still sign, such as leaving a call. */
+/** For work that must finish while the account can still sign, such as leaving a call. */
 export function onBeforeAccountExit(hook: ExitHook): Release {
   hooks.add(hook);
   return () => void hooks.delete(hook);
 }
 
-/** Resolves when all hooks have settled, at the latest after `timeoutMs`. */
+/** Resolves when all hooks have settled, or after `timeoutMs`. */
 export async function runAccountExitHooks(reason: AccountExitReason, timeoutMs = HOOKS_TIMEOUT_MS): Promise<void> {
   const settled = Promise.allSettled(Array.from(hooks, async (hook) => hook(reason)));
   if (timeoutMs > 0) await Promise.race([settled, sleep(timeoutMs)]);
@@ -47,13 +47,13 @@ export async function runAccountExitHooks(reason: AccountExitReason, timeoutMs =
 
 interface AccountWatch {
   readonly pubkey: string;
-  /** Stops whatever acts for the account. */
+  /** Stops everything that acts for the account. */
   readonly fence: () => void;
-  /** Starts the page again, by default at its first screen. */
+  /** Reloads the page. Default: at its start page. */
   readonly reload?: () => void;
 }
 
-/** Fences one service of an account when the account is left, here or in another tab. */
+/** Stops one service of an account when the account is left, in this tab or another. */
 export function watchAccountExit(watch: AccountWatch): Release {
   const fence = once(watch.fence);
   const onExit = (event: Event) => {
@@ -67,7 +67,7 @@ export function watchAccountExit(watch: AccountWatch): Release {
   };
 }
 
-/** As `watchAccountExit`, but this tab's own exits are left to it. */
+/** Like `watchAccountExit`, but only for exits in other tabs. */
 export function watchOtherTabs(watch: AccountWatch): Release {
   const { pubkey } = watch;
   const fence = once(watch.fence);
@@ -78,10 +78,10 @@ export function watchOtherTabs(watch: AccountWatch): Release {
   };
   const onStorage = ({ key, newValue }: StorageEvent) => {
     if (key === ACCOUNT_EXIT_KEY && asEpoch(parseJsonObject(newValue ?? ''))?.fromPubkey === pubkey) fence();
-    // Without a key, everything has been removed.
+    // A missing key means that the whole storage was cleared.
     if ((key === ACTIVE_PUBKEY_KEY || key === null) && newValue !== pubkey) leave();
   };
-  // A page that the browser had put to sleep may have missed the news.
+  // A page that the browser had frozen may have missed the event.
   const onReturn = () => {
     if (document.visibilityState === 'visible' && readLocal(ACTIVE_PUBKEY_KEY) !== pubkey) leave();
   };

@@ -69,11 +69,11 @@ export interface BackupKeyDialogProps {
   readonly onOpenChange: (open: boolean) => void;
   readonly nsec: string;
   readonly pubkey: string;
-  /** The dialog then stands before a logout and warns of it. */
+  /** If given, the dialog is shown before a logout and warns about it. */
   readonly onLogout?: () => void;
 }
 
-/** An account made on this device exists nowhere else until its key has been saved. */
+/** Lets the user save the secret key. Until then, an account created on this device exists nowhere else. */
 export function BackupKeyDialog({ open, onOpenChange, ...props }: BackupKeyDialogProps) {
   const { formatMessage } = useAppIntl();
   return (
@@ -88,7 +88,7 @@ export function BackupKeyDialog({ open, onOpenChange, ...props }: BackupKeyDialo
   );
 }
 
-/** The first field would otherwise be focused, with the secret key selected. */
+/** By default the first field gets the focus, with the secret key selected. */
 function focusDialog(event: Event): void {
   event.preventDefault();
   (event.currentTarget as HTMLElement).focus();
@@ -98,7 +98,7 @@ interface BackupKeyFormProps extends Omit<BackupKeyDialogProps, 'open' | 'onOpen
   readonly onClose: () => void;
 }
 
-/** Lives as long as the dialog is open, so each opening begins with a masked key. */
+/** Mounted only while the dialog is open, so the key is masked again each time. */
 function BackupKeyForm({ nsec, pubkey, onLogout, onClose }: BackupKeyFormProps) {
   const { formatMessage } = useAppIntl();
   const [isSaving, setIsSaving] = useState(false);

@@ -8,7 +8,7 @@ const NO_ACCOUNT = {
   defaultMessage: 'Your browser extension has no account to log in with. Choose one there, then try again.',
 };
 
-/** Asks the browser extension who it signs for. */
+/** Creates a login for the account of the browser extension. */
 export async function createExtensionLogin(): Promise<LoginRecord> {
   const pubkey = parsePubkey(await new ExtensionSigner().getPublicKey());
   if (!pubkey) throw new Error(translate(NO_ACCOUNT));

@@ -17,7 +17,7 @@ import { createExtensionLogin } from './create-extension-login.ts';
 import { createUserSigner } from './create-signer.ts';
 import { createNsecLogin, newLogin, type LoginRecord } from './login-record.ts';
 
-/** An account whose key is somewhere, and what happens when the person switches its signer to another account. */
+/** An account with an external key, and what happens when its signer switches to another account. */
 interface Account {
   readonly login: LoginRecord;
   switchSignerTo(key: Uint8Array): void;
@@ -91,7 +91,7 @@ async function androidAccount(): Promise<Account> {
   };
 }
 
-/** `pasted`: the signer's link goes to the program. `scanned`: the program's link goes to the signer. */
+/** `pasted`: the user gives the signer's link to the app. `scanned`: the signer gets the app's link. */
 const remoteAccount = (direction: 'pasted' | 'scanned') => async (): Promise<Account> => {
   const remote = startRemoteSigner([relay.url], alice);
   await remote.ready;

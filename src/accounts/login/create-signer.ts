@@ -10,7 +10,7 @@ import { SignerSilentError } from '../signers/signer-silence.ts';
 import { withSignerNudge, type SignerNudgeOptions } from '../signers/signer-with-nudge.ts';
 import { openLoginKey, type KeyLogin, type LoginRecord } from './login-record.ts';
 
-/** A little longer than a remote signer may take to sign, so that its own failure is heard first. */
+/** Slightly longer than a remote signer may take to sign, so that its own error comes first. */
 const APPROVAL_TIMEOUT_MS = 310_000;
 
 const KEY_MESSAGES = messageDescriptorMap({
@@ -24,7 +24,7 @@ const KEY_MESSAGES = messageDescriptorMap({
   },
 });
 
-/** The signer of a login as it is. Nothing is opened or connected before its first use. */
+/** The plain signer of a login. Nothing is decrypted or connected before its first use. */
 export function createSigner(login: LoginRecord): Signer {
   switch (login.type) {
     case 'nsec':
@@ -40,13 +40,13 @@ export function createSigner(login: LoginRecord): Signer {
   }
 }
 
-/** Until the extension is there it counts as able to do everything. */
+/** Until the extension has loaded, assume that it supports everything. */
 function extensionOffers(cipher: 'nip04' | 'nip44'): boolean {
   const { nostr: extension } = globalThis as { nostr?: PageExtension };
   return !extension || extension[cipher] !== undefined;
 }
 
-/** With proof of work, decrypt cache, time-out and notice: what the program works with. */
+/** The signer that the app uses, with proof of work, decrypt cache, time-out and a notice when approval takes long. */
 export const createUserSigner = (login: LoginRecord): Signer =>
   withSignerNudge(new PowCachingSigner(createSigner(login), login.pubkey), nudgeOptions(login));
 
@@ -65,7 +65,7 @@ async function openKey(login: KeyLogin): Promise<Uint8Array> {
   try {
     return await openLoginKey(login);
   } catch (cause) {
-    // Nobody may log out, and lose the key with it, for what passes by itself.
+    // A temporary failure must not look like a lost key: the user might log out and really lose it.
     const isLost = !(cause instanceof VaultError) || cause.code === 'unreadable';
     if (isLost) throw new Error(translate(KEY_MESSAGES.unreadable), { cause });
     throw new SignerSilentError(translate(KEY_MESSAGES.locked), { cause });

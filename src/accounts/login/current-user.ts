@@ -1,4 +1,4 @@
-// Who is signed in, with the signer that everything asks.
+// The signed-in accounts and their signers.
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import type { CurrentUser, SignedInUser } from '#src/core/contracts/account.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -9,12 +9,12 @@ import { createSigner, createUserSigner } from './create-signer.ts';
 import { openLoginSecret, type LoginRecord } from './login-record.ts';
 import { getLogins, subscribeLogins } from './logins.ts';
 
-/** By the id of the login. A signer has caches and connections, so there is one for the life of the page. */
+/** By login id. Signers have caches and connections, so there is one per login for the lifetime of the page. */
 const users = new Map<string, SignedInUser>();
 const relayAccounts = new Map<string, AuthAccount>();
 let current: { readonly logins: readonly LoginRecord[]; readonly value: CurrentUser } | undefined;
 
-/** Outside components. Inside them use `useCurrentUser`. */
+/** For use outside components. Inside, use `useCurrentUser`. */
 export function getCurrentUser(): CurrentUser {
   const logins = getLogins();
   if (current?.logins !== logins) {
@@ -26,7 +26,10 @@ export function getCurrentUser(): CurrentUser {
 
 export const useCurrentUser = (): CurrentUser => useSyncExternalStore(subscribeLogins, getCurrentUser);
 
-/** The secret key of the active account as text, where it lies on this device. It takes a moment to open. */
+/**
+ * The secret key of the active account in text form, if it is stored on this device. Undefined until it has been
+ * decrypted.
+ */
 export function useActiveNsec(): { readonly nsec: string; readonly pubkey: Pubkey } | undefined {
   const [active] = useSyncExternalStore(subscribeLogins, getLogins);
   const [opened, setOpened] = useState<{ readonly login: LoginRecord; readonly nsec: string }>();
@@ -44,7 +47,7 @@ export function useActiveNsec(): { readonly nsec: string; readonly pubkey: Pubke
   return opened && opened.login === active ? { nsec: opened.nsec, pubkey: active.pubkey } : undefined;
 }
 
-/** Who logs in to relays: the active account. */
+/** The account that logs in to relays: the active one. */
 export const useRelayAccount = (): AuthAccount | undefined => useSyncExternalStore(subscribeLogins, getRelayAccount);
 
 function getRelayAccount(): AuthAccount | undefined {
@@ -53,7 +56,7 @@ function getRelayAccount(): AuthAccount | undefined {
   let account = relayAccounts.get(login.id);
   if (!account) {
     const { pubkey, type } = login;
-    // A signer of its own: logins that nobody approves must not hold up what the person is waiting for.
+    // A separate signer, so that relay logins waiting for approval don't delay the user's own requests.
     const signer = createSigner(login);
     const signEvent: Signer['signEvent'] = async (template) => {
       requireAccountInUse(pubkey);

@@ -1,5 +1,5 @@
-// With a key outside the program each decryption may ask for somebody's approval. Before a screen decrypts many
-// messages at once, it asks here whether the person wants that.
+// With a key outside the app, each decryption may require the user's approval. Before a screen decrypts many messages,
+// it asks here for the user's consent.
 import { useSyncExternalStore } from 'react';
 import type { LoginMethod } from '#src/core/contracts/account.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -12,12 +12,12 @@ import { hasDecryptCache } from '../signers/pow-caching-signer.ts';
 export type DecryptConsent = 'allowed' | 'declined';
 
 interface EncryptedItem {
-  /** The public key of the other side. */
+  /** The public key of the other party. */
   readonly counterparty: string;
   readonly ciphertext: string;
 }
 
-/** Undefined until first asked for; then memory holds it, also when it can't be stored. */
+/** Undefined until first read. Then it is kept in memory, even if it can't be stored. */
 let consent: DecryptConsent | null | undefined;
 let request: { readonly answer: Promise<DecryptConsent>; readonly give: (answer: DecryptConsent) => void } | undefined;
 let showPrompt: (() => void) | undefined;
@@ -26,7 +26,7 @@ const subscribe = (listener: () => void): Release => changed.subscribe(listener)
 
 export const needsDecryptConsent = (login: LoginMethod): boolean => login !== 'nsec';
 
-/** Null while the person has not decided. */
+/** Null until the user has decided. */
 export function getDecryptConsent(): DecryptConsent | null {
   if (consent === undefined) {
     const stored = readLocal(DECRYPT_CONSENT_KEY);
@@ -40,16 +40,15 @@ export function setDecryptConsent(value: DecryptConsent): void {
   answerDecryptConsentPrompt(value);
 }
 
-/** For the logout. */
 export const resetDecryptConsent = (): void => decide(null);
 
-/** Answers whoever waits now, and leaves the decision open. */
+/** Answers the waiting callers but leaves the decision open. */
 export function answerDecryptConsentPrompt(answer: DecryptConsent): void {
   request?.give(answer);
   request = undefined;
 }
 
-/** The prompt is called whenever somebody waits for an answer, also at once. */
+/** `show` is called whenever a caller waits for an answer, immediately if one already does. */
 export function registerDecryptConsentPrompt(show: () => void): Release {
   showPrompt = show;
   if (request) show();
@@ -58,10 +57,13 @@ export function registerDecryptConsentPrompt(show: () => void): Release {
   };
 }
 
-/** While nothing on the page can ask, each request is a no for now. */
+/** Without a prompt on the page, requests are declined for now. */
 export const canAskDecryptConsent = (): boolean => showPrompt !== undefined;
 
-/** The decision, or the answer to a prompt that all who ask meanwhile share. Without a prompt it is a no for now. */
+/**
+ * The user's decision, or the answer to a prompt that concurrent callers share. Without a prompt, the request is
+ * declined for now.
+ */
 export function requestDecryptConsent(): Promise<DecryptConsent> {
   const decided = getDecryptConsent();
   if (decided) return Promise.resolve(decided);
@@ -87,7 +89,7 @@ export function useDecryptConsent() {
   };
 }
 
-/** Whether these may be decrypted now. What is in the decrypt cache asks nobody, so it always may. */
+/** Whether these items may be decrypted now. Cached ones always may, because they need no approval. */
 export async function gateBulkDecrypt(
   signer: Signer,
   method: 'nip04' | 'nip44',

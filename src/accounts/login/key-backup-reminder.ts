@@ -1,5 +1,4 @@
-// An account that was made on this device exists nowhere else until its key has been saved. Until then the person is
-// reminded.
+// An account created on this device exists nowhere else until its key has been saved. Until then the user is reminded.
 import { useSyncExternalStore } from 'react';
 import { deviceMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -13,20 +12,23 @@ const NEXT_REMINDER_MS = 86_400_000;
 const changes = new Listeners();
 const keyOf = (pubkey: string): string => accountScopedKey(KEY_BACKUP_PENDING_KEY, pubkey);
 
-/** For a key that was made just now. */
+/** Call it for a key that was just created. */
 export const setKeyBackupPending = (pubkey: string, nowMs = deviceMs()): void =>
   write(pubkey, JSON.stringify({ remindAt: nowMs + FIRST_REMINDER_MS }));
 
-/** The person has seen the reminder and not saved the key. */
+/** Call it when the user has seen the reminder without saving the key. */
 export function snoozeKeyBackup(pubkey: string, nowMs = deviceMs()): void {
   if (readKeyBackupRemindAt(pubkey) === null) return;
   write(pubkey, JSON.stringify({ remindAt: nowMs + NEXT_REMINDER_MS }));
 }
 
-/** The key has been saved, or the account leaves the device. */
+/** Call it when the key was saved, or when the account is removed from the device. */
 export const clearKeyBackupPending = (pubkey: string): void => write(pubkey, null);
 
-/** When to remind, by this device's clock; null when there is nothing to save. A damaged record is due at once. */
+/**
+ * When to remind the user, on the device clock; null when there is nothing to save. A damaged record is due
+ * immediately.
+ */
 export function readKeyBackupRemindAt(pubkey: string): number | null {
   if (readLocal(keyOf(pubkey)) === null) return null;
   const remindAt = readLocalObject(keyOf(pubkey))?.remindAt;

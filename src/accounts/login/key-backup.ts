@@ -1,13 +1,13 @@
-// Where a person's secret key can be saved is known to the onboarding; it says here how that is done.
+// Saves the user's secret key. The onboarding folder registers how that is done.
 import type { Release } from '#src/core/contracts/release.ts';
 
 export type SecretKeySaveResult =
-  /** `location` tells the person where. */
+  /** `location` tells the user where the key was saved. */
   | { readonly status: 'saved'; readonly location: string }
   | { readonly status: 'cancelled' }
   | { readonly status: 'failed' };
 
-/** Never fails. */
+/** Never rejects. */
 export type SaveSecretKey = (npub: string, nsec: string) => Promise<SecretKeySaveResult>;
 
 const NOWHERE: SaveSecretKey = async () => ({ status: 'failed' });

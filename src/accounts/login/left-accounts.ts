@@ -1,5 +1,5 @@
-// Accounts that have logged out beside others. What they have left goes when the page starts again, since nothing runs
-// for them any more by then. They stay listed until that is done.
+// Accounts that have logged out while others stayed. Their data is removed after the page has reloaded, when nothing
+// runs for them any more. They stay in this list until then.
 import { isHex64, type Pubkey } from '#src/core/contracts/ids.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { LEFT_ACCOUNTS_KEY } from '#src/core/names/storage-keys.ts';

@@ -17,7 +17,7 @@ export interface LoginProviderProps {
   readonly children: ReactNode;
 }
 
-/** What it holds appears once it is known who is signed in: at once in browsers, after a moment on phones. */
+/** Renders its children once the signed-in accounts are known: immediately in browsers, after a moment on phones. */
 export function LoginProvider({ fallback, children }: LoginProviderProps) {
   const { formatMessage } = useAppIntl();
   const isRead = useSyncExternalStore(subscribeLogins, areLoginsRead);

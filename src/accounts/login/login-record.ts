@@ -1,4 +1,4 @@
-// Stored logins, one for each account that this device knows.
+// Stored logins. Each account on this device has at least one.
 import { getPublicKey } from 'nostr-tools/pure';
 import { isHex64, parsePubkey, type Pubkey } from '#src/core/contracts/ids.ts';
 import { parseNsec } from '#src/core/nostr/nip19.ts';
@@ -15,14 +15,14 @@ interface Login<Type extends string, Data> {
 
 interface RemoteSignerData {
   readonly bunkerPubkey: string;
-  /** The key by which the remote signer knows this device. */
+  /** The key that identifies this device to the remote signer. */
   readonly clientNsec: string;
   readonly relays: readonly string[];
-  /** These are only those of the first meeting: the signer has not been asked yet which it uses itself. */
+  /** `relays` are only those used for pairing: the signer hasn't been asked yet which relays it prefers. */
   readonly lacksSignerRelays?: boolean;
 }
 
-/** Secret keys are sealed texts here; `openLoginKey` opens them. Older builds left them plain. */
+/** Secret keys are sealed here; `openLoginKey` decrypts them. Older builds stored them unencrypted. */
 export type LoginRecord =
   | Login<'nsec', { readonly nsec: string }>
   | Login<'bunker', RemoteSignerData>
@@ -43,12 +43,12 @@ type LoginContent = LoginRecord extends infer Record
 
 export const newLogin = (content: LoginContent): LoginRecord => ({ id: randomId(), ...content }) as LoginRecord;
 
-/** Fails on a text that is no secret key. */
+/** Throws when the text isn't a secret key. */
 export function createNsecLogin(nsec: string): LoginRecord {
   return newLogin({ type: 'nsec', pubkey: getPublicKey(decodeNsec(nsec)) as Pubkey, data: { nsec } });
 }
 
-/** Fails, without naming any secret, on what is no login that this build can use. */
+/** Throws for logins that this build can't use. The error contains no secrets. */
 export function parseLogin(value: unknown): LoginRecord {
   const { id, type, pubkey, data } = asObject(value);
   const parsed = parsePubkey(pubkey);
@@ -80,7 +80,7 @@ export function parseLogin(value: unknown): LoginRecord {
   }
 }
 
-/** The secret key of a login, in its text form. Fails with a `VaultError` when this device can't open it. */
+/** The secret key of a login in text form. Rejects with a `VaultError` when this device can't decrypt it. */
 export const openLoginSecret = (login: KeyLogin): Promise<string> =>
   openSecret(login.type === 'nsec' ? login.data.nsec : login.data.clientNsec);
 

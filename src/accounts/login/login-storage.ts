@@ -1,6 +1,6 @@
-// Where the list of logins is kept, as JSON text. In browsers and the desktop shell that is local storage: who is
-// signed in can be read there at once, and only the secret keys are sealed. Phones may clear local storage when they
-// run short of space, so there the list lies in the phone's secure storage.
+// Stores the list of logins as JSON. In browsers and the desktop shell it is in local storage, where it can be read
+// synchronously, and only the secret keys are sealed. Phones may clear local storage when space is short, so there the
+// list is in the phone's secure storage.
 import { perfMark } from '#src/core/debug/performance-timeline.ts';
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
@@ -16,12 +16,12 @@ import { isSealed, openSecret, sealSecret } from '#src/core/vault/vault.ts';
 export const SIGNED_OUT = '[]';
 const SECRET_FIELDS = ['nsec', 'clientNsec'] as const;
 
-/** The phone doesn't give out the logins now. They are still there, so nothing may be written over them. */
+/** The phone can't read the logins at the moment. They still exist, so they must not be overwritten. */
 class LoginStorageLockedError extends Error {
   override readonly name = 'LoginStorageLockedError';
 }
 
-/** Whether somebody is probably signed in, so that the signed-in pages can begin to load. */
+/** Whether a user is probably signed in, so that the signed-in pages can start loading. */
 export function hasStoredLogin(): boolean {
   if (isNativePlatform()) return true;
   try {
@@ -33,7 +33,7 @@ export function hasStoredLogin(): boolean {
 }
 
 export const loginStorage = {
-  /** The list where it can be read at once; undefined where `getItem` has to be awaited. */
+  /** The list if it can be read synchronously; undefined if `getItem` has to be awaited. */
   peek(): string | null | undefined {
     if (hasSecureStorage()) return undefined;
     const text = readLocal(LOGIN_KEY);
@@ -48,8 +48,8 @@ export const loginStorage = {
   },
 
   /**
-   * Fails when the device did not keep it. With `before` it is written only in place of that text: another tab may have
-   * changed the list meanwhile.
+   * Rejects when the device can't store it. With `before`, the list is only written if it still equals that text,
+   * because another tab may have changed it.
    */
   async setItem(text: string, before?: string): Promise<void> {
     if (hasSecureStorage()) {
@@ -64,7 +64,7 @@ export const loginStorage = {
 
 type Reading = readonly [text: string | null, source: string];
 
-/** Older builds of the desktop program sealed the list as a whole. */
+/** Older desktop builds sealed the whole list. */
 async function readLocalList(): Promise<Reading> {
   const text = readLocal(LOGIN_KEY);
   if (text === null) return [null, 'absent'];
@@ -80,7 +80,8 @@ async function readLocalList(): Promise<Reading> {
 async function readPhone(): Promise<Reading> {
   let stored = await readSecure(LOGIN_KEY);
   if (stored === undefined) {
-    // The phone doesn't tell "nothing stored" from "can't read now", and what it can't read now must not be replaced.
+    // The phone doesn't distinguish "nothing stored" from "can't be read now", and a list that can't be read now must
+    // not be replaced.
     if (!(await isSecureStorageWorking())) throw new LoginStorageLockedError('The secure storage does not answer');
     stored = await readSecure(LOGIN_KEY);
   }
@@ -88,7 +89,7 @@ async function readPhone(): Promise<Reading> {
   const former = await readSecure(FORMER_LOGIN_KEY);
   if (former !== undefined) {
     await secureStorage.set({ key: LOGIN_KEY, value: former });
-    await secureStorage.remove({ key: FORMER_LOGIN_KEY }).catch(() => {}); // It is not read again.
+    await secureStorage.remove({ key: FORMER_LOGIN_KEY }).catch(() => {}); // It isn't read again.
     return [former, 'renamed in secure storage'];
   }
   const [local] = await readLocalList();
@@ -117,7 +118,7 @@ async function isSecureStorageWorking(): Promise<boolean> {
 const sealLogins = (text: string): Promise<string> =>
   mapSecrets(text, async (secret) => (isSealed(secret) ? secret : sealSecret(secret)));
 
-/** The list with each secret key replaced. */
+/** Replaces each secret key in the list. */
 async function mapSecrets(text: string, map: (secret: string) => Promise<string>): Promise<string> {
   const logins: unknown = JSON.parse(text);
   if (!Array.isArray(logins)) return text;

@@ -10,7 +10,7 @@ const LIST = 'ostrel:login';
 const alice = generateSecretKey();
 const bob = generateSecretKey();
 const pubkeyOf = (key: Uint8Array) => getPublicKey(key) as Pubkey;
-/** As older builds have stored it. */
+/** As stored by older builds. */
 const plainLogin = (id: string, key: Uint8Array) => ({
   id,
   type: 'nsec',
@@ -21,7 +21,7 @@ const plainLogin = (id: string, key: Uint8Array) => ({
 const assign = vi.spyOn(window.location, 'assign').mockImplementation(() => {});
 const releases: (() => void)[] = [];
 
-/** The program after a reload: nothing in memory, the same storage. */
+/** The modules after a reload: nothing in memory, the same storage. */
 async function reload() {
   vi.resetModules();
   const logins = await import('./logins.ts');
@@ -56,7 +56,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** All local storage and every value of every database, bytes as hex. */
+/** All of local storage and all values in all databases, with bytes as hex. */
 async function everythingStored(): Promise<string> {
   const asText = (value: unknown) =>
     JSON.stringify(value, (_, part: unknown) => (part instanceof Uint8Array ? bytesToHex(part) : part));

@@ -1,5 +1,5 @@
-// The accounts that this device is signed in to. The first is the active one; changing it reloads the page, so that
-// nothing in memory outlives an account.
+// The accounts signed in on this device. The first is the active one. Changing it reloads the page, so that nothing in
+// memory is left of the former account.
 import { setActivePubkey } from '#src/core/config/active-account.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
@@ -20,24 +20,24 @@ const NONE: readonly LoginRecord[] = [];
 let logins: readonly LoginRecord[] | undefined;
 const changed = new Listeners();
 
-/** In browsers they are there at once. Phones have to be waited for, which `LoginProvider` does. */
+/** In browsers they are available immediately. On phones they load asynchronously, which `LoginProvider` awaits. */
 export const getLogins = (): readonly LoginRecord[] => readLogins() ?? NONE;
 
 export const areLoginsRead = (): boolean => readLogins() !== undefined;
 
 export const subscribeLogins = (listener: () => void): Release => changed.subscribe(listener);
 
-/** Takes over what is stored. Fails with a `LoginStorageLockedError` while the phone doesn't give it out. */
+/** Loads the stored logins. Rejects with a `LoginStorageLockedError` while the phone can't read them. */
 export async function loadLogins(): Promise<void> {
   adopt(await loginStorage.getItem());
   changed.notify();
 }
 
-/** What is stored now; another tab may have changed it since this page was opened. */
+/** The logins as stored now; another tab may have changed them since this page was opened. */
 export const readStoredLogins = async (): Promise<readonly LoginRecord[]> =>
   parseLogins(await loginStorage.getItem()).logins;
 
-/** Keeps the list for the next page load; this page goes on as it was. Fails with a text for people. */
+/** Stores the list for the next page load; the current page doesn't change. Rejects with a message for the user. */
 export async function storeLogins(next: readonly LoginRecord[]): Promise<void> {
   try {
     const { skipped } = parseLogins(await loginStorage.getItem());
@@ -47,7 +47,7 @@ export async function storeLogins(next: readonly LoginRecord[]): Promise<void> {
   }
 }
 
-/** Older builds have left secret keys open in local storage. */
+/** Older builds stored secret keys in local storage unencrypted. */
 export async function sealStoredLogins(): Promise<void> {
   const text = loginStorage.peek();
   if (!text) return;
@@ -69,11 +69,11 @@ function adopt(text: string | null): void {
     console.warn('Skipped invalid login', (login as { id?: unknown } | null)?.id, error);
   }
   logins = parsed.logins;
-  // Settings and stored values follow the account that can be used, not one that was skipped.
+  // Settings and stored values belong to the first usable account, not to a skipped one.
   setActivePubkey(logins[0]?.pubkey ?? null);
 }
 
-/** What this build can't use may belong to a newer one, so it stays, behind the others. */
+/** Logins that this build can't use may belong to a newer one, so they are kept at the end. */
 const writeList = (usable: readonly LoginRecord[], skipped: ParsedLogins['skipped']): string =>
   JSON.stringify([...usable, ...skipped.map(({ login }) => login)]);
 

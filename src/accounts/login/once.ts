@@ -1,4 +1,4 @@
-/** The action, for callers that may come more than once. */
+/** Makes further calls of an action do nothing. */
 export function once(action: () => void): () => void {
   let isDone = false;
   return () => {

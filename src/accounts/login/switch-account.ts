@@ -1,4 +1,4 @@
-// Adding, choosing and removing accounts. The page starts again with each change of the active one.
+// Adds, selects and removes accounts. The page reloads whenever the active account changes.
 import { getActivePubkey, setActivePubkey } from '#src/core/config/active-account.ts';
 import { runExitResets } from '#src/core/exit-resets.ts';
 import { addExitLogLine, finishExitLog, startExitLog } from '#src/shell/ui/brand/exit-log.ts';
@@ -8,21 +8,25 @@ import type { LoginRecord } from './login-record.ts';
 import { loadLogins, readStoredLogins, storeLogins } from './logins.ts';
 import { once } from './once.ts';
 
-/** Whatever hangs, the page starts again by then. */
+/** The page reloads after this time, even if something hangs. */
 const RELOAD_AT_LATEST_MS = 3_000;
 const HOOKS_TIMEOUT_MS = 1_500;
 
-/** The first login of a device takes effect at once; a further one starts the page again as its account. */
+/** The first login on a device takes effect immediately; further ones reload the page with their account. */
 export async function addLogin(login: LoginRecord): Promise<void> {
   if ((await readStoredLogins()).length > 0) return addLoginAndSwitch(login);
   await storeLogins([login]);
   await loadLogins();
 }
 
-/** Logging in once more in the same way replaces the earlier login: logging out would otherwise lead back into the account. */
+/**
+ * A second login of the same type replaces the account's earlier one. Otherwise logging out would lead back to the same
+ * account.
+ */
 export async function addLoginAndSwitch(login: LoginRecord): Promise<void> {
   const stored = await readStoredLogins();
-  // A new account's key exists nowhere else. Where the device can't keep it, the person hears so, and nothing is left.
+  // The key of a new account exists nowhere else. If the device can't store it, the user gets an error and the current
+  // account stays.
   await storeLogins([...stored, login]);
   const others = stored.filter(({ pubkey, type }) => pubkey !== login.pubkey || type !== login.type);
   await switchAccount([login, ...others]);
@@ -34,7 +38,7 @@ export async function switchToLogin(loginId: string): Promise<void> {
   if (chosen) await switchAccount([chosen, ...logins.filter((login) => login !== chosen)]);
 }
 
-/** The next page removes what the account leaves. Does nothing for the only one, which leaves with the full logout. */
+/** The next page removes the account's data. Does nothing for the only account, which needs a full logout. */
 export async function removeLoginAndSwitch(loginId: string): Promise<void> {
   const logins = await readStoredLogins();
   const removed = logins.find(({ id }) => id === loginId);
@@ -44,7 +48,7 @@ export async function removeLoginAndSwitch(loginId: string): Promise<void> {
   await switchAccount(others);
 }
 
-/** Leaves the active account for the first of these. */
+/** Switches from the active account to the first of these. */
 export async function switchAccount(logins: readonly LoginRecord[], path = '/'): Promise<void> {
   const from = getActivePubkey();
   const to = logins[0]?.pubkey ?? null;
@@ -55,7 +59,8 @@ export async function switchAccount(logins: readonly LoginRecord[], path = '/'):
   announceAccountExit(from, to);
   addExitLogLine('teardown', 'closing secure channel');
   await runAccountExitHooks('account-change', HOOKS_TIMEOUT_MS);
-  // From here on nothing can be signed for the old account. None of the resets may keep the new one waiting.
+  // From now on nothing can be signed for the old account. The resets aren't awaited, so that none of them delays the
+  // new one.
   void runExitResets();
 
   addExitLogLine('persist', 'handing over identity');

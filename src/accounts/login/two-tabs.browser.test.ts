@@ -27,13 +27,13 @@ afterEach(() => {
   for (const frame of document.querySelectorAll('iframe.tab')) frame.remove();
 });
 
-/** A frame has modules and a memory of its own and shares the storage, as another tab does. */
+/** Like another tab, a frame has its own modules and memory, and shares the storage. */
 async function openTab() {
   const frame = document.createElement('iframe');
   frame.className = 'tab';
   const urlOf = (file: string) => `${window.location.origin}/src/accounts/login/${file}.ts`;
   const imports = Object.entries(FILES).map(([name, file]) => `window.${name} = await import('${urlOf(file)}');`);
-  // Files that the test runner serves load others through it.
+  // Files served by the test runner load others through this global.
   imports.unshift('window.__vitest_browser_runner__ = parent.__vitest_browser_runner__;');
   const script = `${imports.join('\n')} (await import('${urlOf('watch-logins')}')).watchLogins(); window.isReady = true;`;
   frame.srcdoc = `<script type="module">${script}</script>`;
@@ -41,12 +41,12 @@ async function openTab() {
   await vi.waitFor(() => expect(frame.contentWindow).toHaveProperty('isReady'));
   const tab = frame.contentWindow as TabWindow;
   const hasLeft = vi.fn<() => void>();
-  // What it would start as is none of this test's business.
+  // Removes the frame when it reloads, because this test doesn't need the new page.
   tab.addEventListener('pagehide', () => {
     hasLeft();
     setTimeout(() => frame.remove());
   });
-  const { current } = tab; // The window is another one after it has left.
+  const { current } = tab; // After a reload the window is a different one.
   const sign = (): Promise<NostrEvent> | undefined =>
     current.getCurrentUser().user?.signer.signEvent({ kind: 1, content: '', tags: [], created_at: 1 });
   return { ...tab, hasLeft, sign, pubkey: () => current.getCurrentUser().user?.pubkey };
@@ -63,7 +63,7 @@ test('with two tabs open, none goes on acting for an account that was left', asy
   first.exit.onBeforeAccountExit(() => new Promise((resolve) => void (finishLeaving = resolve)));
   void first.accounts.addLogin(first.records.createNsecLogin(nsecEncode(bob)));
   await vi.waitFor(() => expect(second.sign()).rejects.toMatchObject({ message: expect.stringContaining('was left') }));
-  // Whoever leaves may still say goodbye.
+  // The tab that leaves can still sign its last events.
   expect(await first.sign()).toMatchObject({ pubkey: getPublicKey(alice) });
   finishLeaving();
   await vi.waitFor(() => expect([first, second].map(({ hasLeft }) => hasLeft.mock.calls.length)).toEqual([1, 1]));

@@ -10,26 +10,26 @@ import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import { getLogins, subscribeLogins } from './logins.ts';
 
 export interface LoggedInAccount extends AuthorProfile {
-  /** Of the login, for `switchToLogin` and its like. */
+  /** The login's id, for `switchToLogin` and similar functions. */
   readonly id: string;
   readonly pubkey: Pubkey;
 }
 
 export interface LoggedInAccounts {
-  /** Absent when nobody is signed in. */
+  /** Absent when signed out. */
   readonly currentUser: LoggedInAccount | undefined;
   readonly otherUsers: readonly LoggedInAccount[];
-  /** The profile of the current one may still arrive. */
+  /** Whether the current account's profile may still arrive. */
   readonly isLoading: boolean;
 }
 
-/** The accounts of this device with their profiles. */
+/** The accounts on this device, with their profiles. */
 export function useLoggedInAccounts(): LoggedInAccounts {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
   const eventStore = useEventStore();
   const logins = useSyncExternalStore(subscribeLogins, getLogins);
-  // One account can have two logins, with its key and with a signer.
+  // One account can have two logins, for example with its key and with a signer.
   const pubkeys = [...new Set(logins.map(({ pubkey }) => pubkey))];
   useEffect(
     () =>

@@ -14,10 +14,10 @@ import { once } from './once.ts';
 
 const loadSwitch = lazyModule('page', () => import('./switch-account.ts'));
 
-/** A tab that was told of an exit starts again by then, also when the exit failed elsewhere. */
+/** After another tab has announced an exit, this tab reloads after this time at the latest, even if the exit failed. */
 const RELOAD_AFTER_FENCE_MS = 5_000;
 
-/** Keeps this tab in step with what is stored and with the other tabs. */
+/** Keeps this tab in sync with the stored logins and the other tabs. */
 export function watchLogins(): Release {
   let stopGuarding = guardActiveAccount();
   const releases = [
@@ -46,7 +46,9 @@ function guardActiveAccount(): Release {
   return watchOtherTabs({ pubkey, fence, reload });
 }
 
-/** Another tab has added or removed accounts. When the active one is another, `guardActiveAccount` sees to it. */
+/**
+ * Handles accounts added or removed by another tab. Changes of the active account are handled by `guardActiveAccount`.
+ */
 function followStoredLogins(): Release {
   const onStorage = async ({ key }: StorageEvent) => {
     if (key !== LOGIN_KEY) return;
@@ -74,20 +76,20 @@ async function tidyStoredLogins(): Promise<void> {
 }
 
 /**
- * Browsers can lose the key that seals secrets and keep the rest. An account whose own key is lost that way can do
- * nothing, so it must not look signed in.
+ * Browsers can lose the key that seals secrets but keep the rest. An account whose secret key is lost that way can't do
+ * anything, so it must not appear signed in.
  */
 async function leaveUnreadableLogin(): Promise<void> {
   const [active] = getLogins();
   if (!active || !hasKey(active)) return;
   const isLost = await openLoginKey(active).then(
     () => false,
-    // Any other failure of the vault can pass.
+    // Any other vault error can be temporary.
     (error: unknown) => !(error instanceof VaultError) || error.code === 'unreadable',
   );
   if (!isLost) return;
   if (readLocal(LOCKED_LOGIN_KEY) === null) writeLocal(LOCKED_LOGIN_KEY, JSON.stringify([active]));
   const others = (await readStoredLogins()).filter(({ id }) => id !== active.id);
-  await storeLogins(others); // Fails when nothing can be stored: starting the page again would then change nothing.
+  await storeLogins(others); // Rejects when nothing can be stored: then reloading wouldn't change anything.
   await (await loadSwitch()).switchAccount(others);
 }

@@ -10,7 +10,7 @@ test.each<[string, ReadStateMap, ReadStateMap, ReadStateMap, string]>([
   ['nothing when it was sent already', { a: 5, b: 6 }, { a: 5 }, { b: 6 }, 'none'],
   ['what is later than in both', { a: 5, b: 7 }, { a: 5 }, { b: 6 }, 'recent'],
   ['a new full copy when much has changed', rooms(120), {}, {}, 'rollover'],
-  // More than a document can hold: what does not fit must not be sent for ever.
+  // More than fits into a document. Missing rooms must not be sent again and again.
   ['nothing when only old rooms are missing', rooms(2_000), syncedReadState(rooms(2_000)), {}, 'none'],
 ])('sends %s', (_, local, full, recent, plan) => expect(planReadStateSync(local, full, recent)).toBe(plan));
 

@@ -1,23 +1,23 @@
 import { createContext, useContext } from 'react';
 
-/** Until when each room has been read, in unix seconds, by the keys of `core/names/room-keys.ts`. */
+/** Up to when each room has been read, in Unix seconds, by the keys of `core/names/room-keys.ts`. */
 export type ReadStateMap = Readonly<Record<string, number>>;
 
 export interface ReadStateContextValue {
   readonly readState: ReadStateMap;
-  /** 0 for a room that has not been read. */
+  /** 0 for an unread room. */
   readonly getLastRead: (key: string) => number;
   /** Never moves back. */
   readonly markRead: (key: string, seconds: number) => void;
-  /** Takes over many times at once, where they are later. */
+  /** Merges several positions; only later ones count. */
   readonly hydrate: (map: ReadStateMap) => void;
 }
 
 export const ReadStateContext = createContext<ReadStateContextValue | undefined>(undefined);
 
-/** Stays the same while messages are read. */
+/** Keeps its identity while messages are being read. */
 export interface ReadMarker extends Pick<ReadStateContextValue, 'markRead'> {
-  /** As of now: nobody draws again when it changes. 0 for a room that has not been read. */
+  /** The current value. Components don't re-render when it changes. 0 for an unread room. */
   readonly lastReadNow: (key: string) => number;
 }
 
@@ -29,7 +29,7 @@ export function useReadState(): ReadStateContextValue {
   return value;
 }
 
-/** For whoever shows nothing of what has been read, and need not draw again with every message that is seen. */
+/** For components that don't display read positions, so they needn't re-render with every message seen. */
 export function useReadMarker(): ReadMarker {
   const marker = useContext(ReadMarkerContext);
   if (!marker) throw new Error('useReadMarker must be used within a ReadStateProvider');

@@ -9,7 +9,8 @@ export function ReadStateProvider({ children }: { readonly children: ReactNode }
   const pubkey = useCurrentUser().user?.pubkey;
   const device = useMemo(() => (pubkey ? new DeviceReadState(pubkey) : undefined), [pubkey]);
   const newest = useSyncExternalStore(device?.subscribe ?? subscribeToNothing, device?.read ?? readNothing);
-  // Every message that is seen changes it, for half of the page. That must not hold up the message itself.
+  // Every message seen changes the positions, which re-renders half of the page. That must not delay the message
+  // itself.
   const settled = useDeferredValue(newest);
   const readState = useDeferredValue(device) === device ? settled : newest;
   const hydrate = (map: ReadStateMap) => device?.merge(map);

@@ -12,7 +12,7 @@ import { useIsSettingsSyncOn } from '../settings/sync/use-is-settings-sync-on.ts
 const DELAY_MS = 4_000;
 const NOTHING_READ: ReadStateMap = {};
 
-/** Brings what was read here to the account's other devices, and the other way round. */
+/** Syncs the read positions with the account's other devices. */
 export function ReadStateSync(): null {
   const { readState, hydrate } = useReadState();
   const full = useSettingsDoc('read-state');
@@ -54,6 +54,6 @@ export function ReadStateSync(): null {
 const readStateOf = ({ doc, isMisplaced }: Pick<ReturnType<typeof useSettingsDoc>, 'doc' | 'isMisplaced'>) =>
   (isMisplaced ? undefined : doc?.readState) ?? NOTHING_READ;
 
-/** What any of them knows to be read. */
+/** Merges the read positions of all editions. */
 const withEditions = (readState: ReadStateMap, editions: readonly SettingsDocVersion[]): ReadStateMap =>
   editions.reduce((all, { doc }) => mergeReadState(all, doc.readState ?? NOTHING_READ, nowSeconds()), readState);

@@ -1,5 +1,4 @@
-// Until when each room has been read. Times only ever move forward, so that tabs and devices can be put together in any
-// order.
+// Up to when each room has been read. Times only move forward, so tabs and devices can be merged in any order.
 import { isClockMeasured, nowSeconds, onClockCorrected } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -8,10 +7,10 @@ import { accountScopedKey, READ_STATE_KEY } from '#src/core/names/storage-keys.t
 import { Listeners } from '#src/core/listeners.ts';
 import type { ReadStateMap } from './read-state-context.ts';
 
-/** A message may be dated a little ahead. More than that would hide what comes next. */
+/** A message may be dated slightly ahead. A later position would hide new messages. */
 const MAX_AHEAD_SECS = 60;
 
-/** The later time of each room. The same map when nothing is new. */
+/** The later time for each room. Returns the same map when nothing is new. */
 export function mergeReadState(local: ReadStateMap, incoming: ReadStateMap, nowSecs: number): ReadStateMap {
   const later = Object.entries(incoming)
     .map(([key, secs]) => [key, Math.min(secs, nowSecs + MAX_AHEAD_SECS)] as const)
@@ -19,7 +18,7 @@ export function mergeReadState(local: ReadStateMap, incoming: ReadStateMap, nowS
   return later.length > 0 ? { ...local, ...Object.fromEntries(later) } : local;
 }
 
-/** What one account has read, as this device remembers it. */
+/** An account's read positions on this device. */
 export class DeviceReadState {
   readonly #storageKey: string;
   readonly #listeners = new Listeners();
@@ -33,12 +32,13 @@ export class DeviceReadState {
   readonly read = (): ReadStateMap => this.#map;
 
   readonly merge = (incoming: ReadStateMap): void => {
-    // Another tab may have stored more.
+    // Another tab may have stored later positions.
     const stored = this.#load();
     const merged = mergeReadState(mergeReadState(this.#map, stored, nowSeconds()), incoming, nowSeconds());
     if (merged === this.#map) return;
     this.#map = merged;
-    // On a device whose clock is behind, all that was read lately seems to lie ahead until the relays' time is known.
+    // If the device clock is behind, recent positions seem to be in the future until relay time is known. They must not
+    // be lost.
     const kept = isClockMeasured() ? merged : mergeReadState(merged, stored, Infinity);
     writeLocal(this.#storageKey, JSON.stringify(kept));
     this.#listeners.notify();

@@ -1,4 +1,4 @@
-// Until a device knows an account's notification settings it has only the defaults, and must not notify by them.
+// Until a device knows an account's notification settings, it only has the defaults and must not notify based on them.
 import { useSyncExternalStore } from 'react';
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -11,7 +11,7 @@ const MARK = '1';
 const known = new Set<Pubkey>();
 const changes = new Listeners();
 
-/** The account's settings have been taken over, or there are none. It stays so on this device. */
+/** Call it when the account's settings were adopted, or when it has none. The mark is permanent on this device. */
 export function markNotificationSettingsReady(pubkey: Pubkey | undefined): void {
   if (!pubkey || known.has(pubkey)) return;
   known.add(pubkey);
@@ -28,7 +28,7 @@ export function isNotificationSettingsReady(pubkey: Pubkey | undefined): boolean
 export const useNotificationSettingsReady = (pubkey: Pubkey | undefined): boolean =>
   useSyncExternalStore(subscribeReady, () => isNotificationSettingsReady(pubkey));
 
-/** Whether to go by the settings of this device. Without syncing there are no others to wait for. */
+/** Whether this device's settings may be used. If sync is off, there are no others to wait for. */
 export const notificationSettingsSettled = (
   isReady: boolean,
   automaticSettingsSync: AppConfig['automaticSettingsSync'] | undefined,

@@ -1,4 +1,4 @@
-// For tests: a device on which an account is signed in, with the services that keep its settings.
+// For tests: a device with a signed-in account and the services that sync its settings.
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { nsecEncode } from 'nostr-tools/nip19';
 import { StrictMode, useState } from 'react';
@@ -40,9 +40,9 @@ export interface SettingsScreen extends AppContextValue, ReadStateContextValue {
 
 export interface SettingsDevice {
   readonly screen: SettingsScreen;
-  /** For a device on which they wait for the rest of the page. */
+  /** Starts the services later, as on a device where they load after the rest of the page. */
   readonly startServices: () => void;
-  /** Before that. */
+  /** Runs `restoreSettings`, which happens before the services start. */
   readonly restoreSettings: () => Promise<void>;
   readonly close: Release;
 }

@@ -15,7 +15,7 @@ const devices: SettingsDevice[] = [];
 
 let stopClock: () => void;
 
-/** Everybody here waits: for more changes, for relays that are silent. The clock runs ten times as fast. */
+/** Runs the clock ten times as fast, because this code mostly waits: for more changes, and for silent relays. */
 function speedUpClock(): () => void {
   const pump = setInterval(() => vi.advanceTimersByTime(100), 10);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
@@ -37,7 +37,7 @@ beforeEach(async () => {
   vi.stubGlobal('ENV', { RELAYS: relays.map(({ url }) => url).join() });
   vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
   vi.stubGlobal('WebSocket', WebSocket);
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // no `act` around updates
 });
 afterEach(async () => {
   stopClock();
@@ -47,7 +47,7 @@ afterEach(async () => {
   await Promise.all(relays.map((relay) => relay.close()));
 });
 
-/** Each device has its own memory and its own storage. Under the same name the same device starts again. */
+/** Starts a device with its own memory and storage. Calling it again with the same name restarts that device. */
 async function startDevice(name: string, isSlow = false, keepsParts = false): Promise<SettingsDevice> {
   const own = <Value>(value: Value) => (typeof value === 'string' ? `${name}/${value}` : value) as Value;
   vi.resetModules();
@@ -76,10 +76,10 @@ const editionsOn = ({ events }: TestRelay) => events.map(({ id }) => id).join();
 const CUSTOM_THEME = { colors: { background: '222 18% 9%', text: '0 0% 100%', primary: '200 80% 50%' } };
 const eventually = (check: () => void) => vi.waitFor(check, { interval: 10 });
 
-/** Devices of an account that has synced settings: somebody has picked a theme. */
+/** Starts devices of an account with synced settings, created by choosing a theme. */
 async function startSyncedDevices<Names extends readonly string[]>(...names: Names) {
   const started: SettingsDevice[] = [];
-  // Several devices repair what each of them has changed, and need their own code for it.
+  // With several devices, each one repairs its own changes and needs its own code for that.
   for (const name of names) started.push(await startDevice(name, false, names.length > 2));
   started[0]?.screen.setTheme('light');
   await eventually(() =>
@@ -119,7 +119,7 @@ test.each([
   ['while they begin', true],
 ])('a new device gets the theme of the others %s, and follows them afterwards', async (name, hasBegun) => {
   const [phone] = await startSyncedDevices(`phone with a theme ${name}`);
-  // The key to the settings comes before them.
+  // The settings' key is published before them.
   await eventually(() => expect(relays.map(({ events }) => events.length)).toEqual([2, 2]));
   const tablet = await startDevice(`tablet that is new ${name}`, true);
   if (hasBegun) {
@@ -219,7 +219,7 @@ test.each<[string, Pubkey | null]>([
 });
 
 test('they arrive as well although a relay of the account is gone for good', async () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {}); // The outbox goes on trying.
+  vi.spyOn(console, 'warn').mockImplementation(() => {}); // The outbox keeps trying.
   const [phone, laptop] = await startSyncedDevices('first of one relay', 'second of one relay');
   relays[1]?.script({ down: true });
   laptop.screen.markRead('t2:a', 1_000);
@@ -263,7 +263,7 @@ test('two devices that change different things at once both keep their change', 
     }
   });
 
-  // Once that is written down, neither has anything more to say.
+  // Once these changes are published, neither device has anything left to publish.
   const aWhile = () => new Promise((resolve) => setTimeout(resolve, 20_000));
   await aWhile();
   const [editions] = relays.map(editionsOn);
@@ -278,7 +278,7 @@ test.each<[string, RelayScript]>([
 ])('nothing is overwritten when the relay with the newest settings %s', async (name, trouble) => {
   const [first, second] = relays as readonly [TestRelay, TestRelay];
   const [phone, laptop] = await startSyncedDevices(`phone that ${name}`, `laptop that ${name}`);
-  // One has what the devices show a moment before the other.
+  // One relay gets the devices' changes a moment before the other.
   await eventually(() => expect(editionsOn(first)).toBe(editionsOn(second)));
   laptop.close();
   second.script(trouble);
@@ -286,7 +286,7 @@ test.each<[string, RelayScript]>([
   await eventually(() => expect(editionsOn(first)).not.toBe(editionsOn(second)));
   phone.close();
 
-  // Only the first relay has the change, and now it is the one that can't be asked.
+  // Only the first relay has the change, and now it doesn't answer.
   second.script();
   first.script(trouble);
   const before = editionsOn(second);
@@ -303,7 +303,7 @@ test.each<[string, RelayScript]>([
   });
 });
 
-/** Always the same ones for a seed. */
+/** Pseudo-random numbers, always the same for a seed. */
 function numbersFrom(seed: number): () => number {
   let last = seed;
   return () => (last = (last * 48_271) % 2_147_483_647) / 2_147_483_647;
@@ -323,7 +323,7 @@ test.each([
 ])(
   'three devices lose nothing that was changed on them, whatever relays do: seed %i, an account that %s',
   async (seed, home) => {
-    vi.spyOn(console, 'warn').mockImplementation(() => {}); // The outbox goes on trying.
+    vi.spyOn(console, 'warn').mockImplementation(() => {}); // The outbox keeps trying.
     const tags = relays.map(({ url }) => ['r', url]);
     const relayList = finalizeEvent({ kind: 10_002, created_at: 1_000, content: '', tags }, secretKey);
     if (home === 'knows its relays') for (const relay of relays) relay.add(relayList);
@@ -345,7 +345,7 @@ test.each([
       try {
         await changes[kind](oneOf(devices).screen, item);
       } catch (error) {
-        // Whoever is told that nothing was changed can try again.
+        // The user is told that nothing was changed and can try again.
         if ((error as Error).name !== 'PublishQueuedError') return;
       }
       made[kind].push(item);

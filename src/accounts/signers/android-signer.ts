@@ -1,4 +1,4 @@
-// Accounts whose key a signer app on the same Android phone keeps (NIP-55).
+// Accounts whose key is in a signer app on the same Android phone (NIP-55).
 import { getEventHash } from 'nostr-tools/pure';
 import { isAndroid } from '#src/core/config/platform.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
@@ -21,9 +21,9 @@ interface SignerRequest {
   readonly type: RequestType;
   readonly payload: string;
   readonly id: string;
-  /** Whose key is meant. */
+  /** The account whose key must be used. */
   readonly currentUser: string;
-  /** The other side of an encryption. */
+  /** The other party of an encryption. */
   readonly pubkey?: string;
 }
 
@@ -36,7 +36,7 @@ const signerPlugin = nativePlugin<{
 }>('NostrSignerPlugin');
 
 const requestPlugin = nativePlugin<{
-  /** `event` is the whole signed event as JSON; some apps give only the signature. */
+  /** `event` is the whole signed event as JSON; some apps return only the signature. */
   request(options: SignerRequest): Promise<{ result: string; event?: string }>;
 }>('SarvikSigner');
 

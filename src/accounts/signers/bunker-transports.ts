@@ -5,7 +5,7 @@ import { Nip46Transport } from './nip46-transport.ts';
 /** By signer and set of relays. */
 const transports = new Map<string, Nip46Transport>();
 
-/** Everything that talks to one remote signer shares its connections. */
+/** All users of one remote signer share its connections. */
 export function getBunkerTransport(bunkerPubkey: string, relays: readonly string[]): Nip46Transport {
   const key = `${bunkerPubkey}|${relays.toSorted().join(',')}`;
   let transport = transports.get(key);

@@ -3,8 +3,8 @@ import { BoundedMap } from '#src/core/bounded-map.ts';
 import { BoundedSet } from '#src/core/bounded-set.ts';
 
 /**
- * The keys that an account shares with others (NIP-44); each costs as much as a signature. A key is kept from its
- * second use on: the one-time authors of gift wraps would otherwise push out the people one talks to.
+ * Caches an account's conversation keys (NIP-44), because each costs as much as a signature. A key is only cached from
+ * its second use: otherwise the one-time keys of gift wraps would evict those of the account's contacts.
  */
 export class ConversationKeys {
   /** Least recently used first. */

@@ -1,6 +1,6 @@
-// Texts that a signer has decrypted. With a key outside the program every decryption is a round trip that may need a
-// person's approval, so each is asked for once, also after a reload. What was decrypted can hold keys and is stored
-// sealed.
+// Texts that a signer has decrypted. If the key is outside the app, every decryption is a round trip that may need the
+// user's approval. So each text is decrypted only once, also across reloads. Decrypted texts can contain keys and are
+// stored sealed.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { getEventHash } from 'nostr-tools/pure';
@@ -21,7 +21,7 @@ const inMemory = new BoundedMap<string, string>(2_048);
 
 const storedTexts = (): KvStore => secretKv(getLocalDb().kv);
 
-/** Keys of two accounts never meet, although all share one cache. */
+/** Includes the account, because all accounts share one cache. */
 export const decryptCacheKey = (
   method: DecryptMethod,
   ownPubkey: string,
@@ -35,7 +35,7 @@ export async function readDecrypted(key: string): Promise<string | undefined> {
   return text;
 }
 
-/** The stored copy follows on its own; a missing one costs only another decryption. */
+/** Storing isn't awaited. If it fails, the text only has to be decrypted again. */
 export function keepDecrypted(key: string, text: string): void {
   inMemory.renew(key, text);
   storedTexts()
@@ -50,7 +50,7 @@ export const forgetDecryptCacheEntry = (
   ciphertext: string,
 ): Promise<void> => forget([decryptCacheKey(method, ownPubkey, peerPubkey, ciphertext)]);
 
-/** Forgets the message with this id, and the seal that it came in. */
+/** Deletes the message with this id, and the seal that contained it. */
 export async function purgeDecryptCacheForEvent(
   ownPubkey: string,
   event: { readonly id: string; readonly pubkey: string },
@@ -70,7 +70,7 @@ export async function purgeDecryptCacheForEvent(
   await forget(doomed);
 }
 
-/** Forgets everything that somebody wrote. */
+/** Deletes everything written by this author. */
 export async function purgeDecryptCacheForAuthor(pubkey: string): Promise<void> {
   const texts = await allTexts();
   const isTheirs = (text: string) => text.includes(pubkey) && parseJsonObject(text)?.pubkey === pubkey;
@@ -86,7 +86,7 @@ async function readStored(key: string): Promise<string | undefined> {
   return typeof text === 'string' ? text : undefined;
 }
 
-/** By key, from memory and from the store. */
+/** By cache key, from memory and storage. */
 async function allTexts(): Promise<Map<string, string>> {
   const stored = await storedTexts()
     .list({ prefix: DECRYPTED_PREFIX })

@@ -4,8 +4,9 @@ import { getConversationKey } from '#src/core/nostr/conversation-key.ts';
 import { encryptNip44 } from '#src/core/nostr/nip44.ts';
 
 /**
- * Signers tell in many ways that something is wrong. Whether the signer failed, or only the text that it got, shows in
- * whether it opens what is certainly meant for this account. One in which another account is chosen does not.
+ * Tests whether the signer works, since signers report errors in many ways. A text that is certainly encrypted to this
+ * account must be decrypted. If that succeeds, an earlier failure was caused by its text, not by the signer. It also
+ * fails when another account is selected in the signer.
  */
 export async function doesSignerAnswer({ nip44 }: Pick<Signer, 'nip44'>, self: string): Promise<boolean> {
   const text = 'Is anybody there?';

@@ -1,4 +1,4 @@
-// Accounts whose key a browser extension keeps (NIP-07).
+// Accounts whose key is in a browser extension (NIP-07).
 import { sleep } from '#src/core/clock.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
@@ -8,7 +8,7 @@ import { PsbtUnsupportedError } from './psbt-signing.ts';
 import { parseSignedCopy } from './signed-copy.ts';
 import { SignerSilentError } from './signer-silence.ts';
 
-/** The object that the extension puts into the page. */
+/** The object that the extension adds to the page. */
 export interface PageExtension {
   getPublicKey(): Promise<string>;
   signEvent(template: EventTemplate): Promise<unknown>;
@@ -39,10 +39,10 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** Extensions reach a page after its first scripts. */
+/** Extensions may load after the page's first scripts. */
 const WAIT_MS = 5_000;
 const POLL_MS = 50;
-/** Of a prompt that a person has to answer. */
+/** The time for a prompt that the user has to answer. */
 const ANSWER_MS = 65_000;
 
 const pageExtension = (): PageExtension | undefined => (globalThis as { nostr?: PageExtension }).nostr;
@@ -80,7 +80,7 @@ export class ExtensionSigner implements Signer {
   }
 }
 
-/** Extensions leave a request open for as long as nobody answers its prompt. */
+/** Extensions leave a request open until the user answers their prompt. */
 async function inTime<Answer>(answer: Promise<Answer>): Promise<Answer> {
   const over = new AbortController();
   const silence = sleep(ANSWER_MS, over.signal).then((): never => {
@@ -97,7 +97,7 @@ function extensionCipher(method: 'nip04' | 'nip44'): Cipher {
   };
   return {
     encrypt: async (peer, text) => inTime((await cipher()).encrypt(peer, text)),
-    // Prompts to decrypt queue up behind each other, so these wait for as long as it takes.
+    // Prompts to decrypt queue up behind each other, so these have no time-out.
     decrypt: async (peer, text) => (await cipher()).decrypt(peer, text),
   };
 }

@@ -1,5 +1,5 @@
-// The two layers around a message for one reader (NIP-59): a seal, signed by its author, and a wrap, signed by a key that
-// exists for it alone. So no relay sees who writes, nor when.
+// The two layers around a message for one recipient (NIP-59): a seal, signed by the author, and a wrap, signed by a key
+// that is used only once. So relays don't see who writes, or when.
 import { generateSecretKey } from 'nostr-tools/pure';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -9,7 +9,7 @@ import { GIFT_WRAP_JITTER_SECS, GIFT_WRAP_KIND, SEAL_KIND } from '#src/core/nost
 import { encryptNip44, MAX_TEXT_BYTES } from '#src/core/nostr/nip44.ts';
 import { finalizeWithPow } from './proof-of-work.ts';
 
-/** Some extensions only sign. What that means for the person, the caller says. */
+/** Some extensions can only sign. The caller has to tell the user what that means. */
 export const canSeal = (signer: Signer): signer is Signer & { readonly nip44: Cipher } => signer.nip44 !== undefined;
 
 export async function sealFor(
@@ -24,10 +24,10 @@ export async function sealFor(
 
 export interface GiftWrapOptions {
   readonly kind?: number;
-  /** After the one that names the reader. */
+  /** Added after the tag that names the recipient. */
   readonly tags?: readonly string[][];
   readonly createdAt?: number;
-  /** How much proof of work the reader asks for. */
+  /** The proof of work that the recipient requires, in bits. */
   readonly powBits?: number | undefined;
 }
 
@@ -41,12 +41,15 @@ export function giftWrapFor(
   return finalizeWithPow({ kind, content, tags: [['p', reader], ...tags], created_at: createdAt }, secretKey, powBits);
 }
 
-/** NIP-44 takes no longer text. A seal is a third longer than what is in it, so it can fail where its rumor did not. */
+/**
+ * NIP-44 can't encrypt longer texts. A seal is a third longer than its content, so it can fail even if the rumor did
+ * not.
+ */
 function encryptable(event: object): string {
   const json = JSON.stringify(event);
   if (new TextEncoder().encode(json).length > MAX_TEXT_BYTES) throw new Error('Message is too large to encrypt.');
   return json;
 }
 
-/** Drawn anew for each layer, so that no two dates belong together. */
+/** Random for each layer, so that timestamps can't be matched. */
 const someTimeAgo = (): number => nowSeconds() - Math.floor(Math.random() * GIFT_WRAP_JITTER_SECS);

@@ -1,4 +1,4 @@
-// When an account is left, tabs that still belong to it go on running for a moment. From then on nobody may act for it.
+// When an account is left, tabs that still belong to it continue for a moment. From then on they must not act for it.
 import { translate } from '#src/i18n/translate.ts';
 
 const LEFT = {
@@ -8,7 +8,7 @@ const LEFT = {
 
 const left = new Set<string>();
 
-/** Its signers refuse everything until the page has been reloaded. */
+/** Makes the account's signers refuse everything until the page reloads. */
 export const refuseToActFor = (pubkey: string): void => void left.add(pubkey);
 
 export const isAccountLeft = (pubkey: string): boolean => left.has(pubkey);

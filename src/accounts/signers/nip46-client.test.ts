@@ -84,7 +84,7 @@ test('a request reaches a signer on the one relay that opens late', async () => 
     }
   }
   vi.stubGlobal('WebSocket', LateSocket);
-  // The other relay has taken it long before, and it is sent again only after half a minute.
+  // The other relay accepted the request long before, and it would only be sent again after half a minute.
   expect(await connect().getPublicKey()).toBe(signer.pubkey);
 });
 
@@ -99,11 +99,11 @@ test('a relay that has closed the request for answers is asked again', async () 
   try {
     for (const relay of relays) relay.script({ closeRequests: 'error: too many' });
     const answer = connect().getPublicKey();
-    await expect.poll(() => signer.requests.length).toBe(1); // Its answer reaches nobody.
+    await expect.poll(() => signer.requests.length).toBe(1); // Its answer is lost.
     for (const relay of relays) relay.script();
     await vi.advanceTimersByTimeAsync(15_000);
     const requests = () => relays[0].received.filter(([type]) => type === 'REQ').length;
-    await expect.poll(requests).toBe(3); // With the signer's own.
+    await expect.poll(requests).toBe(3); // Includes the signer's own request.
     await vi.advanceTimersByTimeAsync(5_000);
     expect(await answer).toBe(signer.pubkey);
   } finally {
@@ -154,7 +154,7 @@ describe('a signature that nobody approves', () => {
     await vi.advanceTimersByTimeAsync(200_000);
     expect(await failure).toBe('Signer timed out');
     expect(sent.map(({ seconds }) => seconds)).toEqual([0, 30, 90, 105, 210]);
-    // Signers ignore what they have heard before, and what is older than their connection.
+    // Signers ignore requests that they have already received, and those older than their connection.
     const ids = sent.map(({ id }) => id);
     expect(ids.map((id) => ids.indexOf(id))).toEqual([0, 0, 2, 3, 4]);
   });

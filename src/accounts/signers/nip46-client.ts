@@ -1,4 +1,4 @@
-// Accounts whose key a remote signer keeps (NIP-46): each operation is an encrypted request over the signer's relays.
+// Accounts whose key is in a remote signer (NIP-46): each operation is an encrypted request over the signer's relays.
 import { steadyMs, nowSeconds, sleep } from '#src/core/clock.ts';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer, SignOptions } from '#src/core/contracts/signer.ts';
@@ -19,21 +19,21 @@ import { SignerSilentError } from './signer-silence.ts';
 export interface Nip46ClientOptions {
   readonly transport: Nip46Transport;
   readonly bunkerPubkey: string;
-  /** The key that this device is known by to the remote signer. */
+  /** The key that identifies this device to the remote signer. */
   readonly clientSigner: Signer & { readonly nip04: Cipher; readonly nip44: Cipher };
-  /** Many signers drop an event to sign that doesn't name its author, without a word. */
+  /** Many signers silently ignore an event that doesn't name its author. */
   readonly accountPubkey?: string | undefined;
-  /** How long a request waits before it is sent again; the wait doubles each time. */
+  /** How long to wait for an answer before the request is sent again. The time doubles with each attempt. */
   readonly attemptTimeoutMs?: number;
-  /** With the wait above, how long requests other than for signatures may take in all. */
+  /** Multiplied by `attemptTimeoutMs`, the total time for requests other than signatures. */
   readonly attempts?: number;
-  /** A signature may wait for a person. */
+  /** A signature may need the user's approval. */
   readonly signTimeoutMs?: number;
-  /** Requests open at once: a conversation list must not flood the signer. */
+  /** Limits concurrent requests, so that a list of conversations doesn't flood the signer. */
   readonly maxInFlight?: number;
 }
 
-/** What the remote signer said instead of a result. */
+/** An error reported by the remote signer. */
 class Nip46Error extends Error {
   override readonly name = 'Nip46Error';
 }
@@ -46,9 +46,9 @@ interface OpenRequest {
   readonly json: string;
   readonly answer: Promise<Answer>;
   readonly settle: (answer: Answer) => void;
-  /** Aborted once the request is over. */
+  /** Aborted when the request has ended. */
   readonly over: AbortSignal;
-  /** Copies that are being signed, or that no relay has taken yet. */
+  /** Copies that are being signed, or that no relay has accepted yet. */
   underway: number;
   signed?: { readonly event: NostrEvent; readonly atMs: number };
   copies: number;
@@ -56,7 +56,10 @@ interface OpenRequest {
 
 const REQUEST_KIND = 24_133;
 const RESIGN_AFTER_RESUME_MS = 5_000;
-/** A signed request is used again for this many first waits. A signer that comes back hears only what is newer. */
+/**
+ * A signed request is reused until it is this many times `attemptTimeoutMs` old. A signer that comes back online only
+ * receives newer ones.
+ */
 const STALE_AFTER_WAITS = 2;
 const MAX_WAIT_DOUBLING = 4;
 
@@ -73,7 +76,7 @@ const TEXTS = messageDescriptorMap({
 const UNKNOWN_METHOD =
   /(unknown|invalid|unsupported|no\s+such)\s+method|unknown\s+command|not\s+implemented|not\s+supported|not\s+found/i;
 
-/** Whether a refusal says that the signer doesn't know the request at all. */
+/** Whether an error message means that the signer doesn't know the method. */
 const isUnsupportedMethodError = (text: string): boolean => UNKNOWN_METHOD.test(text);
 
 export class Nip46Client implements Signer {
@@ -96,7 +99,7 @@ export class Nip46Client implements Signer {
     const authored = JSON.stringify({ ...template, pubkey: this.#options.accountPubkey });
     const event = parseRelayEvent(parseJsonObject(await this.#request('sign_event', [authored], signal)));
     if (!event || event.kind !== template.kind || event.content !== template.content) throw otherEventError();
-    // Some sign with the key of whichever account is chosen in them, and leave the author as it was asked for.
+    // Some signers use the key of the account that is selected in them, but keep the requested author.
     if (!isProperlySigned(event)) throw otherAccountError();
     return event;
   }
@@ -115,7 +118,7 @@ export class Nip46Client implements Signer {
     decrypt: (peer, text) => this.#request('nip44_decrypt', [peer, text]),
   };
 
-  /** Introduces this device to the signer; the secret comes from the signer's link. */
+  /** Introduces this device to the signer. The secret is part of the signer's link. */
   connect(secret?: string): Promise<string> {
     return this.#request('connect', [this.#options.bunkerPubkey, ...(secret ? [secret] : [])]);
   }
@@ -141,7 +144,7 @@ export class Nip46Client implements Signer {
     }
   }
 
-  /** Whatever a person is waiting for overtakes the decryptions in the queue. */
+  /** Requests that the user is waiting for overtake decryptions in the queue. */
   async #takeSlot(isBackground: boolean): Promise<void> {
     if (this.#inFlight < this.#options.maxInFlight) {
       this.#inFlight++;
@@ -192,7 +195,8 @@ export class Nip46Client implements Signer {
         }
         if (waitMs >= leftMs || elapsedMs() >= spanMs) {
           syncLog('nip46', `✗ ${method} unanswered after ${elapsedMs()}ms (${copies})`);
-          // Some relays never confirm these events, so only the connection tells whether the signer was asked.
+          // Some relays never acknowledge these events, so only the connection shows whether the signer could be
+          // reached.
           const reason = translate(this.#options.transport.isConnected ? TEXTS.silent : TEXTS.unreachable);
           throw new SignerSilentError(reason, { cause: publishError });
         }
@@ -205,7 +209,7 @@ export class Nip46Client implements Signer {
     }
   }
 
-  /** Sends a copy of the request, signed again when the last one has grown old. */
+  /** Sends a copy of the request. It is signed again if the last copy is too old. */
   async #publish(request: OpenRequest, { relay, resign = false }: { relay?: string; resign?: boolean } = {}) {
     const { transport, attemptTimeoutMs } = this.#options;
     request.copies++;
@@ -229,7 +233,7 @@ export class Nip46Client implements Signer {
     return clientSigner.signEvent(await minePow(template, await this.#start()));
   }
 
-  /** Listens for answers from the first request on. Returns the key that they are sent to. */
+  /** Subscribes to answers when the first request is made. Returns the key to which they are sent. */
   #start(): Promise<string> {
     if (!this.#clientPubkey) {
       const starting = this.#options.clientSigner.getPublicKey();
@@ -247,8 +251,8 @@ export class Nip46Client implements Signer {
     const filter = { kinds: [REQUEST_KIND], authors: [bunkerPubkey], '#p': [clientPubkey] };
     const frames = transport.req([filter]);
     const releases = [
-      // Relays don't keep these events. The signer may listen only here, and its answer may have been lost with the
-      // connection. What no relay has taken yet is sent by the transport itself.
+      // Relays don't store these events. The signer may only be connected to this relay, or its answer may have been
+      // lost with the connection. Copies that no relay has accepted yet are sent by the transport itself.
       transport.onOpen((relay) => {
         for (const request of this.#requests.values()) {
           if (request.underway === 0) this.#publish(request, { relay }).catch(() => {});
@@ -264,7 +268,7 @@ export class Nip46Client implements Signer {
     })();
   }
 
-  /** While the program slept, the signer may have taken its requests for outdated, and its answers reached nobody. */
+  /** While the app was suspended, the signer may have discarded requests as outdated, and its answers were lost. */
   #resignAfterResume(): void {
     if (this.#requests.size === 0) return;
     const openThen = [...this.#requests.values()];
@@ -285,7 +289,7 @@ export class Nip46Client implements Signer {
     const text = await clientSigner.nip44
       .decrypt(bunkerPubkey, event.content)
       .catch(() => clientSigner.nip04.decrypt(bunkerPubkey, event.content))
-      .catch(() => ''); // Not for us, or damaged: the request goes on waiting.
+      .catch(() => ''); // Not for this device, or damaged: keep waiting.
     const { id, result, error } = parseJsonObject(text) ?? {};
     const request = typeof id === 'string' ? this.#requests.get(id) : undefined;
     if (!request) return;

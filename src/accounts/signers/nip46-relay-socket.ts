@@ -3,22 +3,24 @@ import { relayMessageSchema, type RelayFrame } from '#src/core/relay/relay-frame
 import { signNobodysLogin } from '#src/core/relay/stream-auth.ts';
 
 interface SocketOwner {
-  /** Also after a login: what was sent before it has been refused. */
+  /** Also called after a login, because everything sent before it was refused. */
   readonly onOpen: () => void;
   readonly onFrame: (frame: RelayFrame) => void;
 }
 
 const FIRST_RETRY_MS = 1_000;
-/** A person may be waiting for the signer, so the pauses stay short. */
+/** The user may be waiting for the signer, so the pauses stay short. */
 const MAX_DOUBLINGS = 3;
 
-/** One relay of a remote signer. From the first `connect` on, a lost socket is replaced until `stop`. */
+/**
+ * The connection to one relay of a remote signer. After the first `connect`, a lost socket is replaced until `stop`.
+ */
 export class Nip46RelaySocket {
   readonly url: string;
   readonly #owner: SocketOwner;
   #socket: WebSocket | undefined;
   #isOpen = false;
-  /** What the relay wants to have signed by whoever logs in; each is answered once. */
+  /** The challenge to sign for a login. Each one is answered once. */
   #challenge: string | undefined;
   #mustLogIn = false;
   #failures = 0;
@@ -40,7 +42,7 @@ export class Nip46RelaySocket {
     try {
       socket = new WebSocket(this.url);
     } catch {
-      this.#retryLater(); // An address that the browser refuses fails like one that nobody answers.
+      this.#retryLater(); // A URL that the browser refuses is treated like an unreachable relay.
       return;
     }
     this.#socket = socket;
@@ -57,20 +59,20 @@ export class Nip46RelaySocket {
       this.#logInIfAsked(frame.data);
     };
     socket.onclose = () => this.recycle();
-    socket.onerror = () => {}; // A close follows and says as much.
+    socket.onerror = () => {}; // `onclose` follows.
   }
 
-  /** Does nothing while the socket is closed: its owner hears when it opens. */
+  /** Does nothing while the socket is closed: its owner is notified when it opens. */
   send(frame: readonly unknown[]): void {
     if (!this.#isOpen) return;
     try {
       this.#socket?.send(JSON.stringify(frame));
     } catch {
-      // A socket that is closing; the next one gets the frame.
+      // The socket is closing; the next one gets the frame.
     }
   }
 
-  /** Replaces the socket. After a long sleep it can be dead without knowing it. */
+  /** Replaces the socket. After a long suspension it can be dead without having noticed. */
   recycle(): void {
     if (!this.#socket) return;
     syncLog('nip46', `transport socket closed: ${this.url} — reconnecting`);
@@ -84,7 +86,7 @@ export class Nip46RelaySocket {
     this.#drop();
   }
 
-  /** Some relays serve only who has logged in (NIP-42). The challenge can come before or after the first refusal. */
+  /** Some relays require a login (NIP-42). The challenge can come before or after the first refusal. */
   #logInIfAsked(frame: RelayFrame): void {
     if (frame[0] === 'AUTH') this.#challenge = frame[1];
     else if (asksForLogin(frame)) this.#mustLogIn = true;
@@ -116,7 +118,7 @@ export class Nip46RelaySocket {
   }
 }
 
-/** Whether the relay refuses something only until somebody has logged in. */
+/** Whether the relay refuses something only because of a missing login. */
 export const asksForLogin = (frame: RelayFrame): boolean => {
   const reason = frame[0] === 'CLOSED' ? frame[2] : frame[0] === 'OK' && !frame[2] ? frame[3] : '';
   return reason.startsWith('auth-required:');

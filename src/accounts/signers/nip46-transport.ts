@@ -1,5 +1,5 @@
-// The way to a remote signer: a few relays of its own, apart from the program's pool. A signer answers when its owner
-// gets to it, so nothing here gives up on a relay.
+// The connection to a remote signer: a few relays of its own, separate from the app's pool. A signer answers whenever
+// its owner approves a request, so relays are never given up here.
 import { deviceMs } from '#src/core/clock.ts';
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
@@ -20,24 +20,24 @@ export type Nip46Frame = Extract<RelayMessage, readonly ['EVENT' | 'EOSE', ...un
 interface Subscription {
   readonly requests: ReadonlyMap<Nip46RelaySocket, StandingRequest>;
   readonly frames: MessageQueue<Nip46Frame>;
-  /** Each relay brings the same events. */
+  /** Every relay sends the same events. */
   readonly seen: BoundedSet<string>;
 }
 
 interface Publication {
   readonly event: NostrEvent;
   readonly targets: readonly Nip46RelaySocket[];
-  /** How many copies each relay got and has not answered. One that was lost with its socket may have arrived. */
+  /** By relay, how many sent copies it hasn't answered. A copy that was lost with its socket may still have arrived. */
   readonly openCopies: Map<Nip46RelaySocket, number>;
   readonly refusals: Set<Nip46RelaySocket>;
   readonly settle: (error?: Error) => void;
 }
 
-/** Phones cut the connections of a program that was away for longer, often without telling it. */
+/** Phones cut the connections of an app that was in the background for longer, often without notifying it. */
 const DEAD_AFTER_AWAY_MS = 45_000;
 const MAX_SEEN = 5_000;
 
-/** Connects when it is first used. */
+/** Connects on first use. */
 export class Nip46Transport {
   readonly #sockets: readonly Nip46RelaySocket[];
   readonly #subscriptions = new Map<string, Subscription>();
@@ -60,7 +60,7 @@ export class Nip46Transport {
     return this.#sockets.some(({ isOpen }) => isOpen);
   }
 
-  /** Ends when the signal says so, when the reader stops, or with the transport. */
+  /** Ends when the signal aborts, the reader stops or the transport closes. */
   req(filters: readonly NostrFilter[], { signal }: { signal?: AbortSignal } = {}): AsyncGenerator<Nip46Frame, void> {
     const id = randomId();
     const frames = new MessageQueue<Nip46Frame>();
@@ -82,7 +82,10 @@ export class Nip46Transport {
     return readUntilEnd(frames, end);
   }
 
-  /** Resolves when one relay has taken the event. It fails when all have refused every copy, or with the signal. */
+  /**
+   * Resolves when one relay has accepted the event. Rejects when all relays have refused every copy, or when the signal
+   * aborts.
+   */
   event(event: NostrEvent, { signal, relay }: { signal?: AbortSignal; relay?: string } = {}): Promise<void> {
     const targets = relay === undefined ? this.#sockets : this.#sockets.filter(({ url }) => url === relay);
     if (relay !== undefined && targets.length === 0) return Promise.reject(new Error(`unknown relay ${relay}`));
@@ -111,12 +114,15 @@ export class Nip46Transport {
     });
   }
 
-  /** Hears of each relay that has become reachable, or is so again. */
+  /** Notifies when a relay becomes reachable, or reachable again. */
   onOpen(listener: (relay: string) => void): Release {
     return this.#opened.subscribe(listener);
   }
 
-  /** Hears that answers may have been missed: the person has come back to the program, or a relay to a request. */
+  /**
+   * Notifies when answers may have been missed: the user has returned to the app, or a relay serves a closed request
+   * again.
+   */
   onResume(listener: () => void): Release {
     return this.#resumed.subscribe(listener);
   }
@@ -137,7 +143,7 @@ export class Nip46Transport {
     for (const socket of this.#sockets) socket.connect();
   }
 
-  /** What was asked for while the socket was closed has not been sent. */
+  /** Requests made while the socket was closed haven't been sent yet. */
   #resumeOn(socket: Nip46RelaySocket): void {
     for (const { requests } of this.#subscriptions.values()) requests.get(socket)?.begin();
     for (const publication of this.#publications) {

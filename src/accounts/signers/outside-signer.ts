@@ -10,17 +10,17 @@ type CipherName = 'nip04' | 'nip44';
 
 let outsideSigners: OutsideSigners | undefined;
 
-/** One that was never asked is not connected either. */
+/** A signer that was never used isn't connected. */
 export const isRemoteSignerConnected = (address: RemoteSignerAddress): boolean =>
   outsideSigners?.isRemoteSignerConnected(address) ?? false;
 
-/** A signer outside the program. The code that talks to it is loaded when it is first asked. */
+/** A signer outside the app. The code for it is loaded on first use. */
 export class OutsideSigner implements Signer {
   readonly #open: (signers: OutsideSigners) => Signer;
   readonly #offers: (cipher: CipherName) => boolean;
   #signer: Signer | undefined;
 
-  /** `offers` tells whether it can encrypt in that way, as far as anybody knows before it has been asked. */
+  /** `offers` returns whether the signer supports an encryption, as far as known before it is asked. */
   constructor(open: (signers: OutsideSigners) => Signer, offers: (cipher: CipherName) => boolean = () => true) {
     this.#open = open;
     this.#offers = offers;

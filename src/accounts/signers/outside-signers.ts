@@ -1,4 +1,4 @@
-// Everything that only accounts need whose key somebody else keeps: a browser extension, an app, a remote signer.
+// Everything that only accounts with an external key need: a browser extension, an app or a remote signer.
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { AndroidSigner } from './android-signer.ts';
@@ -15,7 +15,7 @@ export const openExtension = (): Signer => new ExtensionSigner();
 
 export const openSignerApp = (packageName: string, pubkey: string): Signer => new AndroidSigner(packageName, pubkey);
 
-/** `clientSigner` has the key that this device is known by to the remote signer. */
+/** `clientSigner` has the key that identifies this device to the remote signer. */
 export function openRemoteSigner(
   { bunkerPubkey, relays }: RemoteSignerAddress,
   clientSigner: Signer & { readonly nip04: Cipher; readonly nip44: Cipher },

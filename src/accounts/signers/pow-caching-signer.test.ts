@@ -7,7 +7,7 @@ const alice = generateSecretKey();
 const bob = new SecretKeySigner(generateSecretKey());
 const alicePubkey = getPublicKey(alice);
 
-/** The program after a reload: nothing in memory, the same databases. */
+/** The modules after a reload: nothing in memory, the same databases. */
 async function reload() {
   vi.resetModules();
   const { PowCachingSigner } = await import('./pow-caching-signer.ts');
@@ -68,7 +68,7 @@ test('deleting a message forgets it and its seal, blocking somebody forgets all 
   const deleted = await openMessage('one');
   const kept = await openMessage('two');
   const other = await open('plain words');
-  // Anybody can send what only looks like a message, and it must not keep the others here.
+  // Strangers can send text that only looks like a message. It must not prevent the deletion of the others.
   await open(JSON.stringify({ kind: 14, content: '', tags: [1], created_at: 1, pubkey: bobPubkey }));
 
   await cache.purgeDecryptCacheForEvent(alicePubkey, deleted);

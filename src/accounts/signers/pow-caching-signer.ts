@@ -14,7 +14,10 @@ const OTHER_ACCOUNT = {
 
 export const otherAccountError = (): Error => new Error(translate(OTHER_ACCOUNT));
 
-/** The layer that all signers of accounts share: proof of work, the decrypt cache, and the right account. */
+/**
+ * Adds what all signers of accounts have in common: proof of work, the decrypt cache, and the check for the right
+ * account.
+ */
 export class PowCachingSigner implements Signer {
   readonly #signer: Signer;
   readonly #pubkey: string;
@@ -35,7 +38,7 @@ export class PowCachingSigner implements Signer {
     const prepared = await powPrepare(template, this.#pubkey);
     requireAccountInUse(this.#pubkey);
     const event = await this.#signer.signEvent(prepared, options);
-    requireAccountInUse(this.#pubkey); // An approval can take minutes.
+    requireAccountInUse(this.#pubkey); // The approval may have taken minutes.
     if (event.pubkey !== this.#pubkey) throw otherAccountError();
     return event;
   }
@@ -48,7 +51,7 @@ export class PowCachingSigner implements Signer {
     requireAccountInUse(this.#pubkey);
     if (!this.#signer.signPsbt) throw new Error('This signer does not support PSBT signing.');
     const signed = await this.#signer.signPsbt(psbtHex);
-    requireAccountInUse(this.#pubkey); // As above.
+    requireAccountInUse(this.#pubkey); // The approval may have taken minutes.
     return signed;
   }
 
@@ -100,7 +103,7 @@ export class PowCachingSigner implements Signer {
   async #decrypt(method: DecryptMethod, peer: string, ciphertext: string): Promise<string> {
     requireAccountInUse(this.#pubkey);
     const text = await this.#own(method).decrypt(peer, ciphertext);
-    requireAccountInUse(this.#pubkey); // Its stored texts may have been wiped meanwhile.
+    requireAccountInUse(this.#pubkey); // Its stored texts may have been deleted meanwhile.
     return text;
   }
 
@@ -118,7 +121,7 @@ async function decryptSampled(label: string, decrypt: () => Promise<string>): Pr
   return text;
 }
 
-/** Whether the signer can tell beforehand that a decryption will ask nobody. */
+/** Whether the signer can tell beforehand that a decryption needs no approval. */
 export const hasDecryptCache = (signer: Signer): signer is Signer & Required<Pick<Signer, 'isDecryptCached'>> =>
   signer.isDecryptCached !== undefined;
 

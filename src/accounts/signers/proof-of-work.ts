@@ -1,4 +1,4 @@
-// Proof of work (NIP-13): relays may ask for it, so that flooding them costs something.
+// Proof of work (NIP-13). Relays may require it to make flooding expensive.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { getPublicKey } from 'nostr-tools/pure';
@@ -7,18 +7,18 @@ import { nextTask } from '#src/core/store/next-task.ts';
 import { getPowDifficulty, parsePowDifficulty } from './pow-difficulty.ts';
 import { signWithSecretKey } from './sign-with-secret-key.ts';
 
-/** Seals, logins and the like travel inside other events or to one receiver only. */
+/** Seals, logins and similar events are only sent inside other events or to a single recipient. */
 const POW_EXEMPT_KINDS: ReadonlySet<number> = new Set([13, 9_734, 20_013, 20_014, 22_242, 24_242, 27_235]);
 const SLICE_MS = 5;
 
-/** The template with its proof of work. One that names a higher target in a nonce tag gets that much. */
+/** Adds proof of work to a template. A nonce tag with a higher target is respected. */
 export async function powPrepare(template: EventTemplate, pubkey: string): Promise<EventTemplate> {
   if (POW_EXEMPT_KINDS.has(template.kind)) return template;
   const asked = parsePowDifficulty(template.tags.find(isNonce)?.[2]) ?? 0;
   return minePow(template, pubkey, Math.max(getPowDifficulty(), asked));
 }
 
-/** The work holds for this author only, since the id covers the public key. */
+/** The work is only valid for this author, because the id includes the public key. */
 export async function minePow(
   template: EventTemplate,
   pubkey: string,
@@ -30,7 +30,7 @@ export async function minePow(
   return { ...template, tags: [...tags, ['nonce', nonce, String(targetBits)]] };
 }
 
-/** Signs with a key that the program holds itself, with the usual proof of work, or with more where somebody asks for it. */
+/** Signs with a key that the app holds itself, and adds the usual proof of work, or `leastBits` if that is more. */
 export async function finalizeWithPow(
   template: EventTemplate,
   secretKey: Uint8Array,
@@ -46,13 +46,13 @@ export function countLeadingZeroBits(bytes: Uint8Array): number {
   return first === -1 ? bytes.length * 8 : first * 8 + Math.clz32(bytes[first] ?? 0) - 24;
 }
 
-/** Lets the page draw and react. */
+/** Lets the page render and react. */
 const yieldToEventLoop = (): Promise<void> => new Promise(nextTask);
 
 const isNonce = ([name]: readonly string[]): boolean => name === 'nonce';
 
 async function findNonce({ created_at, kind, tags, content }: EventTemplate, pubkey: string, targetBits: number) {
-  // Only the counter changes between tries, so what stands before it in the serialised event is hashed once.
+  // Only the counter changes between attempts, so everything before it in the serialised event is hashed once.
   const PLACE = 'PLACE';
   const nonceTag = JSON.stringify(['nonce', PLACE, String(targetBits)]);
   const [tagStart = '', tagEnd = ''] = nonceTag.split(PLACE);

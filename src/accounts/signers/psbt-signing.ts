@@ -1,4 +1,4 @@
-// Signing Bitcoin transactions with an account's key is the wallet's business; it says here how that is done.
+// Signs Bitcoin transactions with an account's key. The wallet folder registers how that is done.
 import type { Release } from '#src/core/contracts/release.ts';
 import { translate } from '#src/i18n/translate.ts';
 
@@ -7,14 +7,14 @@ export type SignPsbtWithKey = (psbtHex: string, secretKey: Uint8Array) => Promis
 
 const UNAVAILABLE = { id: 'nsecSigner.psbtUnavailable', defaultMessage: 'Sending Bitcoin is not available here.' };
 
-/** The signer can't sign any transaction. Its words are for the person, in their language. */
+/** The signer can't sign transactions. The message is translated for the user. */
 export class PsbtUnsupportedError extends Error {
   override readonly name = 'PsbtUnsupportedError';
 }
 
 let signWithKey: SignPsbtWithKey | undefined;
 
-/** Called by the wallet before it asks; what it registers can load the Bitcoin library when first asked. */
+/** The wallet must call it before it requests a signature. `sign` can load the Bitcoin library on first use. */
 export function registerPsbtSigning(sign: SignPsbtWithKey): Release {
   signWithKey = sign;
   return () => {

@@ -1,4 +1,4 @@
-// Signers whose key lies on this device.
+// Signers for keys on this device.
 import { getPublicKey } from 'nostr-tools/pure';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
@@ -9,10 +9,10 @@ import { powPrepare } from './proof-of-work.ts';
 import { signNsecPsbt } from './psbt-signing.ts';
 import { signWithSecretKey } from './sign-with-secret-key.ts';
 
-/** Only old programs still encrypt in this way. */
+/** Only old apps still use this encryption. */
 const loadNip04 = lazyModule('page', () => import('#src/core/nostr/nip04.ts'));
 
-/** A stored key is opened when it is first needed. */
+/** A function is called when the key is first needed. */
 export type SecretKeySource = Uint8Array | (() => Promise<Uint8Array>);
 
 interface OpenedKey {
@@ -48,7 +48,7 @@ export class SecretKeySigner implements Signer {
     decrypt: async (peer, text) => decryptNip44(await this.#conversationKey(peer), text),
   };
 
-  /** After a failure the next call tries again: the device's secret store may have been locked. */
+  /** After a failure the next call tries again, because the device's secret store may have been locked. */
   protected openKey(): Promise<OpenedKey> {
     if (!this.#opening) {
       const opening = this.#open();
@@ -70,14 +70,14 @@ export class SecretKeySigner implements Signer {
   }
 }
 
-/** The signer of an account whose key is kept here. */
+/** The signer of an account whose key is on this device. */
 export class NsecSigner extends SecretKeySigner {
   async signPsbt(psbtHex: string): Promise<string> {
     return signNsecPsbt(psbtHex, (await this.openKey()).secretKey);
   }
 }
 
-/** For keys that the program derives or keeps for itself; its events carry the usual proof of work. */
+/** For keys that the app derives or keeps for itself. Its events get the usual proof of work. */
 export class PowSecretKeySigner extends SecretKeySigner {
   override async signEvent(template: EventTemplate): Promise<NostrEvent> {
     return super.signEvent(await powPrepare(template, await this.getPublicKey()));

@@ -2,7 +2,7 @@ import { getEventHash } from 'nostr-tools/pure';
 import type { EventTemplate, NostrEvent } from '#src/core/contracts/events.ts';
 import { signatureEngine } from '#src/core/relay/signature-engine.ts';
 
-/** `pubkey` belongs to the key; whoever signs often has it at hand, and computing it costs as much as signing. */
+/** `pubkey` must match the secret key. It is an argument because computing it costs as much as signing. */
 export function signWithSecretKey(
   { kind, created_at, tags, content }: EventTemplate,
   secretKey: Uint8Array,

@@ -3,15 +3,15 @@ import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
 import { isSignerConnected, unwrapSigner } from './signer-with-nudge.ts';
 
-/** Whoever approves by hand takes longer. */
+/** An approval by hand takes longer. */
 const PATIENCE_MS = 4_000;
 
-/** One for each signer, so that all signals share what it has answered. */
+/** One per signer, so that all signals share its previous answers. */
 const signalSigners = new WeakMap<Signer, Signer>();
 
 /**
- * For signals that somebody is there, or types: they are worth a signature and nobody's attention. No notice is shown, and
- * a signer that was slow or has refused one is not asked for another before the page starts again.
+ * For presence and typing signals, which are worth a signature but must not disturb the user. No notice is shown, and a
+ * signer that was slow or has refused a signal isn't asked again until the page reloads.
  */
 export function signalSigner({ method, signer }: Pick<SignedInUser, 'method' | 'signer'>): Signer {
   if (method === 'nsec') return signer;
@@ -33,7 +33,7 @@ function askWhileWilling(nudged: Signer): Signer {
     try {
       return await Promise.race([request(waiting.signal), impatience]);
     } catch (error) {
-      // A lost connection says nothing about who approves.
+      // A lost connection doesn't mean that requests are approved by hand.
       if (wasConnected && isSignerConnected(nudged)) isWilling = false;
       throw error;
     } finally {

@@ -10,13 +10,15 @@ const OTHER_EVENT = {
 
 export const otherEventError = (): Error => new Error(translate(OTHER_EVENT));
 
-/** Whether the id and the signature hold. Nothing is remembered: these events were not seen on a relay. */
+/**
+ * Whether the id and the signature are valid. The result isn't cached, because these events haven't been on a relay.
+ */
 export const isProperlySigned = (event: NostrEvent): boolean =>
   eventIdMatches(event) && signatureEngine().verify(event);
 
 /**
- * What a signer outside the program made of a template: nothing when it is another event or not properly signed.
- * Signers may add tags and set the time, so only kind and content must be the same.
+ * The event that an external signer returned for a template; undefined when it is a different event or not properly
+ * signed. Signers may add tags and change the timestamp, so only kind and content must match.
  */
 export function parseSignedCopy(answer: unknown, { kind, content }: EventTemplate): NostrEvent | undefined {
   const event = parseRelayEvent(answer);

@@ -1,5 +1,5 @@
-// A signature may need somebody's approval in another place, and may never come. Here every request gets an end, and
-// the person hears what is waited for.
+// A signature may need approval on another device and may never come. So every request gets a time-out, and the user is
+// told what the app is waiting for.
 import { steadyMs } from '#src/core/clock.ts';
 import { lazyModule } from '#src/core/waves.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -25,11 +25,11 @@ const HARD_TIMEOUT_MS = 65_000;
 const NUDGE_AFTER_MS = 4_000;
 const NUDGE_SPACING_MS = 8_000;
 
-/** The requests of one signer share one notice. */
+/** All requests of one signer share one notice. */
 export class SignerNudger {
   readonly #options: SignerNudgeOptions;
   readonly #hardTimeoutMs: number;
-  /** In the order in which they began. */
+  /** Oldest first. */
   readonly #operations = new Set<Operation>();
   #timer: ReturnType<typeof setTimeout> | undefined;
   #toast: SignerToast | undefined;
@@ -40,10 +40,7 @@ export class SignerNudger {
     this.#hardTimeoutMs = options.hardTimeoutMs ?? HARD_TIMEOUT_MS;
   }
 
-  /**
-   * What the signer still answers after a time-out or a cancel is dropped. The request's signal tells then that nobody
-   * waits any more.
-   */
+  /** After a time-out or a cancellation, the signer's answer is ignored, and the request's signal is aborted. */
   run<Result>(request: (signal: AbortSignal) => Promise<Result>, kind?: number): Promise<Result> {
     return new Promise((resolve, reject) => {
       const waiting = new AbortController();
@@ -114,7 +111,7 @@ export class SignerNudger {
       onCancel: () => {
         for (const { cancel } of this.#operations) cancel();
       },
-      // The next request brings it back.
+      // The next request shows it again.
       onGone: () => {
         if (this.#toast === shown) this.#toast = undefined;
       },

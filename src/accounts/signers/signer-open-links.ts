@@ -1,4 +1,4 @@
-// Links that open the app in which a remote signer runs, on phones.
+// Links that open the app of a remote signer on phones.
 import { isAndroid, isIosDevice, isIos } from '#src/core/config/platform.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 import type { MessageDescriptor } from '#src/i18n/message-descriptor.ts';
@@ -9,7 +9,7 @@ export interface SignerOpenLink {
   readonly label: MessageDescriptor;
 }
 
-/** A public name of the phone itself, used by signers that bring their own relay. */
+/** A public host name that resolves to the phone itself, used by signers with their own relay. */
 const LOCAL_RELAY_SERVICE = 'local-relay.nostr-relays.example';
 const CLAVE_RELAY_HOST = 'relay.clave.example';
 const LOCAL_RELAY_HOSTS: ReadonlySet<string> = new Set(['127.0.0.1', 'localhost', LOCAL_RELAY_SERVICE]);
@@ -22,7 +22,7 @@ const LABELS = messageDescriptorMap({
 const CLAVE: SignerOpenLink = { href: 'clave://', label: LABELS.clave };
 const AEGIS: SignerOpenLink = { href: 'aegis://', label: LABELS.aegis };
 
-/** The relays of the signer tell which app it is. */
+/** The signer's relays reveal which app it is. */
 export function signerOpenLinks(relays: readonly string[] = []): readonly SignerOpenLink[] {
   if (isAndroid() || /android/i.test(globalThis.navigator?.userAgent ?? '')) {
     return [{ href: 'nostrsigner:', label: LABELS.signer }];

@@ -1,6 +1,6 @@
 const NAME = 'SignerSilentError';
 
-/** A signer has not answered, or could not be reached. It may do so the next time, unlike one that refuses. */
+/** A signer didn't answer or couldn't be reached. Unlike after a refusal, the next attempt may succeed. */
 export class SignerSilentError extends Error {
   override readonly name = NAME;
 }

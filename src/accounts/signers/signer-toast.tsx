@@ -1,4 +1,4 @@
-// The notice that a signature waits for somebody's approval elsewhere.
+// The notice that a signature needs the user's approval in another app or on another device.
 import { createElement, useEffect, useState } from 'react';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap, type MessageDescriptor } from '#src/i18n/message-descriptor.ts';
@@ -74,21 +74,21 @@ export const signerApprovalTitle = (kind?: number): string =>
   translate((kind === undefined ? undefined : SIGNER_APPROVAL_TITLES[kind]) ?? APPROVE.signing);
 
 export interface SignerToastOptions {
-  /** Of the event that waits; none for other requests. */
+  /** The kind of the event to be signed; absent for other requests. */
   readonly kind?: number;
-  /** The signer runs elsewhere and is reached over relays. */
+  /** Whether the signer runs elsewhere and is reached over relays. */
   readonly remote: boolean;
   readonly reachable: boolean;
   readonly signerRelays?: readonly string[];
   readonly durationMs: number;
   readonly onCancel: () => void;
-  /** It no longer says that something waits; the person may have closed it. */
+  /** Called when the notice is gone, for example because the user has closed it. */
   readonly onGone: () => void;
 }
 
 export interface SignerToast {
   dismiss(): void;
-  /** Says that the signer has approved, then goes. */
+  /** Shows that the signer has approved, then disappears. */
   confirm(): void;
 }
 

@@ -7,7 +7,7 @@ import { signerOpenLinks } from './signer-open-links.ts';
 import { withSignerNudge } from './signer-with-nudge.ts';
 import './signer-toast.tsx';
 
-/** What stands on the screen. */
+/** The toasts on the screen. */
 const shown = new Map<string, Toast>();
 const titles = () => Array.from(shown.values(), ({ title }) => title);
 const cancelToast = () => {
@@ -17,7 +17,7 @@ const cancelToast = () => {
 
 const template = (kind: number) => ({ kind, content: '', tags: [], created_at: 1 });
 
-/** A signer that answers when the test does. */
+/** A signer that answers when the test tells it to. */
 function patientSigner() {
   const approvals: ((event: NostrEvent) => void)[] = [];
   const signer: Signer = {

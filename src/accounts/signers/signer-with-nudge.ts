@@ -4,7 +4,7 @@ import { SignerNudger } from './signer-nudger.ts';
 export interface SignerNudgeOptions {
   /** Whether the relays of a remote signer can be reached. */
   readonly isConnected?: () => boolean;
-  /** The signer runs elsewhere and is reached over relays. */
+  /** Whether the signer runs elsewhere and is reached over relays. */
   readonly remote?: boolean;
   readonly signerRelays?: readonly string[];
   readonly hardTimeoutMs?: number;
@@ -13,8 +13,8 @@ export interface SignerNudgeOptions {
 const inside = new WeakMap<Signer, { readonly signer: Signer; readonly options: SignerNudgeOptions }>();
 
 /**
- * Everything but encryption ends within the time-out, and tells the person after a few seconds what it waits for.
- * Decrypting hundreds of messages is nobody's single approval, so it runs free of both.
+ * Adds a time-out and, after a few seconds, a notice that tells the user what the app is waiting for. Encryption and
+ * decryption have neither, because hundreds of messages aren't a single approval.
  */
 export function withSignerNudge(signer: Signer, options: SignerNudgeOptions = {}): Signer {
   const nudger = new SignerNudger(options);
@@ -41,8 +41,8 @@ export function withSignerNudge(signer: Signer, options: SignerNudgeOptions = {}
   return nudged;
 }
 
-/** For background work, which must neither end early nor show a notice. */
+/** For background work, which must not time out early or show a notice. */
 export const unwrapSigner = (signer: Signer): Signer => inside.get(signer)?.signer ?? signer;
 
-/** One that runs on this device always is. */
+/** Always true for signers on this device. */
 export const isSignerConnected = (signer: Signer): boolean => inside.get(signer)?.options.isConnected?.() ?? true;

@@ -1,8 +1,8 @@
 const FIRST_PAUSE_MS = 15_000;
-/** A person may be waiting for the signer. */
+/** The user may be waiting for the signer. */
 const MAX_PAUSE_MS = 120_000;
 
-/** A request that a relay shall keep open. It is made again when the relay has closed it, or says nothing to it. */
+/** A request that a relay should keep open. It is sent again when the relay closes it or doesn't answer. */
 export class StandingRequest {
   readonly #send: () => void;
   #pauseMs = FIRST_PAUSE_MS;
@@ -13,14 +13,16 @@ export class StandingRequest {
     this.#send = send;
   }
 
-  /** On a new connection. */
+  /** Call it for each new connection. */
   begin(): void {
     this.#pauseMs = FIRST_PAUSE_MS;
     this.#isBroken = false;
     this.#ask();
   }
 
-  /** The relay has taken the request. Returns whether it was broken off before, so that something may have been missed. */
+  /**
+   * The relay has answered the request. Returns whether it was interrupted before, so that events may have been missed.
+   */
   confirm(): boolean {
     const wasBroken = this.#isBroken;
     this.#isBroken = false;

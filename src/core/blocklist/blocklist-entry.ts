@@ -1,4 +1,4 @@
-// Entries of the operator's blocklist. They name whom they block by a hash, so that the list itself tells nobody.
+// Entries of the operator's blocklist. Each names its target by a hash, so the list doesn't reveal who is blocked.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import type { NostrEvent } from '../contracts/events.ts';
@@ -24,7 +24,7 @@ export function blocklistHash(id: string, scope: BlocklistScope = 'community'): 
   return bytesToHex(sha256(concatBytes(label, hexToBytes(hex))));
 }
 
-/** Nothing for whatever is not a valid, signed entry of one of the operator's keys. */
+/** `undefined` unless the event is a valid entry, signed by one of the operator's keys. */
 export function parseBlocklistEntry(event: NostrEvent, authors: readonly Pubkey[]): BlocklistEntry | undefined {
   const tag = (name: string) => event.tags.find(([key]) => key === name)?.[1];
   if (event.kind !== BLOCKLIST_KIND || !authors.some((author) => author === event.pubkey) || tag('v') !== '1') return;
@@ -34,6 +34,6 @@ export function parseBlocklistEntry(event: NostrEvent, authors: readonly Pubkey[
   return { hash, scope, status, createdAt: event.created_at, id: event.id };
 }
 
-/** The newer entry holds; of two from one second the one with the lower id. */
+/** The newer entry wins; on equal timestamps the lower id. */
 export const replacesEntry = (entry: BlocklistEntry, old: BlocklistEntry): boolean =>
   entry.createdAt > old.createdAt || (entry.createdAt === old.createdAt && entry.id < old.id);

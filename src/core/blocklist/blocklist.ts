@@ -1,5 +1,5 @@
-// Whom the operator of this deployment has blocked. The question is asked for every row on the screen,
-// so the answer lies in memory; whoever starts or joins something refreshes it first.
+// The communities and users that this deployment's operator has blocked. Every rendered row checks it, so it is kept in
+// memory; features refresh it before they start or join something.
 import { BoundedMap } from '../bounded-map.ts';
 import { deviceMs } from '../clock.ts';
 import { getBuildConfig, getBuildList, parsePubkeyCsv } from '../config/build-config.ts';
@@ -28,7 +28,7 @@ const REQUEST_TIMEOUT_MS = 8_000;
 const MAX_ENTRIES = 1000;
 const MAX_USER_ENTRIES = 10;
 
-/** By hash, with the signed event that each entry came in. */
+/** By hash, with the signed event of each entry. */
 const entries = new Map<string, { readonly entry: BlocklistEntry; readonly event: NostrEvent }>();
 let blockedUserHashes = new Set<string>();
 let revision = 0;
@@ -43,7 +43,7 @@ let refreshing: Promise<void> | undefined;
 let refreshedMs = -Infinity;
 const lookedUpMs = new Map<string, number>();
 
-/** Asks the relays for the whole list, at most every ten minutes unless forced. It never fails. */
+/** Fetches the whole list from the relays, at most every ten minutes unless forced. Never rejects. */
 export function refreshBlocklist(pool: Relays, { force = false } = {}): Promise<void> {
   if (blocklistAuthors().length === 0) return Promise.resolve();
   if (refreshing) return refreshing;
@@ -52,14 +52,14 @@ export function refreshBlocklist(pool: Relays, { force = false } = {}): Promise<
     .then(() => {
       refreshedMs = deviceMs();
     })
-    .catch(() => {}) // The list stays as it is, and the next call asks again.
+    .catch(() => {}) // The current list stays, and the next call retries.
     .finally(() => {
       refreshing = undefined;
     });
   return refreshing;
 }
 
-/** Asks the relays about one person, at most every ten minutes. It never fails. */
+/** Fetches one user's entry, at most every ten minutes. Never rejects. */
 export async function checkUserBlocklist(pool: Relays, pubkey: string): Promise<void> {
   const lastMs = lookedUpMs.get(pubkey) ?? -Infinity;
   if (blocklistAuthors().length === 0 || !isHex64(pubkey) || isRecent(lastMs)) return;
@@ -77,7 +77,7 @@ export function isCommunityBlocked(communityId: string): boolean {
   return entry?.scope === 'community' && entry.status === 'blocked';
 }
 
-/** The first time that a blocked person is met, those who purge such data hear of it. */
+/** The first match of a blocked user notifies `onBlockedUserSeen`, whose listeners purge that user's data. */
 export function isUserBlocked(pubkey: string): boolean {
   if (blockedUserHashes.size === 0) return false;
   const blocked = parsePubkey(pubkey);
@@ -90,7 +90,7 @@ export function isUserBlocked(pubkey: string): boolean {
 }
 
 export const onBlocklistChange = (listener: () => void): Release => changes.subscribe(listener);
-/** Raised by every change. */
+/** Increases with every change. */
 export const blocklistRevision = (): number => revision;
 
 export const onBlockedUserSeen = (listener: (pubkey: Pubkey) => void): Release => sightings.subscribe(listener);
@@ -100,7 +100,7 @@ export const blockedUsersSeen = (): Pubkey[] => [...seen];
 export const blocklistAuthors = (): readonly Pubkey[] =>
   parsePubkeyCsv(getBuildConfig('BLOCKLIST_AUTHORS') ?? BLOCKLIST_AUTHOR);
 
-/** A time ahead of the clock is from before the clock was set back. */
+/** A time in the future means that the clock has been set back since, so it doesn't count as recent. */
 const isRecent = (ms: number) => ms <= deviceMs() && deviceMs() - ms < REFRESH_MS;
 
 async function fetchEntries(pool: Relays, fields: NostrFilter): Promise<void> {
@@ -110,13 +110,16 @@ async function fetchEntries(pool: Relays, fields: NostrFilter): Promise<void> {
   const events = await relays.query([filter], { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
   if (!merge(events)) return;
   const kept = [...entries.values()].map(({ event }) => event);
-  // Unsaved, the list is fetched again at the next start.
+  // If saving fails, the next start fetches the list again.
   await getLocalDb()
     .kv.set(BLOCKLIST_KV_KEY, kept)
     .catch(() => {});
 }
 
-/** What this device has of it. It never fails. Workers don't know the deployment's settings, and have to be told `authors`. */
+/**
+ * Reads the list stored on this device. Never rejects. Workers don't know the deployment's settings and must pass
+ * `authors`.
+ */
 export const loadStoredBlocklist = (authors = blocklistAuthors()): Promise<void> => (loading ??= readStored(authors));
 
 async function readStored(authors: readonly Pubkey[]): Promise<void> {
@@ -124,11 +127,11 @@ async function readStored(authors: readonly Pubkey[]): Promise<void> {
     const events = await getLocalDb().kv.get(BLOCKLIST_KV_KEY);
     if (Array.isArray(events)) merge(events as NostrEvent[], authors);
   } catch {
-    // The relays have the list too.
+    // The list is also fetched from the relays.
   }
 }
 
-/** Takes in what is newer than what is known. Returns whether anything was. */
+/** Adds the entries that are newer than the known ones. Returns whether anything changed. */
 function merge(events: readonly NostrEvent[], authors = blocklistAuthors()): boolean {
   let changed = false;
   for (const event of events) {

@@ -1,6 +1,6 @@
 import type { Rumor } from '../contracts/events.ts';
 
-/** What stays of a blocked person's message: its place in the thread, not a word of it. */
+/** Removes the content of a blocked user's message and keeps the tags that place it in its thread. */
 export const redactEvent = <Event extends Rumor>(event: Event, keptTags: ReadonlySet<string>): Event => ({
   ...event,
   content: '',

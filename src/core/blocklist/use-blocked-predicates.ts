@@ -1,7 +1,9 @@
 import { useSyncExternalStore } from 'react';
 import { blocklistRevision, isCommunityBlocked, isUserBlocked, onBlocklistChange } from './blocklist.ts';
 
-/** `isCommunityBlocked` as a function that is a new one after each change, so that what depends on it draws again. */
+/**
+ * `isCommunityBlocked`, as a new function after each change of the list, so that components depending on it re-render.
+ */
 export const useCommunityBlockedPredicate = () => usePredicates().community;
 
 /** The same for `isUserBlocked`. */

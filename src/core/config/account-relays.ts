@@ -1,9 +1,9 @@
-// Which relays an account reads from and writes to, as its settings say.
+// Which relays an account reads from and writes to, according to its settings.
 import type { RelayUrl } from '../contracts/ids.ts';
 import type { AppConfig } from './app-config.ts';
 import { normalizeRelayList } from './relay-url.ts';
 
-/** What decides about the relays of an account, for `useSettings`. */
+/** The settings that determine an account's relays, for `useSettings`. */
 export const RELAY_SETTINGS = [
   'appRelays',
   'broadcastRelays',
@@ -44,14 +44,14 @@ export const accountWriteRelays = (config: RelaySettings, pubkey?: string): Rela
   normalizeRelayList([...appRelaysInUse(config), ...accountUserWriteRelays(config, pubkey)]);
 
 /**
- * Where the account's own lists and settings are read and written. Its write relays belong to them even when it does
- * not use them for anything else: its other programs look there.
+ * Where the account's own lists and settings are read and written. Its published write relays are always included, even
+ * if the account doesn't use them otherwise, because the user's other Nostr apps look there.
  */
 export function selfStateRelays(config: RelaySettings, pubkey?: string): RelayUrl[] {
   return normalizeRelayList([...accountWriteRelays(config, pubkey), ...publishedWriteRelays(config, pubkey)]);
 }
 
-/** Where the account writes as its own published list says, whether it uses that list here or not. */
+/** The write relays in the account's published list, whether or not that list is in use here. */
 export function publishedWriteRelays({ relayMetadata }: Pick<AppConfig, 'relayMetadata'>, pubkey?: string): RelayUrl[] {
   const { relays, pubkey: owner } = relayMetadata;
   const isOwn = owner !== undefined && owner === pubkey;

@@ -1,18 +1,19 @@
-// Whose settings and stored values this tab works with. It changes with a reload, never through another tab.
+// The account whose settings and data this tab uses. When another tab switches accounts, this one follows only after a
+// reload.
 import { parsePubkey, type Pubkey } from '../contracts/ids.ts';
 import type { Release } from '../contracts/release.ts';
 import { Listeners } from '../listeners.ts';
 import { readLocal, writeLocal } from '../local-storage.ts';
 import { ACTIVE_PUBKEY_KEY } from '../names/storage-keys.ts';
 
-/** Undefined until first asked for. */
+/** Undefined until first read. */
 let active: Pubkey | null | undefined;
 let boot: Pubkey | null | undefined;
 const changes = new Listeners();
 
 /** The account that was active when this page opened. */
 export function getBootActivePubkey(): Pubkey | null {
-  // Null is an answer too: whoever signs in later was not there.
+  // Null is cached too: signing in later doesn't change who was active at the start.
   if (boot === undefined) boot = parsePubkey(readLocal(ACTIVE_PUBKEY_KEY)) ?? null;
   return boot;
 }

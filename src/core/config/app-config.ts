@@ -1,4 +1,4 @@
-// The settings of one account. They live on the device; some travel to the account's other devices.
+// The settings of one account. They are stored on the device, and some are synced to the account's other devices.
 import { getPreferredVoiceServer } from '../voice/preferred-server.ts';
 import {
   DEFAULT_APP_RELAYS,
@@ -44,23 +44,23 @@ export interface AppConfig {
   readonly threadPanelWidth?: number;
 
   readonly appRelays: readonly string[];
-  /** Get a copy of what the account publishes about itself. */
+  /** Receive a copy of what the account publishes about itself. */
   readonly broadcastRelays: readonly string[];
-  /** Offered for new communities. */
+  /** Suggested for new communities. */
   readonly communityRelays: readonly string[];
   readonly searchRelays: readonly string[];
   readonly preferredVoiceServer: string;
   readonly automaticSettingsSync: boolean;
   readonly useAppRelays: boolean;
   readonly useUserRelays: boolean;
-  /** The account's own lists as this device has last adopted them. */
+  /** The account's published lists, as this device last adopted them. */
   readonly relayMetadata: RelayMetadata;
   readonly dmRelays: readonly string[];
   readonly blossomServerMetadata: BlossomServerMetadata;
 
-  /** By community or server key, the channel opened last. */
+  /** The channel opened last, by community or server key. */
   readonly lastChannelByServer: Readonly<Record<string, string>>;
-  /** Room keys whose level is "nothing"; older builds know only these two lists. */
+  /** Room keys with the level "nothing". Older builds only know these two lists. */
   readonly mutedCommunities: readonly string[];
   readonly mutedChannels: readonly string[];
   readonly notifLevels: Readonly<Record<string, NotifLevel>>;
@@ -77,7 +77,7 @@ export interface AppConfig {
   readonly closedDms: Readonly<Record<string, ClosedDmMark>>;
   /** Public keys whose message requests were accepted. */
   readonly acceptedDms: readonly string[];
-  /** Conversations that this account began. */
+  /** Conversations started by this account. */
   readonly startedDms: readonly string[];
   readonly showDmRequests: boolean;
   readonly showDmPreviews: boolean;
@@ -103,7 +103,7 @@ export interface AppConfig {
   readonly defaultZapMethod: PaymentType;
   readonly zapsEnabled: boolean;
   readonly accountStandingSeen: boolean;
-  /** Leading zero bits to mine for each event, in place of the deployment's target. */
+  /** Proof-of-work target in leading zero bits (NIP-13). Overrides the deployment's. */
   readonly powDifficulty?: number;
   readonly meshIncognito: boolean;
   readonly meshEnabled: boolean;
@@ -115,7 +115,7 @@ export interface RelayMetadata {
   /** `created_at` of the list's event. */
   readonly updatedAt: number;
   readonly eventId?: string;
-  /** Whose list it is. */
+  /** The list's author. */
   readonly pubkey?: string;
 }
 
@@ -138,7 +138,7 @@ export type RailItem =
   | { readonly type: 'item'; readonly key: string }
   | { readonly type: 'folder'; readonly id: string; readonly name: string; readonly keys: readonly string[] };
 
-/** Closed up to this message; a later one opens the conversation again. */
+/** Closed up to this message; a newer one reopens the conversation. */
 export interface ClosedDmMark {
   readonly eventId?: string;
   readonly createdAt: number;
@@ -169,7 +169,7 @@ export interface ThemeBackground {
   readonly blurhash?: string;
 }
 
-/** The published theme that a custom theme was taken from. */
+/** The published theme that a custom theme is based on. */
 export interface ThemeSource {
   readonly pubkey: string;
   readonly identifier?: string;
@@ -202,7 +202,7 @@ export const DEFAULT_APP_CONFIG: AppConfig = {
   broadcastRelays: DEFAULT_BROADCAST_RELAYS,
   communityRelays: DEFAULT_COMMUNITY_RELAYS,
   searchRelays: DEFAULT_SEARCH_RELAYS,
-  /** Chosen on this device before there was an account; read when asked for, so that importing reads no storage. */
+  /** Chosen before there was an account. A getter, so that importing this file doesn't read storage. */
   get preferredVoiceServer() {
     return getPreferredVoiceServer();
   },
@@ -254,7 +254,7 @@ export const DEFAULT_APP_CONFIG: AppConfig = {
   androidBackLeavesApp: true,
 };
 
-// What the synced settings documents carry. A field in none of them stays on the device.
+// The settings in each synced document. Settings in none of them stay on the device.
 
 export const SYNCED_CONFIG_KEYS = [
   'theme',

@@ -1,9 +1,9 @@
-// For tests: an account's settings in memory.
+// For tests: account settings in memory.
 import { Listeners } from '../listeners.ts';
 import { type AppConfig, DEFAULT_APP_CONFIG } from './app-config.ts';
 import type { AppContextValue } from './app-context.ts';
 
-/** The program's own settings but for those given. */
+/** The defaults, with `settings` applied. */
 export function settingsOf(settings: Partial<AppConfig> = {}): AppContextValue {
   const listeners = new Listeners();
   let config: AppConfig = { ...DEFAULT_APP_CONFIG, ...settings };

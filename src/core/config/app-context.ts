@@ -2,9 +2,9 @@ import { createContext, useContext } from 'react';
 import type { Release } from '../contracts/release.ts';
 import type { AppConfig } from './app-config.ts';
 
-/** The settings of the active account, and the way to change them. */
+/** The active account's settings, and how to change them. */
 export interface AppContextValue {
-  /** As they are now. What is drawn reads them with `useSetting`, which hears of changes. */
+  /** The current settings. Components use `useSetting` instead, which re-renders them on changes. */
   readonly getConfig: () => AppConfig;
   readonly updateConfig: (next: AppConfig | ((current: AppConfig) => AppConfig)) => void;
   readonly subscribe: (listener: () => void) => Release;
@@ -12,7 +12,7 @@ export interface AppContextValue {
 
 export const AppContext = createContext<AppContextValue | undefined>(undefined);
 
-/** Calling it draws nothing again, whatever changes. */
+/** Doesn't re-render the component when settings change. */
 export function useAppContext(): AppContextValue {
   const value = useContext(AppContext);
   if (!value) throw new Error('useAppContext must be used within an AppProvider');

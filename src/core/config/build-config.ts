@@ -1,4 +1,5 @@
-// The settings of a deployment. The page may set them in a global `ENV` before the program starts; they are read once.
+// The settings of a deployment. The page may define them in a global `ENV` before the app starts; most are read only
+// once.
 import { parseChannelId, parseCommunityId, parsePubkey, type ChannelId, type Pubkey } from '../contracts/ids.ts';
 import { parseUrl } from '../urls/parse-url.ts';
 import * as deployment from './deployment.ts';
@@ -77,12 +78,12 @@ const BUILT_IN: { readonly [Key in BuildConfigKey]?: string } = {
   BITCOIN_EXPLORERS: deployment.BITCOIN_EXPLORERS.join(','),
 };
 
-/** The page's text for a setting, also when it is empty; else the built-in one, where there is one. */
+/** The value in `ENV`, even when empty, or else the built-in default. */
 export function getBuildConfig(key: BuildConfigKey): string | undefined {
   const { ENV: env } = globalThis as { ENV?: unknown };
   const value = typeof env === 'object' && env !== null ? (env as Record<string, unknown>)[key] : undefined;
   if (typeof value === 'string') return value;
-  // Nobody gets into another community by the form of the built-in one.
+  // The built-in application form only admits people to the built-in community.
   if (key === 'OSTREL_APPLY' && getBuildConfig('OSTREL_COMMUNITY_ID') !== BUILT_IN.OSTREL_COMMUNITY_ID)
     return undefined;
   return BUILT_IN[key];
@@ -100,26 +101,26 @@ export function getBuildList(key: BuildConfigKey): string[] {
   return parts.filter(Boolean);
 }
 
-/** "true" or "1", "false" or "0"; anything else leaves the fallback. */
+/** "true" or "1", "false" or "0"; anything else gives the fallback. */
 export function parseBuildFlag(value: string | undefined, fallback: boolean): boolean {
   if (value === 'true' || value === '1') return true;
   if (value === 'false' || value === '0') return false;
   return fallback;
 }
 
-/** Comma list of public keys; what is none is dropped. */
+/** Parses comma-separated public keys and drops invalid ones. */
 export function parsePubkeyCsv(text: string): Pubkey[] {
   return text.split(',').flatMap((entry) => parsePubkey(entry.trim().toLowerCase()) ?? []);
 }
 
-/** Shown to people, and the "client" tag of every published event. */
+/** Shown to users, and the value of the "client" tag on published events. */
 export const APP_NAME = getBuildConfig('APP_NAME') || 'OSTREL';
-/** Names this application's settings among the account's events. */
+/** Identifies this app's settings among the account's events. */
 export const APP_ID = getBuildConfig('APP_ID') || 'sarvik';
 /** Where people write for help and report abuse; empty when there is none. */
 export const SUPPORT_EMAIL = getBuildConfig('SUPPORT_EMAIL')?.trim() ?? '';
 
-/** The encrypted community that this deployment opens; none when it sets none. */
+/** The encrypted community that this deployment opens; undefined when it has none. */
 export const CONFIGURED_COMMUNITY_ID = parseCommunityId(getBuildConfig('OSTREL_COMMUNITY_ID'));
 /** The main chat channel of that community. */
 export const MAIN_CHANNEL_ID =
@@ -129,20 +130,20 @@ export const isConfiguredCommunity = (id: string | undefined): boolean => !!id &
 export const RELEASE_APP_ID = getBuildConfig('RELEASE_APP_ID') || RELEASE_APP;
 export const RELEASE_AUTHORS = parsePubkeyCsv(getBuildConfig('RELEASE_AUTHORS') || deployment.RELEASE_AUTHOR);
 
-/** Base addresses of the voice brokers for communities and people that name none. */
+/** Base URLs of the voice brokers for communities and users that name none. */
 export const TAVRINE_AV_SERVERS = getBuildList('TAVRINE_AV_SERVERS');
 export const DEFAULT_NOISE_SUPPRESSION = parseBuildFlag(getBuildConfig('DEFAULT_NOISE_SUPPRESSION'), true);
 export const DEFAULT_ECHO_CANCELLATION = parseBuildFlag(getBuildConfig('DEFAULT_ECHO_CANCELLATION'), true);
 export const DEFAULT_AUTO_GAIN_CONTROL = parseBuildFlag(getBuildConfig('DEFAULT_AUTO_GAIN_CONTROL'), false);
 export const DEFAULT_RNNOISE = parseBuildFlag(getBuildConfig('DEFAULT_RNNOISE'), true);
 
-/** Whether the pages of relay groups and workspace servers can be reached. */
+/** Whether the pages of relay groups and workspace servers are enabled. */
 export const HAS_GROUP_PAGES = parseBuildFlag(getBuildConfig('RELAY_GROUPS'), false);
 
 /** Each mini-app runs on a subdomain of it; empty where none can. */
 export const SANDBOX_DOMAIN = getBuildService('SANDBOX_DOMAIN', deployment.MINI_APP_DOMAIN);
 
-/** Where the preview of a web page is asked for; nothing when this deployment has switched previews off. */
+/** The preview service's URL for a web page; undefined when the deployment has disabled previews. */
 export function linkPreviewUrl(pageUrl: string): string | undefined {
   const endpoint = getBuildConfig('LINK_PREVIEW_ENDPOINT');
   if (!endpoint) return undefined;
@@ -150,7 +151,7 @@ export function linkPreviewUrl(pageUrl: string): string | undefined {
   return endpoint.includes('{url}') ? endpoint.replaceAll('{url}', page) : endpoint + page;
 }
 
-/** A page of the portal that imports servers of another service; null when the deployment has none. */
+/** A page of the portal that imports servers from another service; null when the deployment has no portal. */
 export function bridgePortalUrl(path = '/'): string | null {
   const base = normalizePortalUrl(getBuildConfig('BRIDGE_PORTAL_URL') ?? '');
   if (!base) return null;

@@ -1,5 +1,5 @@
-// Everything built in that belongs to this deployment: hosts, keys, relays and ids. Another deployment edits this file,
-// or sets the page's global `ENV` for what build-config.ts lets it change.
+// Everything built in that is specific to this deployment: hosts, keys, relays and ids. Another deployment edits this
+// file, or sets the page's global `ENV` for the values that build-config.ts reads from it.
 
 export const PUBLIC_SITE = 'https://ostrel.example';
 export const SUPPORT_ADDRESS = 'support@ostrel.example';
@@ -14,8 +14,8 @@ export const COMMUNITY_APPLICATION_FORM =
   'naddr1qvzqqqr40cpzqeh98d0leg8f76x64rgg4yndxq2ttsa0gww20rlc6swqwuhf3q72qyw8wumn8ghj7un9d3shjtf39ehhxarjv4kzuetcv9khqmr9qyw8wumn8ghj7un9d3shjtfj9ehhxarjv4kzuetcv9khqmr9qqfkzurs9ehhxarjv4kzuctswpk8jtnkxyx6yyr3';
 
 /**
- * Invite links write a relay as its code here. Links already sent would lead elsewhere if a code changed its relay, so
- * all builds of a deployment hold the same four.
+ * Invite links refer to relays by these codes. Changing a relay's code would break links already sent, so all builds of
+ * a deployment use the same four.
  */
 export const CODED_RELAYS = {
   1: 'wss://relay-1.ostrel.example',
@@ -24,7 +24,7 @@ export const CODED_RELAYS = {
   4: 'wss://relay-4.ostrel.example',
 } as const;
 
-/** Used only by a deployment that names no relays of its own. */
+/** Used only when a deployment configures no relays of its own. */
 export const BROADCAST_RELAY = 'wss://broadcast.nostr-relays.example';
 export const DIRECT_MESSAGE_RELAYS = ['wss://inbox-1.nostr-relays.example', 'wss://inbox-2.nostr-relays.example'];
 export const PROFILE_RELAYS = [
@@ -34,7 +34,7 @@ export const PROFILE_RELAYS = [
 ];
 export const GIT_INDEX = 'wss://git-index.nostr-relays.example';
 
-/** Where new releases are announced, beside the deployment's own relays, and who may announce them. */
+/** Where new releases are announced, besides the deployment's own relays, and who may announce them. */
 export const RELEASE_EXTRA_RELAYS = [
   'wss://releases-1.nostr-relays.example',
   'wss://releases-2.nostr-relays.example',
@@ -42,17 +42,17 @@ export const RELEASE_EXTRA_RELAYS = [
 ];
 export const RELEASE_AUTHOR = '4003603427826233cf5f7df79703f95daf7b23247852c3a6c30b50d9ba4a9c3a';
 export const PACKAGE_HOST = 'packages.ostrel.example';
-/** From which systems install the program themselves: commands that add the repository, and the one that installs. */
+/** Linux package repositories: the commands that add the repository, and the one that installs the app. */
 export const LINUX_REPOSITORIES: readonly {
   readonly label: string;
   readonly setup: readonly string[];
   readonly install: string;
 }[] = [];
-/** Pages of the program in stores of apps, with the address of their picture. */
+/** The app's pages in Android app stores, with the URL of the badge to show. */
 export const ANDROID_STORES: readonly { readonly url: string; readonly icon: string; readonly label: string }[] = [];
 
 export const BLOCKLIST_AUTHOR = '5d3000eadef979b92c7d848b5d36dfac4455b68b80c73cbd7a20850650f8fa57';
-/** Their follows make the directory's default selection; the order is fixed. */
+/** The accounts they follow are the directory's default selection. The order is fixed. */
 export const DIRECTORY_CURATORS = [
   '086a98b4197747fcd0905cf217fac9d99052271842e9751bc84c169351ec36e2',
   '79139d1047562f594c812bc987e91d77689e4b84697f9678b8b278a4db660548',
@@ -67,7 +67,7 @@ export const VOICE_BROKER = 'https://voice.ostrel.example';
 export const MINI_APP_DOMAIN = 'apps-sandbox.example';
 export const LINK_PREVIEW_TEMPLATE = 'https://previews.ostrel.example/preview?url={url}';
 export const FAVICON_TEMPLATE = 'https://icons.ostrel.example/icon/{hostname}';
-/** Where people look for GIFs: the first one with a key of the deployment, else the second one. */
+/** GIF search: the first service if the deployment has an API key for it, else the second. */
 export const KLIPY_ORIGIN = 'https://gif-search.example';
 export const GIFVERSE_ORIGIN = 'https://gifs-1.media-hosts.example';
 export const SITE_GATEWAY = 'sites.ostrel.example';
@@ -82,7 +82,7 @@ export const MEDIA_SERVERS = [
 ];
 export const MEDIA_PROXY_TEMPLATE = 'https://media-proxy.ostrel.example/?url={href}';
 export const DEFAULT_AVATAR_HOST = 'https://media-1.ostrel.example';
-/** Their pictures show without asking, whoever posted them. */
+/** Images on these hosts load without asking, whoever posted them. */
 export const COMMON_MEDIA_HOSTS = [
   'media-1.ostrel.example',
   'media-2.ostrel.example',
@@ -94,7 +94,7 @@ export const COMMON_MEDIA_HOSTS = [
   'gifs-1.media-hosts.example',
 ];
 
-/** Services whose films are moving pictures: they repeat without sound. */
+/** Hosts whose videos are animated GIFs: they loop without sound. */
 export const GIF_HOSTS = ['gifs-1.media-hosts.example', 'gifs-2.media-hosts.example'];
 
 /** Esplora APIs, tried in this order. */

@@ -1,7 +1,7 @@
-// Where the program runs: in the phone shell, as an installed web app, in a browser. Asked anew at each call.
+// Where the app runs: in the phone shell, as an installed web app, or in a browser. Evaluated at each call.
 import { TERMS_ACCEPTED_KEY } from '../names/storage-keys.ts';
 
-/** The phone shell puts this into the page before the program starts. */
+/** The phone shell adds this to the page before the app starts. */
 interface PhoneShell {
   isNativePlatform?(): boolean;
   getPlatform?(): string;
@@ -11,10 +11,12 @@ const phoneShell = (): PhoneShell | undefined => (globalThis as { Capacitor?: Ph
 
 export const isNativePlatform = (): boolean => phoneShell()?.isNativePlatform?.() === true;
 export const isAndroid = (): boolean => phoneShell()?.getPlatform?.() === 'android';
-/** Inside the phone shell on iOS. For an Apple touch device of any kind ask `isIosDevice`. */
+/** Inside the phone shell on iOS. For any Apple touch device, also in a browser, use `isIosDevice`. */
 export const isIos = (): boolean => phoneShell()?.getPlatform?.() === 'ios';
 
-/** An iPhone or iPad, in the shell or in a browser. iPads call themselves Macintosh, but no Mac has a touch screen. */
+/**
+ * An iPhone or iPad, in the shell or in a browser. iPads report themselves as Macintosh, but no Mac has a touch screen.
+ */
 export function isIosDevice(): boolean {
   if (typeof navigator === 'undefined') return false;
   const { userAgent, maxTouchPoints } = navigator;
@@ -30,7 +32,7 @@ export function isStandalone(): boolean {
   );
 }
 
-/** The iOS app asks for the terms once, before anything else. */
+/** The iOS app asks the user to accept the terms once, before anything else. */
 export function needsTermsAcceptance(): boolean {
   if (!isIos()) return false;
   try {

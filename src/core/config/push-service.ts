@@ -1,4 +1,5 @@
-// The service that watches relays for devices that sleep. It is asked over Nostr, so it has a key and relays.
+// The push service, which watches relays while the device sleeps. It is contacted over Nostr, so it has a key and
+// relays.
 import type { Pubkey } from '../contracts/ids.ts';
 import { toHexPubkey } from '../nostr/nip19.ts';
 import { getBuildService } from './build-config.ts';
@@ -12,7 +13,7 @@ export const PUSH2_RELAYS = parseRelayCsv(
 
 export const isPush2Configured = (): boolean => PUSH2_PUBKEY !== undefined && PUSH2_RELAYS.length > 0;
 
-/** A public key as hex in any case or as npub. */
+/** Accepts hex in any case, or an npub. */
 export function parseConfigPubkey(text: string): Pubkey | undefined {
   return /^\s*nprofile/i.test(text) ? undefined : toHexPubkey(text);
 }

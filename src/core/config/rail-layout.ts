@@ -1,7 +1,7 @@
-// The order of the navigation rail, as a person has arranged it.
+// The order of the navigation rail, as arranged by the user.
 import type { RailItem } from './app-config.ts';
 
-/** Each key once, each folder once, and no folder for fewer than two keys. */
+/** Removes duplicate keys and folders, and dissolves folders with fewer than two keys. */
 export function normalizeRailLayout(layout: readonly RailItem[]): RailItem[] {
   const placed = new Set<string>();
   const folders = new Set<string>();

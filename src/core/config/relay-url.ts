@@ -5,7 +5,7 @@ const SCHEME = /^([a-z][a-z0-9+.-]*):\/\//i;
 const LOCAL_START = /^(localhost|127\.|10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.)/;
 const HOST = /^([a-z0-9._-]+|\[[0-9a-f:.]+\])$/i;
 
-/** The one way to a `RelayUrl`. Bare hosts get wss, those of this machine or of a home network ws. */
+/** The only way to create a `RelayUrl`. Bare hosts get `wss`, hosts on this machine or in a home network `ws`. */
 export function normalizeRelayUrl(text: string): RelayUrl | undefined {
   const trimmed = text.trim();
   if (!trimmed) return undefined;
@@ -17,17 +17,17 @@ export function normalizeRelayUrl(text: string): RelayUrl | undefined {
   return url.href.replace(/\/$/, '') as RelayUrl;
 }
 
-/** The distinct relays of a list in first-seen order; what is no relay address is dropped. */
+/** The distinct relays in first-seen order. Invalid addresses are dropped. */
 export function normalizeRelayList(list: Iterable<string>): RelayUrl[] {
   return [...new Set([...list].flatMap((entry) => normalizeRelayUrl(entry) ?? []))];
 }
 
-/** Comma list to relays, in order; repeats stay. */
+/** Parses comma-separated relays in order. Duplicates stay. */
 export function parseRelayCsv(text: string): RelayUrl[] {
   return text.split(',').flatMap((entry) => normalizeRelayUrl(entry) ?? []);
 }
 
-/** Where a relay answers over HTTP: its NIP-11 document and its other endpoints. */
+/** The relay's HTTP URL, where it serves its NIP-11 document and other endpoints. */
 export function relayToHttpUrl(relay: string): string {
   return relay
     .replace(/^wss:\/\//i, 'https://')
@@ -35,7 +35,7 @@ export function relayToHttpUrl(relay: string): string {
     .replace(/\/$/, '');
 }
 
-/** A relay as one segment of an in-app path. */
+/** Encodes a relay as one segment of an in-app path. */
 export function encodeRelayForRoute(relay: string): string {
   return encodeURIComponent(relay.replace(/^wss:\/\//i, '').replace(/^ws:\/\//i, 'ws:'));
 }

@@ -1,4 +1,4 @@
-// Reads stored settings field by field: one bad value costs one setting, never the record.
+// Reads stored settings field by field, so that one bad value costs one setting, not the whole record.
 import { isHex64 } from '../contracts/ids.ts';
 import { parseJsonObject } from '../shapes.ts';
 import {
@@ -31,20 +31,20 @@ import {
   type AppConfig,
 } from './app-config.ts';
 
-/** The account's settings over the defaults. Text that holds no record gives the defaults themselves. */
+/** The stored settings merged over the defaults, or `DEFAULT_APP_CONFIG` itself when the text isn't a JSON object. */
 export function parseStoredAppConfig(text: string | null): AppConfig {
   const stored = parseJsonObject(text ?? '');
   return stored ? { ...DEFAULT_APP_CONFIG, ...pickAppConfigFields(stored) } : DEFAULT_APP_CONFIG;
 }
 
-/** A newer build that is open in another tab may have settings that this one doesn't know. They stay in the record. */
+/** Keeps settings of `before` that this build doesn't know: a newer build may be open in another tab. */
 export function writeStoredAppConfig(config: AppConfig, before: string | null): string {
   const stored = Object.entries(parseJsonObject(before ?? '') ?? {});
   const unknown = stored.filter(([key]) => !Object.hasOwn(APP_CONFIG_SHAPES, key));
   return JSON.stringify({ ...Object.fromEntries(unknown), ...config });
 }
 
-/** The valid settings of a record from storage or from another device; everything else is left out. */
+/** The valid settings of a stored or synced record. Everything else is dropped. */
 function pickAppConfigFields(stored: Readonly<Record<string, unknown>>): Partial<AppConfig> {
   const entries = Object.entries(APP_CONFIG_SHAPES).flatMap(([key, shape]) => {
     const value = Object.hasOwn(stored, key) ? valueOf<unknown>(shape, stored[key]) : undefined;
@@ -78,7 +78,7 @@ const customTheme = object({
   source: dropped(object({ pubkey: where(text, isHex64), identifier: optional(text) })),
 });
 
-/** The type of every setting, also where it travels in a synced document. */
+/** The shape of every setting, in storage and in synced documents. */
 export const APP_CONFIG_SHAPES: { readonly [Key in keyof AppConfig]-?: Shape<AppConfig[Key]> } = {
   theme: oneOf(...THEME_MODES),
   customTheme,

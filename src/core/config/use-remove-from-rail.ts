@@ -1,7 +1,7 @@
 import { useAppContext } from './app-context.ts';
 import { removeRailKey } from './rail-layout.ts';
 
-/** Takes a community, a server or a conversation off the navigation rail. */
+/** Removes a community, server or conversation from the navigation rail. */
 export function useRemoveFromRail(): (key: string) => void {
   const { updateConfig } = useAppContext();
   return (key) =>

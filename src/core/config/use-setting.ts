@@ -1,9 +1,9 @@
-// Settings in what is drawn. A component names those that it shows and draws again when they change, not with others.
+// Settings for components, which re-render only when a setting that they name changes.
 import { useContext, useState, useSyncExternalStore } from 'react';
 import { type AppConfig, DEFAULT_APP_CONFIG } from './app-config.ts';
 import { AppContext, type AppContextValue } from './app-context.ts';
 
-/** Where there is no account's configuration, the program's own holds. */
+/** Outside an `AppProvider` the defaults apply. */
 const DEFAULTS: Pick<AppContextValue, 'getConfig' | 'subscribe'> = {
   getConfig: () => DEFAULT_APP_CONFIG,
   subscribe: () => () => {},
@@ -13,15 +13,18 @@ export const useSetting = <Name extends keyof AppConfig>(name: Name): AppConfig[
   useFromSettings((config) => config[name]);
 
 /**
- * Several at once, always the same ones. The answer stays the same object until one of them changes. They are a list, since
- * React's compiler leaves a component alone that spreads something over the arguments of a hook.
+ * Several settings. Pass the same names on every render. The result keeps its identity until one of the settings
+ * changes. The names are an array because React's compiler skips components that spread values into a hook's arguments.
  */
 export function useSettings<Name extends keyof AppConfig>(names: readonly Name[]): Pick<AppConfig, Name> {
   const [pick] = useState(() => steadyPick(names));
   return useFromSettings(pick);
 }
 
-/** A part of a setting, or what follows from it; `select` gives the same answer for the same settings. */
+/**
+ * A part of a setting, or a value derived from settings. `select` must return an identical value for unchanged
+ * settings.
+ */
 export function useFromSettings<Value>(select: (config: AppConfig) => Value): Value {
   const { getConfig, subscribe } = useContext(AppContext) ?? DEFAULTS;
   return useSyncExternalStore(subscribe, () => select(getConfig()));

@@ -1,7 +1,7 @@
 import type { Pubkey } from './ids.ts';
 import type { Signer } from './signer.ts';
 
-/** Where an account's key lies. */
+/** Where an account's key is kept. */
 export type LoginMethod = 'nsec' | 'extension' | 'bunker' | 'x-android-signer';
 
 export interface SignedInUser {
@@ -11,7 +11,7 @@ export interface SignedInUser {
 }
 
 export interface CurrentUser {
-  /** Absent when nobody is signed in. */
+  /** Absent when signed out. */
   readonly user?: SignedInUser;
   /** All accounts of the device, the active one first. */
   readonly users: readonly SignedInUser[];

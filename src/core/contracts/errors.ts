@@ -1,4 +1,5 @@
-// Failures that callers far away tell apart. They know them by name, since an error may cross a worker.
+// Errors that distant callers distinguish. They are recognised by name, since an error may have crossed a worker
+// boundary.
 import type { NostrEvent } from './events.ts';
 
 export class RelaySubscriptionClosedError extends Error {
@@ -8,7 +9,7 @@ export class RelaySubscriptionClosedError extends Error {
   }
 }
 
-/** Not delivered yet, but signed and kept: the outbox goes on trying. */
+/** The event is signed and stored but not delivered yet: the outbox keeps retrying. */
 export class PublishQueuedError extends Error {
   override readonly name = 'PublishQueuedError';
   readonly event: NostrEvent;
@@ -18,7 +19,7 @@ export class PublishQueuedError extends Error {
   }
 }
 
-/** Read the list or document again before writing it. */
+/** The caller must read the list or document again before writing it. */
 export class PublishOutboxConflictError extends Error {
   override readonly name = 'PublishOutboxConflictError';
   constructor() {

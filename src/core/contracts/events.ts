@@ -1,4 +1,4 @@
-// Nostr events as they travel (NIP-01). Fields are plain texts here: parse an id before you rely on its brand.
+// Nostr events in wire format (NIP-01). Ids are plain strings here: parse one to get its branded type.
 
 export interface NostrEvent {
   readonly id: string;

@@ -1,4 +1,4 @@
-// Ids that must not be mixed up. Each has one way in, its parse function; past it the form is certain.
+// Ids that must not be mixed up. Each type is created only by its parse function, which guarantees the format.
 
 declare const brand: unique symbol;
 type Branded<Name extends string> = string & { readonly [brand]: Name };
@@ -11,7 +11,7 @@ export type EventId = Branded<'EventId'>;
 export type CommunityId = Branded<'CommunityId'>;
 /** 64 lowercase hex characters: the id of a channel of an encrypted community. */
 export type ChannelId = Branded<'ChannelId'>;
-/** What `normalizeRelayUrl` returns: two addresses of one relay are the same text. */
+/** Created by `normalizeRelayUrl`, so different spellings of one relay's address compare equal. */
 export type RelayUrl = Branded<'RelayUrl'>;
 
 const HEX_64 = /^[0-9a-f]{64}$/;

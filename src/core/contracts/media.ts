@@ -1,16 +1,16 @@
-/** How an encrypted upload is opened: the fields of its attachment tag. */
+/** How to decrypt an upload: the fields of its attachment tag. */
 export interface AttachmentEncryption {
   readonly algorithm: string;
   readonly key: string;
   readonly nonce: string;
-  /** SHA-256 of the plain file, when the sender named it. */
+  /** SHA-256 of the plain file, if the sender included it. */
   readonly ox?: string;
 }
 
-/** A picture that media servers hold without being able to see it. */
+/** An image stored encrypted on media servers. */
 export interface EncryptedImageRef {
   readonly url: string;
-  /** Hex, like the nonce and the hash of the plain picture. */
+  /** Hex, like the nonce and the hash of the plain image. */
   readonly key: string;
   readonly nonce: string;
   readonly hash: string;

@@ -7,20 +7,21 @@ export type RelayMessage =
   | readonly ['CLOSED', subscriptionId: string, reason: string];
 
 /**
- * When a request may leave. `first`: the live subscription, before all others. `later`: nobody waits for the answer, so it
- * shares a message with others, and may leave some seconds later. `bulk`: one of many such, which slow down only for
- * relays that count them. Otherwise somebody waits, and it leaves at once.
+ * The priority of a request. `first`: the live subscription, sent before all others. `later`: nobody waits for the
+ * answer, so the request may be delayed by some seconds and share a message with others. `bulk`: one of many such
+ * requests, slowed down only for relays that limit the rate. Without a turn, the user waits for the answer and the
+ * request is sent immediately.
  */
 export type RequestTurn = 'first' | 'later' | 'bulk';
 
 export interface RequestOptions {
   readonly signal?: AbortSignal;
   readonly turn?: RequestTurn | undefined;
-  /** How long a relay may take to send all it has, once the request has had its turn. */
+  /** How long a relay may take to send all it has, counted from when the request was sent. */
   readonly timeoutMs?: number | undefined;
-  /** The same for long answers: how long it may send nothing before it has sent all. */
+  /** For long answers: how long the relay may stay silent before it has sent everything. */
   readonly silentMs?: number | undefined;
-  /** The reader stays for what is new. */
+  /** The reader also wants new events after the stored ones. */
   readonly isLasting?: boolean | undefined;
   /** For several relays: how many milliseconds the others get once the first has sent all it has. */
   readonly eoseTimeout?: number;
@@ -28,29 +29,29 @@ export interface RequestOptions {
 
 /** Reads and writes through one relay, or through a set that acts as one. */
 export interface RelayClient {
-  /** Best effort, for screens. Who writes a replaceable list reads with `queryRelaySet` instead. */
+  /** Best effort, for screens. Before writing a replaceable list, use `queryRelaySet` instead. */
   query(filters: readonly NostrFilter[], options?: RequestOptions): Promise<NostrEvent[]>;
-  /** Fails when the relay did not answer to the end. */
+  /** Rejects when the relay didn't answer completely. */
   queryStrict(filters: readonly NostrFilter[], options?: RequestOptions): Promise<NostrEvent[]>;
   req(
     filters: readonly NostrFilter[],
     options?: RequestOptions & { readonly cache?: boolean },
   ): AsyncIterable<RelayMessage>;
-  /** Resolves when the relay has accepted the event, fails with its reason otherwise. */
+  /** Resolves when the relay has accepted the event, rejects with the relay's reason otherwise. */
   event(event: NostrEvent, options?: RequestOptions): Promise<void>;
 }
 
 export interface RelayPool extends Omit<RelayClient, 'queryStrict'> {
-  /** Which relays a request asks that names none. */
+  /** The relays queried by a request that names none. */
   routeOf(filters: readonly NostrFilter[]): readonly RelayUrl[];
   relay(url: string): RelayClient;
   group(urls: readonly string[]): RelayClient;
   /**
-   * The way to relays that nobody has chosen yet, such as those that a link names: there the account stays unknown until
-   * somebody asks for them in earnest, and addresses in private networks are refused.
+   * For relays that the user hasn't chosen, such as those named in a link. The account doesn't log in there until the
+   * relay is also used through `relay`, and addresses in private networks are refused.
    */
   readonly asGuest: Pick<RelayPool, 'relay'>;
-  /** `heardMs`: when a relay has said something for the last time, by the steady clock. */
+  /** `heardMs`: when the relay last sent anything, on the steady clock. */
   readonly relays: ReadonlyMap<RelayUrl, { readonly heardMs: number }>;
   close(): Promise<void>;
 }

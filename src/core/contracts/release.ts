@@ -1,2 +1,2 @@
-/** Ends what the call that returned it has begun. Calling it again does nothing. */
+/** Ends what the call that returned it has started. Calling it again does nothing. */
 export type Release = () => void;

@@ -7,11 +7,11 @@ export interface Cipher {
 }
 
 export interface SignOptions {
-  /** Once it is aborted nobody waits for the signature, and nobody shall be asked for it again. */
+  /** After an abort the signature is no longer needed, and the user must not be asked for it again. */
   readonly signal?: AbortSignal | undefined;
 }
 
-/** The only path to an account's key. Every call may ask a person, another app or another device first. */
+/** The only access to an account's key. Every call may have to ask the user, another app or another device first. */
 export interface Signer {
   getPublicKey(): Promise<string>;
   signEvent(template: EventTemplate, options?: SignOptions): Promise<NostrEvent>;

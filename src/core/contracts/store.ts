@@ -7,14 +7,14 @@ export interface QueryOptions {
 }
 
 export interface RumorStore {
-  /** Newest first; in one second the lower id first. */
+  /** Newest first; on equal timestamps the lower id first. */
   query(filters: readonly NostrFilter[], options?: QueryOptions): Promise<Rumor[]>;
   event(event: Rumor | NostrEvent): Promise<void>;
   count(filters: readonly NostrFilter[], options?: QueryOptions): Promise<{ count: number; approximate: boolean }>;
   remove(filters: readonly NostrFilter[], options?: QueryOptions): Promise<void>;
 }
 
-/** Which keys to list: from `start` to before `end`, or a prefix with at most one of the two. */
+/** The keys to list: from `start` (inclusive) to `end` (exclusive), or a prefix with at most one of the two. */
 export type KvSelector =
   | { readonly prefix?: string; readonly start?: string; readonly end?: undefined }
   | { readonly prefix?: string; readonly start?: undefined; readonly end?: string }
@@ -32,23 +32,23 @@ export interface KvStore {
   list(selector: KvSelector, options?: { limit?: number; reverse?: boolean }): Promise<KvEntry[]>;
 }
 
-/** The device's own, which all tabs share. */
+/** The device's key-value store, shared by all tabs. */
 export interface SharedKvStore extends KvStore {
   /**
-   * Replaces a value by one that builds on it. `change` gets what is stored, and nobody writes in between. Resolves to the
-   * new value; `undefined` deletes the key. Fails when the device can't keep it.
+   * Replaces a value atomically: `change` gets the stored value, and no other write comes in between. Resolves to the
+   * new value; `undefined` deletes the key. Rejects when the value can't be stored.
    */
   update(key: string, change: (value: unknown) => unknown): Promise<unknown>;
-  /** Calls back with the keys that begin with `prefix` once another tab has stored or deleted them. */
+  /** Notifies when another tab has stored or deleted keys that begin with `prefix`, and passes these keys. */
   watch(prefix: string, listener: (keys: readonly string[]) => void): Release;
 }
 
-/** What an event can be found by beside its own fields: texts of the form `namespace:value`. */
+/** Additional search terms of an event, in the form `namespace:value`. */
 export type SearchTermFn = (rumor: Rumor, tenantId: string) => readonly string[];
 
 export interface TermOptions {
   readonly terms?: SearchTermFn;
-  /** Raised when the terms of stored events change: they are then indexed again. */
+  /** Increase it when the terms of stored events change: they are then indexed again. */
   readonly termsGeneration?: number;
 }
 
@@ -60,10 +60,10 @@ export interface KvUsage {
 }
 
 export interface DbUsage {
-  /** Only tenants that hold something. */
+  /** Only tenants that aren't empty. */
   readonly tenants: readonly { readonly id: string; readonly rumors: number; readonly bytes?: number }[];
   readonly kv?: KvUsage;
-  /** Of a shell's database, whose files the browser does not count. */
+  /** Only for the database of a shell, whose files the browser doesn't count. */
   readonly fileBytes?: number;
 }
 
@@ -71,16 +71,17 @@ export interface DbUsage {
 export interface SarvikDB {
   tenant(id: string, options?: TermOptions): RumorStore;
   tenantIds(): Promise<string[]>;
-  /** Deletes a tenant with all that it holds. */
   dropTenant(id: string): Promise<void>;
-  /** Removes events from every tenant for good: a later write of the same id stores nothing. */
+  /** Deletes events from every tenant permanently: writing the same id again stores nothing. */
   forget(ids: readonly string[]): Promise<void>;
   usage(): Promise<DbUsage>;
   readonly kv: SharedKvStore;
   close(): void;
 }
 
-/** The event store that the program writes to: it finds the tenant of each event and refuses what may not be kept. */
+/**
+ * The event store that the app writes to. It finds the tenant of each event and rejects events that must not be stored.
+ */
 export interface EventStore {
   tenant(id: string): RumorStore;
   event(event: NostrEvent | Rumor, options?: { relay?: string }): Promise<void>;

@@ -1,4 +1,4 @@
-// What start-up and storage cost, so that a running app can be asked. All of it stays in this page's memory.
+// Measures what start-up and storage cost, for inspection in a running app. Everything stays in this page's memory.
 import type { Release } from '../contracts/release.ts';
 
 const MAX_MARKS = 300;
@@ -24,7 +24,7 @@ export interface PerfReport {
   readonly elapsed: number;
   readonly timeline: readonly PerfMark[];
   readonly droppedMarks: number;
-  /** The costliest label first. */
+  /** Highest total first. */
   readonly aggregates: readonly PerfAggregate[];
 }
 
@@ -35,13 +35,13 @@ const marks: PerfMark[] = [];
 let droppedMarks = 0;
 const aggregates = new Map<string, { count: number; total: number; max: number; units: number; unitName?: string }>();
 
-/** Notes a milestone. The first ones tell about start-up, so later ones are only counted when the list is full. */
+/** Records a milestone. The first ones describe start-up, so once the list is full, later ones are only counted. */
 export function perfMark(label: string, detail?: string): void {
   if (marks.length >= MAX_MARKS) droppedMarks++;
   else marks.push({ label, at: sinceLoad(), detail });
 }
 
-/** Adds one duration in milliseconds to a label, with how many rows or bytes it was spent on. */
+/** Adds a duration in milliseconds to a label, with the number of rows or bytes it was spent on. */
 export function perfSample(label: string, durationMs: number, units = 0, unitName?: string): void {
   let aggregate = aggregates.get(label);
   if (!aggregate) aggregates.set(label, (aggregate = { count: 0, total: 0, max: 0, units: 0 }));
@@ -52,7 +52,7 @@ export function perfSample(label: string, durationMs: number, units = 0, unitNam
   aggregate.unitName ??= unitName;
 }
 
-/** Runs an operation and samples its duration, also when it fails. */
+/** Runs an operation and samples its duration, even if it fails. */
 export async function perfTimed<Result>(
   label: string,
   operation: () => Promise<Result>,
@@ -118,7 +118,7 @@ export function exposePerfReport(): Release {
   return () => delete page.__sarvikPerf;
 }
 
-/** Samples how late timers run: the time for which the page could not answer. */
+/** Samples how late timers fire, which is how long the main thread was blocked. */
 export function startLagProbe(intervalMs = 250): Release {
   let timer: ReturnType<typeof setTimeout>;
   const arm = () => {

@@ -1,4 +1,5 @@
-// What relays are asked, for developers. Silent until the `debugNostr` flag in local storage is "1" or "true".
+// Logs what is requested from relays, for developers. Silent unless the `debugNostr` flag in local storage is "1" or
+// "true".
 import { deviceMs } from '../clock.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { Release } from '../contracts/release.ts';
@@ -16,7 +17,7 @@ function isNostrDebugOn(): boolean {
   return value === '1' || value === 'true';
 }
 
-/** Busy paths ask this one, which reads the storage once a second. */
+/** For hot paths: reads the storage at most once a second. */
 function isLogging(): boolean {
   const nowMs = deviceMs();
   if (Math.abs(nowMs - flag.readMs) >= FLAG_MS) flag = { isOn: isNostrDebugOn(), readMs: nowMs };

@@ -1,4 +1,4 @@
-// For developers: finds wasteful relay traffic. `relay-log.ts` loads it when somebody has switched it on.
+// For developers: finds wasteful relay traffic. `relay-log.ts` loads it only when logging is switched on.
 import { deviceMs } from '../clock.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import { describeFilters, reqSignature } from '../relay/describe-filters.ts';
@@ -19,7 +19,7 @@ interface RelayOpenEntry {
   readonly n: number;
   readonly t: number;
   readonly url: string;
-  /** The place in the code that wanted the relay. */
+  /** The stack frame that requested the relay. */
   readonly origin: string;
   readonly stack: string;
 }
@@ -64,7 +64,7 @@ export function reportEvent(relays: readonly string[], event: NostrEvent): void 
   console.log('%c%s%c%s', `${TAG}seagreen`, tag, '', line, { id: event.id.slice(0, 8), relays });
 }
 
-/** `stack` tells who wanted the relay. */
+/** `stack` shows where the relay was requested. */
 export function reportOpen(url: string, stack: string): void {
   const frames = stack
     .split('\n')
@@ -127,7 +127,7 @@ export function printRelayReport(): void {
   console.log('full stacks:', opens);
 }
 
-/** How many entries have each value, the most frequent value first. An entry counts once for each of its values. */
+/** How many entries have each value, most frequent first. An entry counts once for each of its values. */
 function countBy<Entry, Value>(
   entries: readonly Entry[],
   valuesOf: (entry: Entry) => readonly Value[],

@@ -1,7 +1,9 @@
-// What the operating system lets the desktop shell record.
+// Microphone and screen-capture permissions of the desktop shell.
 import { askDesktop, getDesktopShell } from './desktop-shell.ts';
 
-/** "granted", "denied", "restricted" or another word of the system; "granted" where nobody has to ask. */
+/**
+ * "granted", "denied", "restricted" or another status of the operating system; "granted" where no permission is needed.
+ */
 export async function getDesktopMicAccess(): Promise<string> {
   if (!getDesktopShell()?.getMicAccessStatus) return 'granted';
   return (await askDesktop('getMicAccessStatus', [])) ?? 'unknown';

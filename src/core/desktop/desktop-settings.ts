@@ -1,4 +1,4 @@
-// What the settings show of the desktop shell. Null: this shell doesn't have the setting.
+// Settings of the desktop shell. Null when this shell lacks the setting.
 import { askDesktop } from './desktop-shell.ts';
 import type { DesktopLaunchSettings, VideoEncoderMode, WebUpdateChannel } from './types.ts';
 

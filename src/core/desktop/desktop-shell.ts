@@ -2,7 +2,7 @@ import type { Release } from '../contracts/release.ts';
 import type { DesktopShellBridge } from './types.ts';
 
 type Members = Required<DesktopShellBridge>;
-/** The members with a result of this type. */
+/** The names of the members that return `Result`. */
 type MembersThatGive<Result> = {
   [Name in keyof Members]: Members[Name] extends (...args: never[]) => Result ? Name : never;
 }[keyof Members];
@@ -30,12 +30,12 @@ export async function askDesktop<Name extends Askable>(
   }
 }
 
-/** Tells the shell something that needs no answer. */
+/** Calls a member of the shell that has no result. */
 export function tellDesktop<Name extends Tellable>(name: Name, ...args: Parameters<Members[Name]>): void {
   try {
     call(name, args);
   } catch {
-    // A shell that can't do it leaves the program as it was.
+    // Best effort: the app works the same without it.
   }
 }
 
@@ -44,7 +44,7 @@ export function listenToDesktop<Name extends Listenable>(name: Name, ...args: Pa
     const release = call(name, args);
     if (typeof release === 'function') return release as Release;
   } catch {
-    // As if the shell lacked the event.
+    // Treated as if the shell lacked the event.
   }
   return () => {};
 }

@@ -1,14 +1,14 @@
-// The desktop shell's window: its visibility, updates of the program, links that open it, badge and attention.
+// The desktop shell's window: visibility, app updates, deep links, badge and attention requests.
 import type { Release } from '../contracts/release.ts';
 import { askDesktop, getDesktopShell, listenToDesktop, tellDesktop } from './desktop-shell.ts';
 
-/** The computer woke up. */
+/** Notifies when the computer wakes from sleep. */
 export const onDesktopResume = (listener: () => void): Release => listenToDesktop('onResume', listener);
 export const onDesktopWindowVisibility = (listener: (visible: boolean) => void): Release =>
   listenToDesktop('onWindowVisibility', listener);
 export const onDesktopWindowHidden = (listener: () => void): Release => listenToDesktop('onWindowHidden', listener);
 
-/** Calls back once, also when the update was ready before anyone listened. */
+/** Notifies once, even if the update was ready before this call. */
 export function onDesktopWebUpdateReady(listener: () => void): Release {
   if (!getDesktopShell()?.onWebUpdateReady) return () => {};
   let done = false;
@@ -27,12 +27,12 @@ export function onDesktopWebUpdateReady(listener: () => void): Release {
   };
 }
 
-/** Fails when the shell does: the person who pressed the button must hear of it. */
+/** Throws when the shell does, because the user who pressed the button must see the error. */
 export const restartDesktopForWebUpdate = (): void => getDesktopShell()?.restartForWebUpdate?.();
 
 export const signalDesktopWebReady = (): void => tellDesktop('signalWebReady');
 
-/** Links to this host open the program. */
+/** Lets links to this host open the app. */
 export const registerDesktopDeepLinkHost = (host: string): void => tellDesktop('registerDeepLinkHost', host);
 export const onDesktopDeepLink = (listener: (path: string) => void): Release => listenToDesktop('onDeepLink', listener);
 

@@ -1,4 +1,4 @@
-// What the desktop shell offers the page. Every member is optional: an older or smaller shell may lack any of them.
+// What the desktop shell offers the page. Every member is optional, since older or smaller shells may lack any of them.
 import type { Release } from '../contracts/release.ts';
 
 export interface DesktopShellBridge {
@@ -53,7 +53,10 @@ export interface DesktopShellBridge {
   unmuteLinuxShareAudio?(): Promise<void>;
   stopLinuxShareAudio?(): Promise<void>;
 
-  /** The shell asks for a source to share; the answer is its id, or null when the person cancelled. */
+  /**
+   * The shell calls `handler` when a source to share is needed. It resolves to the source's id, or to null when the
+   * user cancelled.
+   */
   onPickScreenSource?(handler: () => Promise<string | null>): Release;
   getScreenSources?(): Promise<readonly ScreenSource[]>;
 
@@ -81,7 +84,7 @@ export type VideoEncoderMode = 'compatibility' | 'hardware';
 export interface DesktopVideoEncoderMode {
   readonly configured: VideoEncoderMode;
   readonly active: VideoEncoderMode;
-  /** Whether this machine has a choice at all. */
+  /** Whether this machine offers a choice at all. */
   readonly available?: boolean;
 }
 
@@ -93,7 +96,7 @@ export interface DesktopLaunchSettings {
 
 export interface DesktopSecretsStatus {
   readonly available: boolean;
-  /** "basic_text" names a store that protects nothing. */
+  /** "basic_text" means that the store protects nothing. */
   readonly backend: string;
 }
 
@@ -132,7 +135,7 @@ export interface HevcScreenShareStatus {
   readonly bitrate?: number;
   readonly pipelineStage?: string;
   readonly framesReceived?: number;
-  /** Those that came faster than the encoder took them. */
+  /** Frames that arrived faster than the encoder could take them. */
   readonly framesDropped?: number;
   readonly inputFrameRate?: number;
   /** Bits per second. */

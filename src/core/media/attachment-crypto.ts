@@ -23,14 +23,14 @@ export async function decryptAttachment(
   return new Uint8Array(await crypto.subtle.decrypt({ name: 'AES-GCM', iv: fromHex(nonceHex) }, key, bytes));
 }
 
-/** Fails when the plain file is not the one that the sender named. */
+/** Throws when the decrypted file doesn't match the hash given by the sender. */
 async function verifyOxHash(bytes: BufferSource, ox: string | undefined): Promise<void> {
   if (ox && (await sha256Hex(bytes)) !== ox.toLowerCase()) {
     throw new Error('decrypted attachment does not match its `ox` hash');
   }
 }
 
-/** The plain file, once it has proved to be the one that was sent. */
+/** Decrypts a file and verifies its hash. */
 export async function openAttachment(
   bytes: BufferSource,
   { key, nonce, ox }: Pick<AttachmentEncryption, 'key' | 'nonce' | 'ox'>,

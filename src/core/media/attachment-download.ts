@@ -3,17 +3,17 @@ import { mediaHashOfUrl } from './media-hash.ts';
 import { FileTooLargeError, hear, readResponseCapped } from './read-response-capped.ts';
 
 const MAX_ATTACHMENT_BYTES = 64 * 2 ** 20;
-/** For a person who asks for a large file all the same. */
+/** The limit when the user opens a large file anyway. */
 export const LARGE_ATTACHMENT_BYTES = 512 * 2 ** 20;
 
 export interface AttachmentFetchOptions {
   readonly maxBytes?: number;
   readonly signal?: AbortSignal;
-  /** From 0 to 1; silent when the server doesn't tell the length. */
+  /** From 0 to 1. Not called when the server doesn't send the length. */
   readonly onProgress?: (fraction: number) => void;
 }
 
-/** The stored bytes, from the device or from the first source that has them. */
+/** The stored bytes, from the cache or from the first source that has them. */
 export const fetchAttachmentBytes = (
   sources: string | readonly string[],
   options?: AttachmentFetchOptions,
@@ -21,8 +21,8 @@ export const fetchAttachmentBytes = (
   fetchAttachment(typeof sources === 'string' ? [sources] : sources, async (bytes) => bytes, options);
 
 /**
- * What `read` makes of the stored bytes. A source whose bytes it refuses is like one that has none: the next one is
- * asked.
+ * Fetches the stored bytes and returns what `read` makes of them. When `read` rejects the bytes of one source, the next
+ * source is tried.
  */
 export async function fetchAttachment<Result>(
   urls: readonly string[],
@@ -40,7 +40,7 @@ export async function fetchAttachment<Result>(
       const response = await hear(fetch(url, { signal }));
       if (!response?.ok) throw new Error(`attachment fetch failed: HTTP ${response?.status ?? 'silence'}`);
       const bytes = await readResponseCapped(response, maxBytes, onProgress);
-      // Without waiting: the cache takes the bytes only when they have the hash.
+      // Not awaited. The cache only takes bytes that match the hash.
       if (hash) void putMediaCache(hash, bytes, response.headers.get('content-type'));
       return await read(bytes, url);
     } catch (error) {

@@ -13,7 +13,7 @@ import { safeBlobType } from './safe-blob-type.ts';
 
 const HASH = 'Ab'.repeat(32);
 
-/** What each address serves; the answer waits until `release` when the address is held. */
+/** The answer for each URL. A promise delays it. */
 let server: Map<string, () => Response | Promise<Response>>;
 const requests: string[] = [];
 beforeEach(() => {

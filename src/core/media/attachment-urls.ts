@@ -10,21 +10,21 @@ import { REVOKE_DELAY_MS } from './media-cache.ts';
 import { safeBlobType } from './safe-blob-type.ts';
 
 const ATTACHMENT_BLOB_BUDGET = 192 * 2 ** 20;
-/** Large files are held in memory twice while they open, so only a few do at a time. */
+/** Large files are in memory twice while they are decrypted, so only a few are opened concurrently. */
 const openInTurn = createQueue(3);
 
 type Encryption = Pick<AttachmentEncryption, 'key' | 'nonce' | 'ox'>;
 
 interface OpenOptions extends AttachmentFetchOptions {
-  /** Where else the encrypted file lies. */
+  /** Other URLs of the encrypted file. */
   readonly alternates?: readonly string[];
 }
 
-/** A file that is being opened for everyone who asks for it meanwhile. */
+/** A file that is being opened, shared by all concurrent callers. */
 interface Opening {
   readonly status: 'opening';
   readonly url: Promise<string>;
-  /** Nobody waits for it any more, or the file has to go. */
+  /** Cancels the download, because nobody waits for it any more or the file must go. */
   readonly abandon: () => void;
   readonly progress: Listeners<[fraction: number]>;
   waiting: number;
@@ -38,10 +38,10 @@ interface Opened {
 /** Least recently used first. */
 const attachments = new Map<string, Opening | Opened>();
 
-/** Joins the exit of an account. */
+/** Clears the URLs when the account logs out or is switched. */
 export const startAttachmentUrls = (): Release => registerExitReset('attachment urls', clearAttachmentUrlCache);
 
-/** Fetches, decrypts and checks a file. Everyone who asks for it at the same time shares one download. */
+/** Fetches, decrypts and verifies a file. Concurrent calls share one download. */
 export async function openEncryptedAttachment(
   url: string,
   encryption: Encryption,
@@ -55,18 +55,18 @@ export async function openEncryptedAttachment(
   return waitFor(opening, options);
 }
 
-/** The object URL of a file that is open already. */
+/** The object URL of a file that is already open. */
 export function cachedAttachmentUrl(url: string, encryption?: Encryption): string | undefined {
   const entry = touch(keyOf(url, encryption));
   return entry?.status === 'opened' ? entry.url : undefined;
 }
 
-/** A file that this device has just uploaded needs no download. */
+/** Registers a file that this device has just uploaded, so that it needn't be downloaded. */
 export function rememberAttachmentBlob(url: string, encryption: Encryption | undefined, blob: Blob): void {
   keep(keyOf(url, encryption), blob);
 }
 
-/** Every form of a file is gone at once, for example because its message was removed. */
+/** Drops a file in all its forms, for example because its message was removed. */
 export function evictAttachmentUrlsFor(url: string): void {
   for (const key of attachments.keys()) if (key.startsWith(`${url}\n`)) drop(key);
 }
@@ -102,11 +102,11 @@ function startOpening(
       signal: abort.signal,
       onProgress: (fraction) => progress.notify(fraction),
     });
-    // Dropped meanwhile: whoever waits learns that the file is gone.
+    // The file was dropped meanwhile, so the waiting callers get an error.
     abort.signal.throwIfAborted();
     return keep(key, new Blob([plain], { type: safeBlobType(mimeType) }));
   };
-  // The next one who asks must not join a download that has ended without a file.
+  // The next caller must not join a download that has ended without a file.
   const forget = () => {
     if (attachments.get(key) === opening) attachments.delete(key);
   };
@@ -127,7 +127,7 @@ function startOpening(
   return opening;
 }
 
-/** One who gives up leaves the download to the others; the last one ends it. */
+/** A caller that aborts leaves the download to the others; when the last one leaves, it is cancelled. */
 async function waitFor(opening: Opening, { signal, onProgress }: OpenOptions): Promise<string> {
   opening.waiting++;
   const stopReporting = onProgress && opening.progress.subscribe(onProgress);

@@ -2,7 +2,7 @@ import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { sha256Hex } from './media-hash.ts';
 
-/** Larger files are hashed piece by piece, so that they never lie in memory whole. */
+/** Larger files are hashed in pieces, so that they are never in memory whole. */
 const WHOLE_BYTES = 64 * 2 ** 20;
 
 export async function sha256OfBlob(blob: Blob): Promise<string> {

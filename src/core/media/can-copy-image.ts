@@ -1,6 +1,6 @@
 import { isIos, isNativePlatform } from '../config/platform.ts';
 
-/** Missing in browsers and pages that don't allow it, whatever the types say. */
+/** Missing in some browsers and on some pages, whatever the types say. */
 export const pageClipboard = (): Partial<Clipboard> | undefined => globalThis.navigator?.clipboard;
 
 export const canCopyImage = (): boolean =>

@@ -4,7 +4,7 @@ import { copyImage } from './clipboard.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
-/** Writing needs a click and a permission; what would be written is what counts. */
+/** Writing needs a click and a permission, so only what would be written is tested. */
 function captureWrite(): Promise<Blob | undefined> {
   return new Promise((resolve) => {
     vi.spyOn(navigator.clipboard, 'write').mockImplementation(async ([item]) => {

@@ -1,4 +1,4 @@
-// Copying and pasting. Every failure is an error for the caller to show; nothing is tried twice.
+// Copying and pasting. Every failure throws, so that the caller can show it; nothing is retried.
 import { asDataUrl } from '../base64.ts';
 import { isNativePlatform } from '../config/platform.ts';
 import { nativePlugin } from '../native/native-plugin.ts';
@@ -29,12 +29,12 @@ export async function copyImage(url: string): Promise<void> {
     throw new Error(`Copying an image isn't available${place}.`);
   }
   if (isNativePlatform()) return phoneClipboard.write({ image: await asDataUrl(await fetchImage(url)) });
-  // Browsers allow the write only within the click, so it begins before the image is there.
+  // Browsers allow clipboard writes only during the user's click, so the write starts before the image is loaded.
   const png = fetchImage(url).then(toPng);
   try {
     await pageClipboard()?.write?.([new ClipboardItem({ 'image/png': png })]);
   } catch (error) {
-    await png; // When the image is at fault, its own error says more than the clipboard's.
+    await png; // If the image failed, its error says more than the clipboard's.
     throw error;
   }
 }

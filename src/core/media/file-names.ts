@@ -5,7 +5,7 @@ import { mimeExtension } from './file-types.ts';
 const MAX_NAME_LENGTH = 200;
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'] as const;
 
-/** A name that any file system takes, and that stays in the folder it is saved to. */
+/** A name that is valid on any file system and can't leave the folder it is saved to. */
 export function sanitizeFileName(name: string): string {
   const safe = name
     // eslint-disable-next-line no-control-regex -- these are what has to go
@@ -17,17 +17,16 @@ export function sanitizeFileName(name: string): string {
   return safe || 'download';
 }
 
-/** The name under which a file from the web is saved. */
 export function downloadFileName(url: string, mime: string): string {
   const segment = parseUrl(url)?.pathname.split('/').findLast(Boolean) ?? '';
   const name = sanitizeFileName(decode(segment));
   const extension = mimeExtension(mime);
-  // Media servers call every encrypted file so.
+  // Media servers name every encrypted file like this.
   if (extension && /\.bin$/i.test(name)) return name.slice(0, -'.bin'.length) + extension;
   return /\.[a-z0-9]{2,4}$/i.test(name) ? name : name + extension;
 }
 
-/** For people: "1.5 KB". Empty when the size is not known. */
+/** Such as "1.5 KB". Empty when the size is unknown. */
 export function formatByteSize(bytes: number | undefined): string {
   if (!bytes || !Number.isFinite(bytes) || bytes < 0) return '';
   let [value, unit] = [bytes, 0];

@@ -71,7 +71,7 @@ test('addresses of media are found in a text, in time also in a hostile one', ()
   ]);
   expect([IMAGE_URL_PATTERN.test(text), AV_URL_PATTERN.test('http://b.example/page')]).toEqual([true, false]);
 
-  // A search that reads the text again from each address would run into the time limit.
+  // A quadratic search would run into the time limit.
   const hostile = 'http://a'.repeat(60_000);
   expect([IMAGE_URL_PATTERN.test(hostile), mediaUrlsIn(hostile)]).toEqual([false, []]);
 });

@@ -1,4 +1,4 @@
-// What a file is, by its name, its declared type or its first bytes.
+// The type of a file, by its name, its declared type or its first bytes.
 
 const MIME_BY_EXTENSION: Readonly<Record<string, string>> = {
   jpg: 'image/jpeg',
@@ -58,14 +58,14 @@ export const WEBXDC_MIME = 'application/vnd.webxdc+zip';
 export const isWebxdcMime = (mime: string | undefined): boolean =>
   [WEBXDC_MIME, 'application/x-webxdc'].includes(mime?.trim().toLowerCase() ?? '');
 
-/** Of a lower-case extension without its dot; models are known in any case. */
+/** Takes a lower-case extension without the dot; extensions of 3D models work in any case. */
 export const mimeFromExtension = (extension: string): string =>
   lookUp(MIME_BY_EXTENSION, extension) ?? modelMimeForExtension(extension) ?? 'application/octet-stream';
 
 export const modelMimeForExtension = (extension: string): string | undefined =>
   lookUp(MIME_BY_MODEL_EXTENSION, extension.toLowerCase());
 
-/** With its dot; empty for types that are saved without one. */
+/** With the dot; empty for types without a known extension. */
 export const mimeExtension = (mime: string): string =>
   lookUp(EXTENSION_BY_MIME, (mime.split(';', 1)[0] ?? '').trim().toLowerCase()) ?? '';
 
@@ -82,6 +82,6 @@ export function sniffImageMime(bytes: Uint8Array): string | undefined {
   return ['heic', 'heix', 'mif1'].includes(brand) ? 'image/heic' : undefined;
 }
 
-// Names come from strangers, and "constructor" is no extension.
+// Names come from strangers, so a key such as "constructor" must not find anything.
 const lookUp = (table: Readonly<Record<string, string>>, key: string): string | undefined =>
   Object.hasOwn(table, key) ? table[key] : undefined;

@@ -1,5 +1,5 @@
-// What the media cache holds, in local storage. Several tabs write the same list, so each tab keeps what it has changed
-// itself and lays it over the stored list when it writes.
+// The index of the media cache, in local storage. Several tabs write the same list, so each tab keeps its own changes
+// and merges them into the stored list when it writes.
 import { deviceMs } from '../clock.ts';
 import { isHex64 } from '../contracts/ids.ts';
 import { readLocalObject, writeLocal } from '../local-storage.ts';
@@ -8,14 +8,14 @@ import { MEDIA_CACHE_INDEX_KEY } from '../names/storage-keys.ts';
 const MEDIA_CACHE_BUDGET = 256 * 2 ** 20;
 const WRITE_DELAY_MS = 2_000;
 
-/** As it is stored: bytes, and the last use in milliseconds. */
+/** As stored: bytes, and the last use in milliseconds. */
 interface MediaCacheIndexEntry {
   readonly b: number;
   readonly u: number;
 }
 
 let entries: Map<string, MediaCacheIndexEntry> | undefined;
-/** Since the last write; null marks a removal. */
+/** Changes since the last write; null marks a removal. */
 const changes = new Map<string, MediaCacheIndexEntry | null>();
 let writeTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -23,14 +23,14 @@ export const mediaCacheEntries = (): ReadonlyMap<string, MediaCacheIndexEntry> =
 
 export const mediaCacheBytes = (): number => [...mediaCacheEntries().values()].reduce((sum, { b }) => sum + b, 0);
 
-/** Names a cached file, or says that it was used just now. */
+/** Adds a cached file, or updates its last use. */
 export const touchMediaCacheEntry = (hash: string, bytes: number): void => change(hash, { b: bytes, u: deviceMs() });
 
 export function removeMediaCacheEntry(hash: string): void {
   if (mediaCacheEntries().has(hash)) change(hash, null);
 }
 
-/** Takes the files used longest ago off the list until the rest fits, and returns their hashes. */
+/** Removes the least recently used files from the index until the rest fits, and returns their hashes. */
 export function trimMediaCacheEntries(keep?: string): string[] {
   let excess = mediaCacheBytes() - MEDIA_CACHE_BUDGET;
   if (excess <= 0) return [];
@@ -45,13 +45,13 @@ export function trimMediaCacheEntries(keep?: string): string[] {
   return removed;
 }
 
-/** Empties the list, the stored one too. */
+/** Also clears the stored index. */
 export function clearMediaCacheEntries(): void {
   forgetMediaCacheEntries();
   writeLocal(MEDIA_CACHE_INDEX_KEY, null);
 }
 
-/** The stored list is read again when it is next needed. */
+/** Drops the index from memory; it is read from storage again when needed. */
 export function forgetMediaCacheEntries(): void {
   clearTimeout(writeTimer);
   writeTimer = undefined;

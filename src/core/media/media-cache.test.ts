@@ -11,7 +11,7 @@ async function hashOf(text: string): Promise<string> {
   return hash;
 }
 
-/** The parts of the browser's response cache that are used here. */
+/** The parts of Cache Storage that are used here. */
 function memoryCaches() {
   const stores = new Map<string, Map<string, Response>>();
   const open = async (name: string) => {
@@ -27,7 +27,7 @@ function memoryCaches() {
   return { open, delete: async (name: string) => stores.delete(name) };
 }
 
-/** Another tab, or this one after a reload: its own memory over the same storage. */
+/** Another tab, or this one after a reload: its own memory and the same storage. */
 async function openTab() {
   vi.resetModules();
   return import('./media-cache.ts');
@@ -83,7 +83,7 @@ test('two tabs keep each other’s files on the list, and a start removes what n
   vi.advanceTimersByTime(2000);
   expect(new Set(indexed())).toEqual(new Set(['one', 'two']));
 
-  // This tab closes before its list is written.
+  // This tab closes before its index is written.
   await (await openTab()).putMediaCache(await hashOf('orphan'), bytes('orphan'), null);
   expect(await cached()).toContain('orphan');
   (await openTab()).startMediaCache();

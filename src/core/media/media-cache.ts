@@ -1,5 +1,5 @@
-// Pictures and files seen once load without the network. They are kept by the hash of their bytes, whatever address
-// they came from, and only after the bytes have proved to have that hash. Nothing here fails: what can't be cached is
+// Caches images and files, so that they load without the network the next time. The key is the SHA-256 of the bytes,
+// whatever URL they came from, and bytes are only stored if they match it. Cache errors are ignored: the file is then
 // fetched again.
 import { BoundedMap } from '../bounded-map.ts';
 import type { Release } from '../contracts/release.ts';
@@ -21,19 +21,22 @@ import { safeBlobType } from './safe-blob-type.ts';
 const MAX_ENTRY_BYTES = 16 * 2 ** 20;
 const MAX_CHECKED_BYTES = 128 * 2 ** 20;
 const CHECK_TIMEOUT_MS = 60_000;
-/** An element may still be loading the address that was just dropped. */
+/** An element may still be loading the URL that was just dropped. */
 export const REVOKE_DELAY_MS = 30_000;
 
-/** Removed on purpose: they don't come back while the page is open. */
+/** Removed on purpose: not cached again while the page is open. */
 const refused = new Set<string>();
 const prefetching = new Set<string>();
-/** By address. */
+/** By URL. */
 const checking = new Map<string, Promise<string>>();
 const objectUrls = new BoundedMap<string, string>(200, (_, url) => revokeLater(url));
 
-/** Tidies up what former builds and closed tabs have left, and joins the exit of an account. */
+/**
+ * Removes what former builds and closed tabs have left behind, and clears the memory when the account logs out or is
+ * switched.
+ */
 export function startMediaCache(): Release {
-  if (isUsable()) dropOrphans().catch(() => {}); // Left behind, they go at the next start.
+  if (isUsable()) dropOrphans().catch(() => {}); // The next start retries.
   return registerExitReset('media cache', resetMediaCacheMemory);
 }
 
@@ -71,7 +74,7 @@ export async function putMediaCache(
     touchMediaCacheEntry(hash, bytes.length);
     await Promise.all(trimMediaCacheEntries(hash).map((old) => cache.delete(addressOf(old))));
   } catch {
-    // No room, or no permission to store.
+    // No space left, or storing isn't permitted.
   }
 }
 
@@ -81,11 +84,11 @@ export function prefetchMediaToCache(url: string): void {
   if (!hash || !isUsable() || isMediaCached(hash) || refused.has(hash) || prefetching.has(hash)) return;
   prefetching.add(hash);
   fetchToCache(url, hash)
-    .catch(() => {}) // The next look at the picture tries again.
+    .catch(() => {}) // Retried when the image is next shown.
     .finally(() => prefetching.delete(hash));
 }
 
-/** The object URL that was already made for a file. */
+/** The object URL of a file, if one was already made. */
 export const peekMediaObjectUrl = (hash: string): string | undefined => objectUrls.get(hash);
 
 export async function cachedMediaObjectUrl(hash: string): Promise<string | undefined> {
@@ -93,7 +96,7 @@ export async function cachedMediaObjectUrl(hash: string): Promise<string | undef
   return !blob || refused.has(hash) ? objectUrls.get(hash) : keepObjectUrl(hash, blob);
 }
 
-/** The file at an address, once its bytes have proved to have this hash. Fails when they have another one. */
+/** An object URL for the file at `url`. Rejects when its bytes don't match the hash. */
 export async function checkedMediaObjectUrl(url: string, hash: string): Promise<string> {
   const known = await cachedMediaObjectUrl(hash);
   if (known) return known;
@@ -109,7 +112,7 @@ export function mediaCacheStats(): { readonly entries: number; readonly bytes: n
   return isUsable() ? { entries: mediaCacheEntries().size, bytes: mediaCacheBytes() } : { entries: 0, bytes: 0 };
 }
 
-/** Removes a file and refuses it as long as the page is open. */
+/** Removes a file and doesn't cache it again while the page is open. */
 export async function evictCachedMedia(hash: string): Promise<void> {
   refused.add(hash);
   dropObjectUrl(hash);
@@ -118,7 +121,7 @@ export async function evictCachedMedia(hash: string): Promise<void> {
   try {
     await (await openCache()).delete(addressOf(hash));
   } catch {
-    // Without its entry nobody finds it, and the next start removes it.
+    // Nothing finds it without its index entry, and the next start removes it.
   }
 }
 
@@ -127,11 +130,11 @@ export async function clearMediaCache(): Promise<void> {
   try {
     if (isUsable()) await caches.delete(MEDIA_CACHE_NAME);
   } catch {
-    // As above.
+    // Nothing finds the files without the index, and the next start removes them.
   }
 }
 
-/** For the exit of an account; the files on the device stay. */
+/** Runs when the account logs out or is switched. The files on the device stay. */
 export function resetMediaCacheMemory(): void {
   refused.clear();
   for (const url of objectUrls.values()) URL.revokeObjectURL(url);
@@ -144,7 +147,7 @@ const isUsable = (): boolean => typeof caches !== 'undefined' && globalThis.cryp
 
 const openCache = (): Promise<Cache> => caches.open(MEDIA_CACHE_NAME);
 
-/** A key of the cache, never fetched. */
+/** A cache key, never fetched. */
 const addressOf = (hash: string): string => `https://media.invalid/${hash}`;
 
 async function fetchToCache(url: string, hash: string): Promise<void> {
@@ -183,7 +186,7 @@ function revokeLater(url: string): void {
   setTimeout(() => URL.revokeObjectURL(url), REVOKE_DELAY_MS);
 }
 
-/** Responses that the list doesn't name would never be evicted. */
+/** Removes responses that aren't in the index, because they would never be evicted. */
 async function dropOrphans(): Promise<void> {
   if (await caches.delete(FORMER_MEDIA_CACHE_NAME)) clearMediaCacheEntries();
   const cache = await openCache();

@@ -1,4 +1,4 @@
-// Media servers name a file by the SHA-256 of its bytes, so an address can tell what it will serve.
+// Media servers name a file by the SHA-256 of its bytes, so a URL can tell which bytes to expect.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { BoundedMap } from '../bounded-map.ts';
@@ -8,12 +8,12 @@ const HASH_AT_END = /(?:^|[^0-9a-f])([0-9a-f]{64})(?:\.[a-z0-9]{1,8})?$/i;
 
 const known = new BoundedMap<string, string | undefined>(4_096);
 
-/** The hash that an address names, also one that leads there through a proxy. */
+/** The hash in a URL, or in the URL that it leads to through a proxy. */
 export const mediaHashOfUrl = (url: string): string | undefined => known.recall(url, () => findHash(url));
 
 export const forgetMediaHashes = (): void => known.clear();
 
-/** Browsers offer their own hashing only to pages served over https. */
+/** Browsers offer `crypto.subtle` only to pages served over https. */
 export const sha256Hex = async (data: BufferSource): Promise<string> => {
   if (crypto.subtle) return bytesToHex(new Uint8Array(await crypto.subtle.digest('SHA-256', data)));
   const bytes = ArrayBuffer.isView(data) ? new Uint8Array(data.buffer, data.byteOffset, data.byteLength) : data;

@@ -1,4 +1,4 @@
-// Films and sound messages stop when the desktop shell hides its window. Calls go on.
+// Pauses video and audio when the desktop shell hides its window. Calls go on.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '../contracts/release.ts';
 import { onDesktopWindowHidden } from '../desktop/desktop-window.ts';
@@ -7,7 +7,7 @@ import { Listeners } from '../listeners.ts';
 let pauseCount = 0;
 const paused = new Listeners();
 
-/** Pauses every file that plays with sound; a live stream is left alone. */
+/** Pauses everything that plays with sound, except live streams. */
 export function pauseAllMedia(container: ParentNode = document): void {
   for (const element of container.querySelectorAll<HTMLMediaElement>('audio, video')) {
     if (!element.paused && !element.muted && !element.srcObject) element.pause();
@@ -16,7 +16,7 @@ export function pauseAllMedia(container: ParentNode = document): void {
   paused.notify();
 }
 
-/** Grows with each pause, for players that have to know who paused them. */
+/** Increases with each pause, so that players can tell it from a pause by the user. */
 export const useMediaPauseCount = (): number =>
   useSyncExternalStore(
     (listener) => paused.subscribe(listener),

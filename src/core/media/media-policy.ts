@@ -1,4 +1,4 @@
-// How the addresses of media are loaded: directly, through a proxy, or not at all.
+// How media URLs are loaded: directly, through a proxy, or not at all.
 import { isPrivateHost } from '../urls/private-host.ts';
 import { proxyCandidatesFor, proxyMediaUrl } from './media-proxies.ts';
 import { absoluteMediaUrl, isInlineMediaUrl } from './media-urls.ts';
@@ -6,9 +6,9 @@ import { absoluteMediaUrl, isInlineMediaUrl } from './media-urls.ts';
 export interface MediaPolicy {
   /** Empty: no proxy. */
   readonly proxy: string;
-  /** All of them, when there are several. */
+  /** All proxies, when there are several. */
   readonly proxies?: readonly string[];
-  /** Avatars of communities load whoever set them. */
+  /** Load community avatars, whoever set them. */
   readonly allCommunityAvatars?: boolean;
 }
 
@@ -17,14 +17,14 @@ function policyProxies({ proxy, proxies }: MediaPolicy): readonly string[] {
   return proxy ? [proxy] : [];
 }
 
-/** What to load for one address; nothing when it leads into a private network. */
+/** The URL to load for a piece of media; undefined when it leads into a private network. */
 export function policyMediaUrl(url: string | undefined, { proxy }: MediaPolicy): string | undefined {
   const address = url && !isInlineMediaUrl(url) ? absoluteMediaUrl(url) : undefined;
   if (!address) return url || undefined;
   return isPrivateHost(address) ? undefined : proxyMediaUrl(address, proxy);
 }
 
-/** What to try, in this order, for the candidates of one piece of media. */
+/** The URLs to try, in order, for the candidates of one piece of media. */
 export function mediaSourcesFor(urls: readonly string[], policy: MediaPolicy): { readonly sources: string[] } {
   const proxies = policyProxies(policy);
   const sources = urls.flatMap((url) => {

@@ -7,7 +7,7 @@ import { absoluteMediaUrl, isInlineMediaUrl, urlHostname } from './media-urls.ts
 import { fillUrlTemplate } from './url-template.ts';
 
 const MAX_PROXIES = 32;
-/** Any address will do: it shows which host a template leads to. */
+/** Any URL will do: it only serves to find the host of a template. */
 const PROBE_URL = 'https://probe.invalid/x';
 
 /** A template with its placeholder `{href}` or `{+href}`; empty when the text leads to no web server. */
@@ -28,7 +28,7 @@ export function parseMediaProxyList(text: string): string[] {
   return [...new Set(templates.filter(Boolean))].slice(0, MAX_PROXIES);
 }
 
-/** The address through the proxy, or as it is when that can't or need not be. */
+/** The URL through the proxy, or unchanged when it can't or needn't be proxied. */
 export function proxyMediaUrl(url: string, template: string): string {
   const address = template && !isInlineMediaUrl(url) ? absoluteMediaUrl(url) : undefined;
   if (!address) return url;
@@ -36,8 +36,8 @@ export function proxyMediaUrl(url: string, template: string): string {
 }
 
 /**
- * The address through each proxy. One address always begins with the same proxy, which then has it cached, and
- * different addresses spread over all of them.
+ * The URL through each proxy. A URL always starts with the same proxy, which then has it cached, while different URLs
+ * are spread over all proxies.
  */
 export function proxyCandidatesFor(url: string, templates: readonly string[]): string[] {
   const host = urlHostname(url);

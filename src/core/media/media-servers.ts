@@ -1,5 +1,5 @@
-// Media servers keep files under the SHA-256 of their bytes. The account's own list takes uploads; when looking for a
-// file the built-in servers are asked as well.
+// Media servers store files under the SHA-256 of their bytes. Uploads go to the account's own servers; downloads also
+// try the built-in ones.
 import { nowMs as relayMs } from '../clock.ts';
 import { getBuildConfig } from '../config/build-config.ts';
 import { MEDIA_SERVERS } from '../config/deployment.ts';
@@ -17,7 +17,7 @@ const CONFIGURED_SERVERS = normalizeServers((getBuildConfig('BLOSSOM_SERVERS') ?
 export const DEFAULT_BLOSSOM_SERVERS: readonly string[] =
   CONFIGURED_SERVERS.length > 0 ? CONFIGURED_SERVERS : normalizeServers(MEDIA_SERVERS);
 
-/** As it is stored: with a scheme, ending in "/", without query. Null when the text names no web server. */
+/** The stored form: with a scheme and a trailing "/", without a query. Null when the text isn't a web URL. */
 export function normalizeBlossomServerUrl(text: string): string | null {
   const trimmed = text.trim();
   const url = trimmed && parseUrl(/^[a-z][a-z\d+.-]*:\/\//i.test(trimmed) ? trimmed : `https://${trimmed}`);
@@ -28,22 +28,22 @@ export function normalizeBlossomServerUrl(text: string): string | null {
   return url.href;
 }
 
-/** The servers that a published list names. */
+/** The servers in a published server list. */
 export const blossomServerTags = (event: Pick<NostrEvent, 'tags'>): string[] =>
   event.tags.flatMap(([name, value]) => (name === 'server' && value && parseUrl(value) ? [value] : []));
 
-/** Where uploads go: to the account's servers alone when it has any. The preferred one comes first. */
+/** The servers for uploads: only the account's own, if it has any. The preferred one comes first. */
 export function resolveBlossomServers({ servers }: ServerList): { servers: string[]; preferred?: string } {
   const own = dedupeServerUrls(normalizeServers(servers));
   if (own.length > 0) return { servers: own, preferred: own[0] };
   return { servers: [...DEFAULT_BLOSSOM_SERVERS], preferred: CONFIGURED_SERVERS[0] };
 }
 
-/** Where a file may be found. */
+/** The servers that may have a file. */
 export const withDefaultBlossomServers = ({ servers }: ServerList): string[] =>
   dedupeServerUrls([...servers, ...DEFAULT_BLOSSOM_SERVERS]);
 
-/** Two spellings of one server differ in case or in slashes at the end; the first stays. */
+/** Removes duplicates that differ only in case or in trailing slashes. The first spelling stays. */
 function dedupeServerUrls(servers: readonly string[]): string[] {
   const byKey = new Map<string, string>();
   for (const server of servers) {
@@ -53,7 +53,9 @@ function dedupeServerUrls(servers: readonly string[]): string[] {
   return [...byKey.values()];
 }
 
-/** Until when servers should keep the file of a message that vanishes: a day longer than the message. */
+/**
+ * Until when servers should keep the file of a disappearing message, in Unix seconds: a day longer than the message.
+ */
 export const blossomExpiration = (ttlSecs: number, nowMs = relayMs()): number | undefined =>
   ttlSecs > 0 ? Math.floor(nowMs / 1000) + ttlSecs + DAY_SECS : undefined;
 

@@ -1,26 +1,26 @@
-// Addresses of media, and where else the same file may lie.
+// Media URLs, and where else the same file may be found.
 import { parseUrl } from '../urls/parse-url.ts';
 import { isPrivateHost } from '../urls/private-host.ts';
 import { sanitizeUrl } from '../urls/sanitize-url.ts';
 
-/** A media server stores a file under the SHA-256 of its bytes; an extension or more of a path may follow. */
+/** Media servers store a file under the SHA-256 of its bytes; an extension or a longer path may follow. */
 const BLOB_PATH_PATTERN = /^\/[0-9a-f]{64}\b/i;
-/** Its host exists nowhere: what lands on it was a path without a host. */
+/** A placeholder base: a URL that resolves to this host had no host of its own. */
 const NO_HOST = 'https://relative.invalid';
 
 export const urlHostname = (url: string): string | undefined => parseUrl(url)?.hostname.toLowerCase() || undefined;
 
-/** The bytes are in the page already. */
+/** The data is already in the page. */
 export const isInlineMediaUrl = (url: string): boolean => /^(?:blob|data):/i.test(url);
 
-/** The normal form of a web address, also of one that leaves its scheme to the page. */
+/** The normalised web URL, also of a URL without a scheme ("//host/x"). */
 export function absoluteMediaUrl(text: string): string | undefined {
   const url = resolveAsPage(text);
   if (!url || url.origin === NO_HOST) return undefined;
   return url.protocol === 'https:' || url.protocol === 'http:' ? url.href : undefined;
 }
 
-/** As a page reads the address of an image: "//host/x" and "\\host\x" lead to a host, too. */
+/** Resolves a URL like the `src` of an image: "//host/x" and "\\host\x" name a host too. */
 function resolveAsPage(text: string): URL | undefined {
   try {
     return new URL(text, NO_HOST);
@@ -29,7 +29,7 @@ function resolveAsPage(text: string): URL | undefined {
   }
 }
 
-/** The hash that the bytes must have when one of these media servers is asked directly; others may rewrite files. */
+/** The hash that the bytes must have if one of `servers` is queried directly; other servers may rewrite files. */
 export function promisedHash(url: string, servers: readonly string[]): string | undefined {
   const blob = parseUrl(url);
   const isServed = blob && BLOB_PATH_PATTERN.test(blob.pathname);
@@ -38,7 +38,7 @@ export function promisedHash(url: string, servers: readonly string[]): string | 
     : undefined;
 }
 
-/** The same file on the other media servers; nothing when the address names no hash. */
+/** The same file on the other media servers; empty when the URL contains no hash. */
 export function blobMirrorUrls(url: string, servers: readonly string[]): string[] {
   const blob = parseUrl(url);
   if (!blob || !BLOB_PATH_PATTERN.test(blob.pathname)) return [];
@@ -47,7 +47,7 @@ export function blobMirrorUrls(url: string, servers: readonly string[]): string[
   return [...origins].map((origin) => origin + blob.pathname + blob.search);
 }
 
-/** Every address at which a piece of media may be found, the most likely first. */
+/** All URLs at which a piece of media may be found, the most likely first. */
 export function mediaUrlCandidates(
   url: string | undefined,
   fallbacks: readonly string[] | undefined,

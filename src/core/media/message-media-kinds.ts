@@ -13,7 +13,7 @@ const KINDS = [
   ['audio', AUDIO_URL_PATTERN],
 ] as const;
 
-/** What a message carries, for the media filter of the search. `attachments` are the records of its imeta tags. */
+/** The kinds of media in a message, for the search's media filter. `attachments` are the records of its imeta tags. */
 export function messageMediaKinds(
   content: string,
   attachments: Iterable<{ readonly url: string; readonly mime?: string | undefined }>,

@@ -1,6 +1,6 @@
-// Pictures of others are read before anything draws them. A drawing (SVG) of a few lines can stop the page for minutes, and
-// so can a photo of enormous size. What a file is, its own bytes tell, and what was read is what is drawn: asked a second
-// time, its server could answer with another one.
+// Checks images of other users before they are rendered. A small SVG can freeze the page for minutes, and so can a
+// photo of enormous size. The type is detected from the file's own bytes, and exactly these bytes are rendered: on a
+// second request, the server could answer with other ones.
 import { steadyMs } from '../clock.ts';
 import { createQueue } from '../create-queue.ts';
 import { canDesktopFetchImage, desktopFetchImage } from '../desktop/desktop-image.ts';
@@ -11,26 +11,26 @@ import { isInlineMediaUrl } from './media-urls.ts';
 import type { OpenedPicture } from './opened-pictures.ts';
 
 const SNIFFED_BYTES = 64;
-/** Six pictures of a server that never answers would hold up all others. */
+/** Without a limit, six images on a server that never answers would block all others. */
 const ANSWER_LIMIT_MS = 15_000;
 const LIMIT_MS = 120_000;
 const SILENT_HOST_REST_MS = 60_000;
 
 const askInTurn = createQueue(6);
-/** When to ask them again. */
+/** By host, when to try again on the steady clock. */
 const silentHosts = new Map<string, number>();
 
-/** Nothing when it is no picture, or a drawing, or when its server lets no page read it. */
+/** `undefined` when the file is no image, is an SVG, or can't be read from a page. */
 export async function openPicture(url: string): Promise<OpenedPicture | undefined> {
   if (isInlineMediaUrl(url)) {
-    // This program makes no address for a drawing of others; see `safeBlobType`.
+    // The app creates no URLs for SVGs of other users; see `safeBlobType`.
     const size = /^(?:blob:|data:image\/(?!svg))/i.test(url) ? await measure(url) : undefined;
     return size && { ...size, src: url, bytes: 0, close: () => {} };
   }
   const file = await fetchPicture(url);
   if (!file) return undefined;
   const head = new Uint8Array(await file.slice(0, SNIFFED_BYTES).arrayBuffer());
-  // Browsers draw SVG only where the type says so, and know all other pictures by themselves.
+  // Browsers render SVG only if the type says so, and detect all other image formats by themselves.
   const blob = file.slice(0, file.size, sniffImageMime(head) ?? 'application/octet-stream');
   const src = URL.createObjectURL(blob);
   const close = () => URL.revokeObjectURL(src);
@@ -41,7 +41,7 @@ export async function openPicture(url: string): Promise<OpenedPicture | undefine
 
 export const forgetSilentHosts = (): void => silentHosts.clear();
 
-/** An image outside the page reads the head of its file and draws nothing. */
+/** An image element outside the document reads the size without rendering anything. */
 function measure(src: string): Promise<{ readonly width: number; readonly height: number } | undefined> {
   return new Promise((resolve) => {
     const image = new Image();

@@ -1,4 +1,4 @@
-/** A real picture, for tests in a browser. */
+/** A real image, for tests in a browser. */
 export function paintPicture(width: number, height: number, color = '#808080'): Promise<Blob> {
   const canvas = new OffscreenCanvas(width, height);
   const context = canvas.getContext('2d')!;

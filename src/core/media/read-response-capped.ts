@@ -1,6 +1,6 @@
 import { sleep } from '../clock.ts';
 
-/** The file breaks the caller's cap, or its server sends more than it declared. */
+/** The file exceeds the caller's limit, or its server sends more than it declared. */
 export class FileTooLargeError extends Error {
   override readonly name = 'FileTooLargeError';
   readonly byteSize: number;
@@ -11,16 +11,16 @@ export class FileTooLargeError extends Error {
   }
 }
 
-/** A server that is silent for so long has given up, however long a download may take. */
+/** A server that sends nothing for this long is given up, however long the whole download may take. */
 const SILENCE_LIMIT_MS = 30_000;
 
-/** What comes from a server; nothing when it stays silent. */
+/** The server's answer; undefined when the server stays silent. */
 export async function hear<Answer>(answer: Promise<Answer>): Promise<Answer | void> {
   const isHeard = new AbortController();
   return Promise.race([answer, sleep(SILENCE_LIMIT_MS, isHeard.signal)]).finally(() => isHeard.abort());
 }
 
-/** The whole body, as long as it stays within `maxBytes` and within what the server declared. */
+/** Reads the whole body, as long as it stays within `maxBytes` and within what the server declared. */
 export async function readResponseCapped(
   response: Response,
   maxBytes: number,
@@ -39,7 +39,7 @@ export async function readResponseCapped(
 
   const reader = response.body.getReader();
   const limit = declared ?? maxBytes;
-  // A known length is filled in place, without a second copy of the file.
+  // With a known length the bytes are written in place, without a second copy of the file.
   const whole = declared === undefined ? undefined : new Uint8Array(declared);
   const chunks: Uint8Array<ArrayBuffer>[] = [];
   let received = 0;

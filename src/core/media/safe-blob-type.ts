@@ -2,8 +2,9 @@ const SCRIPTABLE =
   /^text\/(?:html|xml|xsl|(?:java|ecma)script$)|^application\/(?:xml|x-javascript|javascript|ecmascript)$|\+xml$/;
 
 /**
- * The type for an object URL of a stranger's file. Object URLs belong to this site, so a file that a browser would run
- * as a page or a script gets a type that is only saved. So does a drawing: one of a few lines can stop the page for minutes.
+ * A safe MIME type for an object URL of another user's file. Object URLs have this site's origin, so a type that
+ * browsers would run as a page or a script becomes one that they only save. So does SVG, because a small one can freeze
+ * the page for minutes.
  */
 export function safeBlobType(type: string | undefined): string {
   const mime = (type?.split(';', 1)[0] ?? '').trim().toLowerCase();

@@ -1,16 +1,16 @@
-// A shared screen must not carry the sound of the call back into the call.
+// Sharing a screen must not send the call's own sound back into the call.
 
 export type ShareAudioVerdict =
   | { readonly publish: true }
   | { readonly publish: false; readonly reason: ShareAudioDrop['reason'] };
 
-/** Whether the sound of a captured track is free of the call's own. */
+/** Whether a captured audio track is free of the call's own sound. */
 export type JudgeShareAudio = (track: {
   readonly settings: MediaTrackSettings;
   readonly label: string;
 }) => ShareAudioVerdict;
 
-/** Why a capture went without sound. */
+/** Why the sound of a screen share was dropped. */
 export interface ShareAudioDrop {
   readonly reason: 'unrestrictedLoopback' | 'unconfirmed';
   readonly displaySurface: string | undefined;
@@ -18,7 +18,7 @@ export interface ShareAudioDrop {
 
 let drop: ShareAudioDrop | undefined;
 
-/** Takes the tracks out of a capture that may not be heard, and remembers why for the call's screen. */
+/** Removes the audio tracks that must not be published, and remembers why, for the call's screen. */
 export function applyShareAudioPolicy(stream: MediaStream, judge: JudgeShareAudio): ShareAudioDrop | undefined {
   drop = undefined;
   for (const track of stream.getAudioTracks()) {
@@ -34,7 +34,7 @@ export function applyShareAudioPolicy(stream: MediaStream, judge: JudgeShareAudi
 
 export const peekDroppedShareAudio = (): ShareAudioDrop | undefined => drop;
 
-/** For the one notice of a capture. */
+/** Returns the reason once, for the notice. */
 export function takeDroppedShareAudio(): ShareAudioDrop | undefined {
   const taken = drop;
   drop = undefined;

@@ -1,10 +1,10 @@
-// The account's settings for media.
+// The account's media settings.
 import { useSetting } from '../config/use-setting.ts';
 import { policyMediaUrl, type MediaPolicy } from './media-policy.ts';
 import { parseMediaProxyList } from './media-proxies.ts';
 import { withDefaultBlossomServers } from './media-servers.ts';
 
-/** Every server that may hold a file, the account's own first. */
+/** Every media server that may have a file, the account's own first. */
 export function useBlossomServers(): string[] {
   return withDefaultBlossomServers(useSetting('blossomServerMetadata'));
 }
@@ -13,7 +13,7 @@ export function useMediaProxyList(): string[] {
   return parseMediaProxyList(useSetting('mediaProxies').join('\n'));
 }
 
-/** For pictures that are loaded from one address: through the first proxy. */
+/** For images that are loaded from a single URL: through the first proxy. */
 export function useMediaPolicy(): MediaPolicy {
   const [proxy = ''] = useMediaProxyList();
   return { proxy };
@@ -25,7 +25,7 @@ export function useCommunityMediaPolicy(): MediaPolicy {
   return communityMediaAutoload === 'always' ? { proxy, allCommunityAvatars: true } : { proxy };
 }
 
-/** For media that is tried over several addresses: through every proxy. */
+/** For media that is tried at several URLs: through every proxy. */
 export function useMediaProxyPolicy(): MediaPolicy {
   const proxies = useMediaProxyList();
   const [proxy = ''] = proxies;

@@ -1,12 +1,12 @@
 import { useSyncExternalStore } from 'react';
 import { holdPicture, isTooLargeToDraw, peekPicture, type OpenedPicture } from './opened-pictures.ts';
 
-/** Files of the program itself. */
+/** Whether the file belongs to the app itself. */
 export const isOwnFile = (url: string): boolean => /^\/(?![/\\])/.test(url);
 
 /**
- * Someone else's picture, ready to be drawn: null while it is read, nothing when it can't be shown. Whoever draws it looks at
- * its size.
+ * Another user's image, checked for rendering: null while it is loading, undefined when it can't be shown. The caller
+ * must check its size.
  */
 export const useOpenedPicture = (url: string | undefined): OpenedPicture | null | undefined =>
   useSyncExternalStore(
@@ -15,7 +15,7 @@ export const useOpenedPicture = (url: string | undefined): OpenedPicture | null 
     () => null,
   );
 
-/** The address for an image element or a style; nothing until it may be drawn, and for what may not. */
+/** The URL for an image element or a style; undefined until the image may be rendered, and if it never may. */
 export function useDrawableSrc(url: string | undefined): string | undefined {
   const own = url && isOwnFile(url) ? url : undefined;
   const picture = useOpenedPicture(own ? undefined : url);

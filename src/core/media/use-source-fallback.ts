@@ -1,30 +1,30 @@
 'use no memo';
 
-// Media is tried at one address after the other until it loads.
+// Tries one URL of a piece of media after the other until one loads.
 import { useState } from 'react';
 import { mediaSourcesFor } from './media-policy.ts';
 import { mediaUrlCandidates, promisedHash } from './media-urls.ts';
 import { useBlossomServers, useMediaProxyPolicy } from './use-media-policy.ts';
 
 export interface SourceWalk {
-  /** The address to show now; after a failure it stays the last one. */
+  /** The URL to show now. After all have failed it stays the last one. */
   readonly src: string | undefined;
-  /** The hash that the bytes at this address must have before anybody sees them. */
+  /** The SHA-256 that the bytes at this URL must have before they are shown. */
   readonly hash: string | undefined;
-  /** Every address has been tried in vain. */
+  /** Every URL has failed. */
   readonly failed: boolean;
-  /** Counts the resets, for a `key` that makes an element load again. */
+  /** Counts the resets. Used as a `key`, it makes an element load again. */
   readonly attempt: number;
-  /** The present address doesn't load. */
+  /** Call it when the current URL doesn't load. */
   readonly advance: () => void;
-  /** Begins again with the first. */
+  /** Starts again with the first URL. */
   readonly reset: () => void;
 }
 
 const useMediaUrlCandidates = (url: string | undefined, fallbacks?: readonly string[]): string[] =>
   mediaUrlCandidates(url, fallbacks, useBlossomServers());
 
-/** The candidates as the media settings load them; `bypass` leaves the proxies out. */
+/** The URLs to try according to the media settings; `bypass` skips the proxies. */
 export function useMediaSources(
   url: string | undefined,
   fallbacks?: readonly string[],
@@ -35,12 +35,15 @@ export function useMediaSources(
   return bypass ? { sources: candidates } : mediaSourcesFor(candidates, policy);
 }
 
-/** `isSigned`: whether the reader's signature goes along. Until that was known, the server has refused. */
+/**
+ * `isSigned`: whether requests carry the reader's signature. When that changes, all URLs are tried again, since the
+ * servers have refused unsigned requests.
+ */
 export function useSourceFallback(sources: readonly string[], isSigned = false): SourceWalk {
   const servers = useBlossomServers();
   const [first] = sources;
   const [stored, setWalk] = useState({ first, isSigned, errors: 0, attempt: 0 });
-  // Another first address is another piece of media, whose walk begins anew.
+  // Another first URL means another piece of media, so start again.
   const isSame = stored.first === first && stored.isSigned === isSigned;
   const walk = isSame ? stored : { ...stored, first, isSigned, errors: 0 };
   const src = sources[Math.min(walk.errors, sources.length - 1)];

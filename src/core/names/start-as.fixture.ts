@@ -1,8 +1,8 @@
 import { vi } from 'vitest';
 
 /**
- * For tests: what is imported from now on runs on a device of this name, with its own memory and its own storage. Under
- * the same name the same device starts again.
+ * For tests: modules imported from now on run on a simulated device with this name, with its own memory and storage.
+ * Calling it again with the same name restarts that device.
  */
 export function startAs(name: string): void {
   vi.resetModules();
@@ -25,8 +25,8 @@ export function startAs(name: string): void {
 }
 
 /**
- * All that the page of this device loads by itself. What came later would run on the device that starts next, and so does
- * what is asked for again, unless `isKept`.
+ * Loads everything that the page of this device would load by itself. Later imports would run on the next simulated
+ * device; `isKept` avoids that for parts that are already loaded.
  */
 export async function loadPageParts(isKept = false): Promise<void> {
   const { setNeededLoader, takePageParts } = await import('../waves.ts');

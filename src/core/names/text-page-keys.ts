@@ -1,6 +1,6 @@
-// Keys of the device database's key-value store that only searches need.
+// Keys of the device database's key-value store that only the search needs.
 
-/** What a search needs of the messages of a span of time, in seconds. */
+/** What the search needs of the messages in a time span, in seconds. */
 export const textPageKey = (
   communityId: string,
   { length, since }: { readonly since: number; readonly length: number },

@@ -1,4 +1,4 @@
-// The Android app installs its own updates; the system asks the person once more.
+// The Android app installs its own updates. The system asks the user to confirm.
 import { isAndroid, isNativePlatform } from '../config/platform.ts';
 import type { Release } from '../contracts/release.ts';
 import { isNativePluginAvailable, nativePlugin, onNativeEvent } from './native-plugin.ts';
@@ -7,13 +7,13 @@ const UPDATE_PLUGIN = 'OstrelUpdate';
 
 export interface AppUpdateFile {
   readonly url: string;
-  /** The shell installs no other file. */
+  /** The shell refuses any other file. */
   readonly sha256: string;
   readonly filename: string;
   readonly sizeBytes: number;
 }
 
-/** Android must first allow the app to install others, or its installer is open. */
+/** Either the user must first allow the app to install packages, or the system's installer is open. */
 export type InstallStep = 'permission' | 'installer';
 
 interface InstallAnswer {
@@ -28,7 +28,7 @@ const plugin = nativePlugin<{
 export const isAndroidUpdateAvailable = (): boolean =>
   isNativePlatform() && isAndroid() && isNativePluginAvailable(UPDATE_PLUGIN);
 
-/** Both fail with a text for the person. */
+/** Both reject with a message for the user. */
 export const installUpdate = async (file: AppUpdateFile): Promise<InstallStep> =>
   stepOf(await plugin.downloadAndInstall(file));
 export const installLoadedUpdate = async (sha256: string): Promise<InstallStep> =>

@@ -1,4 +1,4 @@
-// Messages from phone to phone without a network. The shell's radio does the work; no other device has one.
+// Messages between nearby phones without a network, over the phone shell's Bluetooth radio.
 import type { Release } from '../contracts/release.ts';
 import { isNativePluginAvailable, nativePlugin, onNativeEvent } from './native-plugin.ts';
 
@@ -6,12 +6,12 @@ const PLUGIN = 'BluetoothMesh';
 
 interface MeshCalls {
   isAvailable(): Promise<{ readonly available: boolean }>;
-  /** What this device is called by the others. */
+  /** The name that other devices see. */
   setNickname(options: { readonly nickname: string }): Promise<void>;
   start(): Promise<{ readonly peerID: string }>;
   stop(): Promise<void>;
   getPeers(): Promise<unknown>;
-  /** To everybody in range. */
+  /** To everyone in range. */
   sendMessage(options: { readonly content: string }): Promise<void>;
   sendPrivateMessage(options: {
     readonly content: string;
@@ -21,10 +21,10 @@ interface MeshCalls {
   }): Promise<void>;
 }
 
-/** A radio; tests have their own. */
+/** The radio; tests use a simulated one. */
 export interface MeshDevice {
   readonly calls: MeshCalls;
-  /** "peers" brings the whole list each time. */
+  /** Each "peers" event contains the whole list. */
   readonly listen: (eventName: 'message' | 'peers', listener: (data: unknown) => void) => Release;
 }
 
@@ -35,7 +35,7 @@ export const meshDevice: MeshDevice = {
 
 export const hasMeshRadio = (): boolean => isNativePluginAvailable(PLUGIN);
 
-/** False also for a radio that doesn't answer in words. */
+/** Also false when the plugin is missing or fails. */
 export const isMeshAvailable = (): Promise<boolean> =>
   meshDevice.calls.isAvailable().then(
     ({ available }) => available,

@@ -1,2 +1,2 @@
-/** A path of this program, which no reading of the text can turn into another host's address. */
+/** A path within this app that can't be interpreted as a URL of another host. */
 export const isInAppPath = (text: unknown): text is string => typeof text === 'string' && /^\/(?![/\\])/.test(text);

@@ -1,4 +1,4 @@
-// The conversations that Android offers when its launcher icon is pressed long.
+// The conversations in the menu of Android's launcher icon.
 import { isAndroid } from '../config/platform.ts';
 import { nativePlugin } from './native-plugin.ts';
 
@@ -7,7 +7,7 @@ export const SHARE_TARGET_PLUGIN = 'ShareTarget';
 const DEFAULT_MAX_SHORTCUTS = 8;
 
 export interface LauncherShortcut {
-  /** The path that it opens. */
+  /** The path that the shortcut opens. */
   readonly id: string;
   readonly label: string;
   readonly iconUrl?: string | undefined;
@@ -28,7 +28,7 @@ export async function getMaxLauncherShortcuts(): Promise<number> {
   }
 }
 
-/** They take the place of those before. Fails when the shell does. */
+/** Replaces all previous shortcuts. Rejects when the shell does. */
 export const publishLauncherShortcuts = (shortcuts: readonly LauncherShortcut[]): Promise<void> =>
   shareTarget.publishShortcuts({ shortcuts });
 

@@ -1,6 +1,6 @@
 import { nativePlugin } from './native-plugin.ts';
 
-/** Moves the phone app behind the others; where that fails it stays in front. */
+/** Sends the phone app to the background. If that fails, it stays in front. */
 export function minimizeApp(): void {
   nativePlugin<{ minimizeApp(): Promise<void> }>('App')
     .minimizeApp()

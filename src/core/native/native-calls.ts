@@ -1,5 +1,5 @@
-// Direct calls that ring through the Android shell before the page has them. Secrets of a call pass through to the
-// call itself and are kept nowhere.
+// Direct calls for which the Android shell rings before the page knows of them. A call's secrets are passed on to the
+// call and never stored.
 import { isAndroid } from '../config/platform.ts';
 import { isNativePluginAvailable, nativePlugin } from './native-plugin.ts';
 import { NOTIFICATION_PLUGIN } from './notification-service.ts';
@@ -28,7 +28,7 @@ export interface NativeCallRing extends NativeCallAnswer {
 
 const ringsNatively = (): boolean => isAndroid() && isNativePluginAvailable(NOTIFICATION_PLUGIN);
 
-/** The call that the person answered on the lock screen. It is handed out once. */
+/** The call that the user answered on the lock screen. It is returned only once. */
 export async function takeNativeCallAnswer(callId: string, token: string): Promise<NativeCallAnswer | null> {
   if (!ringsNatively()) return null;
   const answer = await service.consumeCallAnswer({ callId, token }).catch(() => undefined);
@@ -43,11 +43,11 @@ export async function peekNativeCallRing(callId: string): Promise<NativeCallRing
   return { peer: ring.peer, secretHex: ring.secret, broker: ring.broker, createdAtMs: ring.createdAtMs };
 }
 
-/** With whom the person talks now, so that the service does not ring for the same call. */
+/** The peer of the current call, so that the service doesn't ring for it. */
 export function setNativeCallPeer(peer?: string): void {
   if (ringsNatively()) service.setCallPeer({ peer: peer ?? '' }).catch(() => {}); // At worst it rings once too often.
 }
 
 export function dismissNativeCallRing(callId: string): void {
-  if (ringsNatively()) service.dismissCallRing({ callId }).catch(() => {}); // The ring ends by itself.
+  if (ringsNatively()) service.dismissCallRing({ callId }).catch(() => {}); // The ringing ends by itself.
 }

@@ -1,8 +1,8 @@
-// The phone shell's plugins. The shell puts an object into the page before the program starts; through it each plugin
-// is called by name, so the web build carries no code of the shell.
+// The phone shell's plugins. The shell adds an object to the page before the app starts, and plugins are called by name
+// through it, so the web build contains no code of the shell.
 import type { Release } from '../contracts/release.ts';
 
-/** What this layer needs of the shell's object; tests put a scripted one into its place. */
+/** The part of the shell's object that is used here. Tests replace it by a scripted one. */
 export interface PhoneShell {
   isNativePlatform(): boolean;
   getPlatform(): string;
@@ -16,7 +16,7 @@ export interface PhoneShell {
   ): string | Promise<string>;
 }
 
-/** The methods of a plugin: each takes one object and answers with a promise, which an absent plugin rejects. */
+/** The methods of a plugin. Each takes one object and returns a promise, which rejects if the plugin is missing. */
 type PluginMethods<Methods> = {
   readonly [Name in keyof Methods]: Methods[Name] extends (options: never) => Promise<unknown> ? Methods[Name] : never;
 };
@@ -30,14 +30,15 @@ export const isNativePluginAvailable = (name: string): boolean =>
 export function nativePlugin<Methods>(name: string): PluginMethods<Methods> {
   return new Proxy({} as PluginMethods<Methods>, {
     get: (_, method) => {
-      // A promise that resolves with the plugin asks it for `then`; as a method call that would never end.
+      // When a promise resolves with the plugin, JavaScript reads its `then`. As a plugin method, that would never
+      // resolve.
       if (typeof method !== 'string' || method === 'then') return undefined;
       return (options?: object) => callPlugin(name, method, options);
     },
   });
 }
 
-/** Calls back at each event of the plugin. An absent plugin has none. */
+/** Notifies of each event of the plugin. If the plugin is missing, there are none. */
 export function onNativeEvent<Data>(plugin: string, eventName: string, listener: (data: Data) => void): Release {
   const shell = getPhoneShell();
   if (!shell || !isNativePluginAvailable(plugin)) return () => {};
@@ -46,13 +47,13 @@ export function onNativeEvent<Data>(plugin: string, eventName: string, listener:
     if (!released) listener(data as Data);
   };
   const registration = (async () => shell.nativeCallback(plugin, 'addListener', { eventName }, callback))();
-  registration.catch(() => {}); // A plugin that refuses to be listened to has no events either.
+  registration.catch(() => {}); // A plugin that rejects listeners sends no events either.
   return () => {
     if (released) return;
     released = true;
     registration
       .then((callbackId) => shell.nativePromise(plugin, 'removeListener', { eventName, callbackId }))
-      .catch(() => {}); // The callback is silent already.
+      .catch(() => {}); // The callback ignores further events anyway.
   };
 }
 

@@ -1,4 +1,4 @@
-// The background service of the Android shell, which watches relays while the program is closed.
+// The Android shell's background service, which watches relays while the app is closed.
 import { isAndroid } from '../config/platform.ts';
 import { normalizeRelayUrl } from '../config/relay-url.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
@@ -7,7 +7,7 @@ import { nativePlugin } from './native-plugin.ts';
 
 export const NOTIFICATION_PLUGIN = 'SarvikNotification';
 
-/** Until when a room has been read, in seconds. */
+/** Up to when a room has been read, in seconds. */
 export interface ReadMarker {
   readonly room: string;
   readonly ts: number;
@@ -24,7 +24,7 @@ const service = nativePlugin<{
 
 const readMarker = object({ room: text, ts: number });
 
-/** Since when, in milliseconds, the service has watched each relay for direct messages. */
+/** By relay, since when the service has watched it for direct messages, in milliseconds. */
 export async function getNativeDmCoverage(): Promise<Map<RelayUrl, number>> {
   const coverage = new Map<RelayUrl, number>();
   if (!isAndroid()) return coverage;
@@ -35,12 +35,12 @@ export async function getNativeDmCoverage(): Promise<Map<RelayUrl, number>> {
       if (url && typeof sinceMs === 'number' && Number.isFinite(sinceMs) && sinceMs > 0) coverage.set(url, sinceMs);
     }
   } catch {
-    // A service that does not answer covers nothing, so the page reads everything itself.
+    // Without an answer nothing counts as covered, so the page reads everything itself.
   }
   return coverage;
 }
 
-/** Whether Android lets the service run at any time; true where nothing limits it. */
+/** Whether Android lets the service run at any time; true where nothing restricts it. */
 export async function isBatteryExempt(): Promise<boolean> {
   if (!isAndroid()) return true;
   try {
@@ -59,7 +59,7 @@ export async function requestBatteryExemption(): Promise<void> {
   }
 }
 
-/** The service is silent about rooms that are on screen. */
+/** The service doesn't notify for rooms that are on screen. */
 export async function setNativeActiveRooms(roomKeys: readonly string[]): Promise<void> {
   try {
     await service.setActiveRooms({ roomKeys });
@@ -68,17 +68,17 @@ export async function setNativeActiveRooms(roomKeys: readonly string[]): Promise
   }
 }
 
-/** The rooms that were read or put away in the phone's notifications since the last call. */
+/** The rooms whose notifications were read or dismissed on the phone since the last call. */
 export async function drainNativeReadMarkers(): Promise<readonly ReadMarker[]> {
   try {
     const { markers } = await service.drainReadMarkers();
     return valueOf(list(dropped(readMarker)), markers)?.flatMap((marker) => marker ?? []) ?? [];
   } catch {
-    return []; // The service keeps them for the next time.
+    return []; // The service keeps them for the next call.
   }
 }
 
-/** Takes away the phone's notifications of what has been read here. */
+/** Dismisses the phone's notifications for what was read here. */
 export async function dismissReadNotifications(markers: readonly ReadMarker[]): Promise<void> {
-  await service.dismissRead({ markers }).catch(() => {}); // The next reading takes them along.
+  await service.dismissRead({ markers }).catch(() => {}); // The next call includes them.
 }

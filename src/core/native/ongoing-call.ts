@@ -1,4 +1,4 @@
-// Android's side of a call that goes on: its notification, and where its sound plays.
+// An ongoing call on Android: its notification and its audio route.
 import { isAndroid } from '../config/platform.ts';
 import type { Release } from '../contracts/release.ts';
 import { isNativePluginAvailable, nativePlugin, onNativeEvent } from './native-plugin.ts';
@@ -15,12 +15,12 @@ export interface AudioRoute {
 export interface AudioRouteState {
   readonly supported: boolean;
   readonly routes: readonly AudioRoute[];
-  /** The id of the one in use. */
+  /** The id of the active route. */
   readonly active: string | null;
 }
 
 interface CallEvents {
-  /** The notification's button for hanging up. */
+  /** The notification's hang-up button. */
   readonly hangup: unknown;
   readonly toggleMute: unknown;
   readonly routesChanged: AudioRouteState;
@@ -28,9 +28,9 @@ interface CallEvents {
 
 export const isNativeCallAvailable = (): boolean => isAndroid() && isNativePluginAvailable(CALL_PLUGIN);
 
-/** Every method rejects where the plugin is missing. */
+/** Every method rejects if the plugin is missing. */
 export const nativeCall = nativePlugin<{
-  /** Posts the notification, or changes it. */
+  /** Posts or updates the notification. */
   start(options: { title: string; text: string; icon?: string | undefined }): Promise<void>;
   stop(): Promise<void>;
   setMic(options: { muted: boolean; published: boolean }): Promise<void>;

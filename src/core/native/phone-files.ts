@@ -1,4 +1,4 @@
-// Files of the phone shell. Its plugins take bytes only as Base64.
+// Files written through the phone shell, whose plugins only accept Base64.
 import { bytesToBase64 } from '../base64.ts';
 import { nativePlugin } from './native-plugin.ts';
 
@@ -11,7 +11,10 @@ const fileSystem = nativePlugin<{
   }): Promise<{ uri: string }>;
 }>('Filesystem');
 
-/** Documents stay and are shown to the person; the cache is for what another app is to get. Returns the file's address. */
+/**
+ * Documents are permanent and visible to the user; the cache is for files passed to another app. Returns the file's
+ * URI.
+ */
 export async function writePhoneFile(
   directory: 'DOCUMENTS' | 'CACHE',
   path: string,
@@ -21,7 +24,7 @@ export async function writePhoneFile(
   return uri;
 }
 
-/** The address under which the page can load a file of the phone. */
+/** The URL from which the page can load a file of the phone. */
 export function webViewUrl(path: string): string {
   const shell = (globalThis as { Capacitor?: { convertFileSrc?(path: string): string } }).Capacitor;
   return shell?.convertFileSrc?.(path) ?? path;

@@ -1,4 +1,4 @@
-// What another Android app shares with this one. The shell keeps it until the page takes it.
+// Content that another Android app has shared with this one. The shell keeps it until the page takes it.
 import { isAndroid } from '../config/platform.ts';
 import type { Release } from '../contracts/release.ts';
 import { SHARE_TARGET_PLUGIN } from './launcher-shortcuts.ts';
@@ -8,13 +8,13 @@ import { webViewUrl } from './phone-files.ts';
 interface PhoneFile {
   readonly path: string;
   readonly name: string;
-  /** Empty when the phone doesn't know it. */
+  /** Empty when the phone doesn't know the type. */
   readonly type: string;
 }
 
 interface PeekedShare {
   readonly pending: boolean;
-  /** The launcher shortcut that the person has chosen in the share sheet. */
+  /** The launcher shortcut that the user chose in the share sheet. */
   readonly shortcutId?: string;
 }
 
@@ -36,15 +36,15 @@ const shareTarget = nativePlugin<{
   checkShare(): Promise<PhoneShare>;
 }>(SHARE_TARGET_PLUGIN);
 
-/** Whether something waits, and for which shortcut. Fails when the shell does. */
+/** Whether something was shared, and to which shortcut. Rejects when the shell does. */
 export const peekReceivedShare = (): Promise<PeekedShare> => shareTarget.peekShare();
 
-/** Takes what waits; the shell then forgets it. Fails when the shell does. */
+/** Returns the shared content once; the shell then deletes it. Rejects when the shell does. */
 export async function takeReceivedShare(): Promise<ReceivedShare | undefined> {
   const { files = [], pending, shortcutId, subject = '', text = '' } = await shareTarget.checkShare();
   if (!pending) return undefined;
   const loaded = await Promise.all(files.map((file) => loadPhoneFile(file).catch(() => undefined)));
-  // The others arrive all the same.
+  // Files that can't be read are left out.
   return { subject, text, shortcutId, files: loaded.filter((file) => file !== undefined) };
 }
 

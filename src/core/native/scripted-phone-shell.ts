@@ -5,12 +5,12 @@ import type { PhoneShell } from './native-plugin.ts';
 type ScriptedPlugin = Readonly<Record<string, (options: never) => unknown>>;
 
 export interface ScriptedPhoneShell {
-  /** Sends an event of a plugin to the page. */
+  /** Sends a plugin's event to the page. */
   emit(plugin: string, eventName: string, data: unknown): void;
   readonly remove: Release;
 }
 
-/** Puts the shell into the page until it is removed. A method that the script lacks is rejected, as in the real one. */
+/** Installs the shell until it is removed. As in the real one, methods missing in the script reject. */
 export function installPhoneShell(
   platform: 'android' | 'ios',
   plugins: Readonly<Record<string, ScriptedPlugin>>,

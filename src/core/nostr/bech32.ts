@@ -1,16 +1,16 @@
 const ALPHABET = 'qpzry9x8gf2tvdw0s3jn54khce6mua7l';
 const GENERATORS = [0x3b6a57b2, 0x26508e6d, 0x1ea119fa, 0x3d4233dd, 0x2a1462b3];
-/** What the five bits that leave the checksum add to it. */
+/** Values XORed into the checksum, by the five bits that are shifted out of it. */
 const FOLDS = Int32Array.from({ length: 32 }, (_, top) =>
   GENERATORS.reduce((fold, generator, bit) => ((top >> bit) & 1 ? fold ^ generator : fold), 0),
 );
 const VALUES = new Int8Array(128).fill(-1);
 for (const [value, letter] of Array.from(ALPHABET).entries()) VALUES[letter.charCodeAt(0)] = value;
 const CHECKSUM_LENGTH = 6;
-/** Room for NIP-19's long ids. */
+/** Enough for NIP-19's long ids. */
 const MAX_LENGTH = 5000;
 
-/** What the checksum of a text comes to: Bech32 (BIP-173), or Bech32m (BIP-350). */
+/** The final checksum of a valid text: Bech32 (BIP-173) or Bech32m (BIP-350). */
 export const BECH32 = 1;
 export const BECH32M = 0x2bc830a3;
 
@@ -21,8 +21,8 @@ export interface Bech32Text {
 }
 
 /**
- * Nothing when the text is no Bech32. A message can name a thousand people and has to show in the next frame, so this
- * is quick, also with what is none.
+ * `undefined` when the text isn't valid Bech32. Optimised, also for invalid texts, because a message can mention a
+ * thousand people and must appear in the next frame.
  */
 export function readBech32(text: string, sum = BECH32, maxLength = MAX_LENGTH): Bech32Text | undefined {
   const lower = text.toLowerCase();
@@ -52,14 +52,14 @@ export function writeBech32(prefix: string, bytes: Uint8Array): string {
   return `${prefix}1${[...words, ...sums].map((word) => ALPHABET[word]).join('')}`;
 }
 
-/** Nothing when the spare bits are more than there have to be, or not zero. */
+/** `undefined` when there are more padding bits than necessary, or when they aren't zero. */
 export function wordsToBytes(words: Uint8Array): Uint8Array | undefined {
   const spareBits = (words.length * 5) % 8;
   const isPadded = spareBits < 5 && ((words.at(-1) ?? 0) & ((1 << spareBits) - 1)) === 0;
   return isPadded ? regroup(words, 5, 8).subarray(0, (words.length * 5) >> 3) : undefined;
 }
 
-/** The same bits in groups of another size, with zeros at the end where they don't fill the last one. */
+/** Regroups the bits into groups of another size and pads the last one with zeros. */
 function regroup(groups: Uint8Array, fromBits: number, toBits: number): Uint8Array {
   const result = new Uint8Array(Math.ceil((groups.length * fromBits) / toBits));
   let length = 0;

@@ -6,8 +6,9 @@ import { sharedSecret } from './curve.ts';
 const SALT = utf8ToBytes('nip44-v2');
 
 /**
- * What encrypts between two people (NIP-44). Costs as much as a signature, so whoever needs it again keeps it. The package
- * that encrypts has this too, but with a whole second kind of signatures that everybody would load first.
+ * The key for encryption between two accounts (NIP-44). Deriving it costs as much as a signature, so cache it for
+ * repeated use. The encryption package has this function too, but would add a second signature scheme to the initial
+ * script.
  */
 export const getConversationKey = (secretKey: Uint8Array, pubkey: string): Uint8Array =>
   extract(sha256, sharedSecret(secretKey, pubkey), SALT);

@@ -1,26 +1,28 @@
-// What the program asks of the curve secp256k1 beside signatures. Public keys are those of BIP-340: an x coordinate.
+// Operations on the secp256k1 curve other than signatures. Public keys are x coordinates, as in BIP-340.
 import { schnorr } from '@noble/curves/secp256k1.js';
 import { bytesToHex } from '@noble/hashes/utils.js';
 
 /**
- * Before its first public key the package prepares thousands of points, which a phone takes half a second for. A page
- * computes few keys, and this table is a fifth as large.
+ * By default the package precomputes thousands of points before its first public key, which takes half a second on a
+ * phone. The page computes few keys, and this table is a fifth of the size.
  */
 export const prepareFewKeys = (): void => void schnorr.Point.BASE.precompute(5);
 
 export const isSecretKey = (bytes: Uint8Array): boolean =>
   bytes.length === 32 && schnorr.Point.Fn.isValidNot0(BigInt(`0x${bytesToHex(bytes)}`));
 
-/** 33 bytes, the first of which tells the two points of an x coordinate apart. */
+/** 33 bytes; the first one distinguishes the two points with the same x coordinate. */
 export function isCompressedPoint(bytes: Uint8Array): boolean {
   try {
     return bytes.length === 33 && Boolean(schnorr.Point.fromBytes(bytes));
   } catch {
-    return false; // About every second number is no x coordinate of the curve.
+    return false; // About half of all numbers aren't x coordinates on the curve.
   }
 }
 
-/** The x coordinate that only the two holders of these keys can compute. Fails when one of them is no key. */
+/**
+ * The x coordinate that only the owners of these two keys can compute (ECDH). Throws when one of the keys is invalid.
+ */
 export function sharedSecret(secretKey: Uint8Array, pubkey: string): Uint8Array {
   const theirs = schnorr.Point.fromHex(`02${pubkey}`);
   return schnorr.utils.pointToBytes(theirs.multiply(schnorr.Point.Fn.fromBytes(secretKey)));

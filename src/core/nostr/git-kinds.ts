@@ -1,5 +1,4 @@
-// Kinds of the issues, patches and builds of git repositories (NIP-34). They mean something only to those who follow
-// the repository.
+// Kinds of issues, patches and builds of git repositories (NIP-34). They only matter to followers of the repository.
 
 export const GIT_REPOSITORY_KIND = 30617;
 export const GIT_PATCH_KIND = 1618;

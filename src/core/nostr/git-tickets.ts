@@ -1,5 +1,5 @@
-// The issues and patches of git repositories, what is said about them, and how they stand (NIP-34, NIP-22). Anybody can
-// publish these, so what does not qualify gives nothing.
+// Issues and patches of git repositories, with their comments and statuses (NIP-34, NIP-22). Anyone can publish these,
+// so the parsers return `undefined` for invalid events.
 import type { Rumor } from '../contracts/events.ts';
 import { type EventId, parseEventId, parsePubkey, type Pubkey, type RelayUrl } from '../contracts/ids.ts';
 import { GIT_COMMENT_KIND, GIT_ISSUE_KIND, GIT_PATCH_KIND, GIT_STATUS_KINDS, type GitStatusKind } from './git-kinds.ts';
@@ -12,7 +12,7 @@ export interface TicketRepository extends RepositoryAddress {
   readonly relayHint?: RelayUrl | undefined;
 }
 
-/** An issue, or a change that somebody offers. */
+/** An issue or a proposed change. */
 export interface GitWorkItem {
   readonly event: Rumor;
   readonly id: EventId;
@@ -21,7 +21,7 @@ export interface GitWorkItem {
   readonly subject: string;
   readonly content: string;
   readonly labels: readonly string[];
-  /** In the order in which it names them. */
+  /** In the order of the event's tags. */
   readonly repositoryAddresses: readonly TicketRepository[];
   readonly author: Pubkey;
   /** Unix seconds. */
@@ -91,16 +91,16 @@ export function parseGitComment(event: Rumor): GitComment | undefined {
   return { event, id, ticketId, content: event.content, author, createdAt: event.created_at };
 }
 
-/** The first of these repositories that is among the given ones. */
+/** The first of the item's repositories that is attached. */
 export const findAttachedRepository = <Address extends RepositoryAddress>(
   { repositoryAddresses }: { readonly repositoryAddresses: readonly Address[] },
   attached: { has: (coordinate: string) => boolean },
 ): Address | undefined => repositoryAddresses.find(({ coordinate }) => attached.has(coordinate));
 
-/** Nothing for a blank one. */
+/** Undefined when the tag is missing or blank. */
 export const trimmedTag = (tags: Tags, name: string): string | undefined => tagValue(tags, name)?.trim() || undefined;
 
-/** Tags of these events can hold several values each. */
+/** All values of all tags with this name. In these events a tag can have several values. */
 export const allTagValues = (tags: Tags, name: string): string[] =>
   tags.flatMap(([tag, ...values]) => (tag === name ? values.filter(Boolean) : []));
 

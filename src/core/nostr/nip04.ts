@@ -1,4 +1,4 @@
-// How older programs encrypt between two keys (NIP-04).
+// The encryption between two keys used by older apps (NIP-04).
 import { utf8ToBytes } from '@noble/hashes/utils.js';
 import { base64ToBytes, bytesToBase64 } from '../base64.ts';
 import { sharedSecret } from './curve.ts';

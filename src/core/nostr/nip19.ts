@@ -1,20 +1,20 @@
-// Ids and addresses from outside, read and written without ever failing: what is none gives nothing.
+// Parses and encodes ids and addresses from outside. Nothing here throws: invalid input gives `undefined`.
 import { concatBytes, hexToBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { isHex64, parsePubkey, type Pubkey } from '../contracts/ids.ts';
 import { readBech32, wordsToBytes, writeBech32 } from './bech32.ts';
 import { parseNostrId } from './nostr-id.ts';
 
-/** An event id or a public key as events carry it. */
+/** An event id or public key in the hex form used in events. */
 export const isNostrId: (value: unknown) => value is string = isHex64;
 
-/** What an "a" tag or an naddr points at: the newest edition of an addressable event. */
+/** The target of an "a" tag or an naddr: the newest edition of an addressable event. */
 export interface AddressCoordinate {
   readonly kind: number;
   readonly pubkey: string;
   readonly identifier: string;
 }
 
-/** Reads kind:pubkey:identifier. The kind is any number: compare it with one you know before you rely on it. */
+/** Parses "kind:pubkey:identifier". The kind can be any number, so compare it with a known one before relying on it. */
 export function parseAddressCoordinate(text: string | null | undefined): AddressCoordinate | undefined {
   const [kindText, pubkey, ...identifier] = (text ?? '').split(':');
   const kind = Number(kindText);
@@ -25,7 +25,7 @@ export function parseAddressCoordinate(text: string | null | undefined): Address
 export const safeNpubEncode = (pubkey: string): string | undefined =>
   isNostrId(pubkey) ? writeBech32('npub', hexToBytes(pubkey)) : undefined;
 
-/** Enough of a person's key to recognise it. */
+/** A shortened npub, long enough to recognise an account. */
 export function shortNpub(pubkey: string): string {
   const npub = safeNpubEncode(pubkey);
   return npub ? `${npub.slice(0, 12)}…${npub.slice(-6)}` : pubkey.slice(0, 16);
@@ -38,7 +38,7 @@ interface EventPointer {
   readonly kind?: number;
 }
 
-/** An author that is no key is left out. */
+/** An invalid author is left out. */
 export function safeNeventEncode({ id, author, relays = [], kind }: EventPointer): string | undefined {
   if (!isNostrId(id)) return undefined;
   return writeFields('nevent', [
@@ -64,7 +64,7 @@ export function safeNaddrEncode({
   ]);
 }
 
-/** The key in 64 hex digits of any case, an npub or an nprofile. */
+/** Accepts 64 hex digits of any case, an npub or an nprofile. */
 export function toHexPubkey(text: string): Pubkey | undefined {
   const trimmed = text.trim();
   if (/^[0-9a-f]{64}$/i.test(trimmed)) return parsePubkey(trimmed.toLowerCase());
@@ -79,12 +79,12 @@ export function parseNsec(text: string): Uint8Array | undefined {
   return bytes && bytes.length === 32 ? bytes : undefined;
 }
 
-// What a field holds: an identifier or id, a relay, an author, a kind.
+// The TLV types of NIP-19: identifier or id, relay, author, kind.
 const [SPECIAL, RELAY, AUTHOR, KIND] = [0, 1, 2, 3] as const;
 const MAX_FIELD_BYTES = 255;
 const MAX_LENGTH = 5_000;
 
-/** Identifiers and relays of any length arrive here, and NIP-19 has room for 255 bytes each. */
+/** Identifiers and relays can have any length, but a field of NIP-19 has at most 255 bytes. */
 function writeFields(
   prefix: string,
   fields: readonly (readonly [type: number, values: readonly Uint8Array[]])[],

@@ -28,7 +28,7 @@ test.each(vectors.refuses)('refuses: $note', ({ conversation_key, payload }) => 
 
 test.each(vectors.message_keys.keys)('derives the message keys of nonce $nonce', (keys) => {
   const nonce = hexToBytes(keys.nonce);
-  // Two bytes of length, then the text, filled up to 32 bytes.
+  // Two bytes for the length, then the text, padded to 32 bytes.
   const padded = concatBytes(Uint8Array.of(0, 5), utf8ToBytes('hello'), new Uint8Array(27));
   const text = chacha20(hexToBytes(keys.chacha_key), hexToBytes(keys.chacha_nonce), padded);
   const mac = hmac(sha256, hexToBytes(keys.hmac_key), concatBytes(nonce, text));

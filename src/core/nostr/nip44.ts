@@ -1,12 +1,12 @@
-// NIP-44 version 2, made for many texts under few keys, which is how communities are read and written. The HMAC of a
-// conversation key is kept half-done, and the cipher works on the bytes of the payload in place.
+// NIP-44 version 2, optimised for many texts under few keys, as in communities. The HMAC state of a conversation key is
+// cached, and the cipher works in place on the payload's bytes.
 import { chacha20 } from '@noble/ciphers/chacha.js';
 import { equalBytes } from '@noble/ciphers/utils.js';
 import { randomBytes } from '@noble/hashes/utils.js';
 import { bytesToBase64 } from '../base64.ts';
 import { signatureEngine } from '../relay/signature-engine.ts';
 
-/** Of UTF-8. */
+/** As UTF-8. */
 export const MAX_TEXT_BYTES = 65_535;
 
 export function encryptNip44(convKey: Uint8Array, plaintext: string, nonce = randomBytes(32)): string {
@@ -24,11 +24,11 @@ export function encryptNip44(convKey: Uint8Array, plaintext: string, nonce = ran
   return bytesToBase64(bytes);
 }
 
-/** How many characters the payload of a text of so many bytes has. */
+/** The length in characters of the payload for a text with this many bytes. */
 export const payloadLength = (textBytes: number): number =>
   Math.ceil((TEXT_START + 2 + paddedLength(textBytes) + MAC_BYTES) / 3) * 4;
 
-// A payload is the version, the nonce, the encrypted text and its authentication code.
+// A payload consists of the version, the nonce, the encrypted text and its authentication code.
 const VERSION = 2;
 const NONCE_START = 1;
 const TEXT_START = 33;
@@ -40,24 +40,24 @@ const MAX_PAYLOAD_BYTES = (MAX_PAYLOAD_LENGTH / 4) * 3;
 
 const utf8 = new TextDecoder();
 /**
- * Each payload takes the place of the one before, which spares a tenth of the time.
- * Three bytes further in, the encrypted text begins on a word's boundary, where the cipher is fastest.
+ * A buffer reused for every payload, which saves a tenth of the time. The offset of three bytes aligns the encrypted
+ * text to a word boundary, where the cipher is fastest.
  */
 const workplace = new Uint8Array(new ArrayBuffer(MAX_PAYLOAD_BYTES + 3), 3);
 const derivedKeys = new Uint8Array(96);
-const keyInput = new Uint8Array(65); // the block before, the nonce, the block's number
+const keyInput = new Uint8Array(65); // the previous block, the nonce, the block's number
 
-/** The text of a payload; throws when it was not encrypted with this key. */
+/** Throws when the payload wasn't encrypted with this key. */
 export function decryptNip44(convKey: Uint8Array, payload: string): string {
   const bytes = readPayload(payload);
   return openPayload(bytes, messageKeys(convKey, bytes.subarray(NONCE_START, TEXT_START)));
 }
 
-/** What opens this payload and no other, for somebody who doesn't have the conversation key. */
+/** The keys that decrypt only this payload, for someone without the conversation key. */
 export const payloadKeys = (convKey: Uint8Array, payload: string): Uint8Array =>
   messageKeys(convKey, readPayload(payload).subarray(NONCE_START, TEXT_START)).slice(0, MESSAGE_KEY_BYTES);
 
-/** The text of the payload that these keys belong to; throws for any other. */
+/** Decrypts the payload to which these keys belong; throws for any other. */
 export const decryptWithPayloadKeys = (keys: Uint8Array, payload: string): string =>
   openPayload(readPayload(payload), keys);
 
@@ -105,31 +105,31 @@ function unpad(padded: Uint8Array): Uint8Array {
   return padded.subarray(2, 2 + length);
 }
 
-/** Texts are filled up, so that their exact length stays hidden: in steps of an eighth of the next power of two. */
+/** Pads texts to hide their exact length, in steps of an eighth of the next power of two. */
 function paddedLength(length: number): number {
   const step = Math.max(32, 2 ** (Math.floor(Math.log2(Math.max(1, length - 1))) - 2));
   return Math.ceil(length / step) * step;
 }
 
-/** Newer platforms decode base64 themselves, ten times faster. */
+/** Newer platforms have a native Base64 decoder that is ten times faster. */
 type Base64Target = Uint8Array & {
   setFromBase64?(text: string, options: { readonly lastChunkHandling: 'strict' }): { readonly written: number };
 };
 
-/** Only the one text that encodes these bytes, so that all members open the same wraps. */
+/** Accepts only the canonical encoding of the bytes, so that all members accept the same wraps. */
 function decodePayload(payload: string): Uint8Array {
   const padding = payload.endsWith('==') ? 2 : payload.endsWith('=') ? 1 : 0;
   const length = (payload.length / 4) * 3 - padding;
   if (!Number.isInteger(length)) throw new Error('invalid base64');
   const bytes: Base64Target = workplace.subarray(0, length);
-  // Both decoders skip white space, so that fewer bytes than expected tell it.
+  // Both decoders skip white space, which shows as fewer bytes than expected.
   if (bytes.setFromBase64) {
     const { written } = bytes.setFromBase64(payload, { lastChunkHandling: 'strict' });
     if (written !== length) throw new Error('invalid base64');
     return bytes;
   }
   const binary = atob(payload);
-  // The last character can have bits to spare.
+  // The last character can contain unused bits.
   const isExact = binary.length === length && payload.endsWith(btoa(binary.slice(-(length % 3 || 3))));
   if (!isExact) throw new Error('invalid base64');
   for (let i = 0; i < length; i++) bytes[i] = binary.charCodeAt(i);

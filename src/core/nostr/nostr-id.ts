@@ -15,7 +15,7 @@ export type NostrId =
 
 const utf8 = new TextDecoder();
 
-/** Reads what people share of a profile or an event (NIP-19). */
+/** Parses a shared reference to a profile or an event (NIP-19). */
 export function parseNostrId(text: string): NostrId | undefined {
   const { prefix, words } = (/^n(?:pub|ote|profile|event|addr)1/i.test(text) && readBech32(text)) || {};
   const bytes = words && wordsToBytes(words);
@@ -34,7 +34,7 @@ export function parseNostrId(text: string): NostrId | undefined {
   return { kind: 'addr', addr, relays };
 }
 
-/** Each field is its type, its length and its value. */
+/** Each field consists of its type, its length and its value. */
 function readFields(bytes: Uint8Array): { readonly type: number; readonly value: Uint8Array }[] {
   const fields = [];
   for (let at = 0; at < bytes.length;) {

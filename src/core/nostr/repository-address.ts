@@ -3,12 +3,12 @@ import { normalizeRelayUrl } from '../config/relay-url.ts';
 import { GIT_REPOSITORY_KIND } from './git-kinds.ts';
 import { parseAddressCoordinate } from './nip19.ts';
 
-/** Where a git repository is announced (NIP-34). */
+/** The address of a git repository's announcement (NIP-34). */
 export interface RepositoryAddress {
   readonly kind: typeof GIT_REPOSITORY_KIND;
   readonly owner: Pubkey;
   readonly identifier: string;
-  /** The address as one text; two of one repository are the same. */
+  /** The address as text; equal for equal repositories. */
   readonly coordinate: string;
 }
 
@@ -19,7 +19,7 @@ export function parseRepositoryAddress(coordinate: string | undefined): Reposito
   return { kind, owner, identifier, coordinate: `${kind}:${owner}:${identifier}` };
 }
 
-/** Bare hosts are no hints: only what names itself a relay counts. */
+/** Only hints with a ws or wss scheme count; bare hosts are ignored. */
 export const normalizeRelayHints = (hints: readonly string[]): RelayUrl[] => [
   ...new Set(hints.flatMap((hint) => (/^\s*wss?:\/\//i.test(hint) ? (normalizeRelayUrl(hint) ?? []) : []))),
 ];

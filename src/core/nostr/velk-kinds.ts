@@ -5,18 +5,18 @@ const VELK_DELETE_EVENT_KIND = 9005;
 export const VELK_MESSAGE_KIND = 40002;
 /** The content is the new text of the message in the "e" tag. */
 export const VELK_EDIT_KIND = 40003;
-/** A code diff, with its repo, commit and file in tags. */
+/** A code diff, with repository, commit and file in tags. */
 export const VELK_DIFF_KIND = 40008;
 /** JSON with a type such as member_joined or channel_created. */
 export const VELK_SYSTEM_EVENT_KIND = 40099;
-/** The newest of a channel is its canvas. */
+/** A channel's newest event of this kind is its canvas. */
 export const VELK_CANVAS_KIND = 40100;
-/** Ends of a range whose kinds all show as chat messages. */
+/** The ends of a range of kinds that are all shown as chat messages. */
 export const VELK_CHAT_RANGE_FIRST_KIND = 43001;
 export const VELK_CHAT_RANGE_LAST_KIND = 43006;
 
 export const VELK_FORUM_POST_KIND = 45001;
-/** "+" or "-" on a post. The newest of each voter counts; a deletion withdraws it. */
+/** "+" or "-" on a post. Each voter's newest vote counts, and a deletion withdraws it. */
 export const VELK_FORUM_VOTE_KIND = 45002;
 export const VELK_FORUM_REPLY_KIND = 45003;
 
@@ -29,9 +29,9 @@ export const VELK_HUDDLE_ENDED_KIND = 48103;
 export const VELK_PRESENCE_KIND = 20001;
 export const VELK_TYPING_KIND = 20002;
 
-/** Asks the server to open a direct conversation with the keys in the "p" tags. */
+/** Asks the server to open a direct conversation with the accounts in the "p" tags. */
 export const VELK_DM_OPEN_KIND = 41010;
-/** The conversations that a person sees, as "h" tags. */
+/** The conversations visible to a user, as "h" tags. */
 export const VELK_DM_VISIBILITY_KIND = 30622;
 export const VELK_WORKFLOW_KIND = 30620;
 export const VELK_EMOJI_PACK_KIND = 30030;
@@ -52,10 +52,10 @@ export const VELK_MESSAGE_KINDS = [
 
 export const VELK_FORUM_KINDS = [VELK_FORUM_POST_KIND, VELK_FORUM_REPLY_KIND] as const;
 
-/** What changes or removes a message that stands already. */
+/** Events that change or delete an existing message. */
 export const VELK_AMEND_KINDS = [5, VELK_DELETE_EVENT_KIND, VELK_EDIT_KIND] as const;
 
-/** What the live subscription asks a velk relay for. */
+/** What the live subscription requests from a velk relay. */
 export const VELK_CHANNEL_KINDS = [
   5,
   7,

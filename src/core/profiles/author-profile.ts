@@ -3,12 +3,11 @@ import { dropped, flag, openObject, type ShapeValue, text, where, WRONG } from '
 import { profileImageImeta, type ImetaInfo } from './imeta.ts';
 import { parseNip05 } from './nip05.ts';
 
-/** The `AuthorProfile`s of everybody. */
+/** The prefix of all keys with an `AuthorProfile`. */
 export const AUTHORS_KEY = ['author'] as const;
-/** An `AuthorProfile`. */
 export const authorQueryKey = (pubkey: string) => [...AUTHORS_KEY, pubkey] as const;
 
-/** Known fields that are not what they should be are left out; others stay as their author wrote them. */
+/** Known fields with a wrong type are dropped; unknown fields are kept as they are. */
 const profileMetadata = openObject({
   name: dropped(text),
   display_name: dropped(text),
@@ -25,7 +24,7 @@ const profileMetadata = openObject({
 export type ProfileMetadata = ShapeValue<typeof profileMetadata>;
 
 const profileMetadataSchema = {
-  /** Reads the content of a kind 0 event. Throws when it is no profile. */
+  /** Parses the content of a kind 0 event. Throws when it isn't a profile. */
   parse(content: string): ProfileMetadata {
     const metadata = profileMetadata(JSON.parse(content));
     if (metadata === WRONG) throw new TypeError('Expected a profile');
@@ -33,10 +32,10 @@ const profileMetadataSchema = {
   },
 };
 
-/** What is known about a person; empty when that is nothing. */
+/** What is known about a user; empty if that is nothing. */
 export interface AuthorProfile {
   readonly metadata?: ProfileMetadata;
-  /** The kind 0 event that it comes from. */
+  /** The kind 0 event with this profile. */
   readonly event?: Rumor;
   readonly imeta?: { readonly picture?: ImetaInfo; readonly banner?: ImetaInfo };
 }
@@ -46,7 +45,7 @@ export function parseAuthorEvent(event: Rumor): AuthorProfile {
     const metadata = profileMetadataSchema.parse(event.content);
     return { metadata, event, imeta: profileImageImeta(event.tags, metadata) };
   } catch {
-    // Somebody whose profile can't be read is still somebody.
+    // An invalid profile still shows that the account exists.
     return { event };
   }
 }

@@ -7,7 +7,7 @@ import { wasLookedUp } from './profile-sync.ts';
 
 const KEPT_MS = 600_000;
 
-/** Reads a profile from the device. What the relays have is put into the same place by `wantProfiles`. */
+/** Reads a profile from the device. `wantProfiles` writes newer ones from relays to the same cache entry. */
 export const authorQueryOptions = (
   queryClient: QueryClient,
   eventStore: Promise<EventStore>,
@@ -21,7 +21,7 @@ export const authorQueryOptions = (
     gcTime: KEPT_MS,
     refetchOnWindowFocus: false,
     retry: false,
-    // The device answers without a network too.
+    // The device database works offline too.
     networkMode: 'always',
   });
 
@@ -31,7 +31,7 @@ async function readProfile(
   pubkey: string | undefined,
 ): Promise<AuthorProfile> {
   if (!pubkey || isUserBlocked(pubkey)) return {};
-  // No limit: the store answers such lookups of many people together.
+  // Without a limit, the store can batch such lookups of many profiles.
   const [stored] = await (await eventStore).query([{ kinds: [0], authors: [pubkey] }]);
   const known = queryClient.getQueryData<AuthorProfile>(authorQueryKey(pubkey));
   if (known?.event && (!stored || known.event.created_at >= stored.created_at)) return known;

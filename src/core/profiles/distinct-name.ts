@@ -1,13 +1,13 @@
-// Whoever knows which people share a name says so here, once the page has time for it.
+// Lets another module add what distinguishes users with the same name, once the page has loaded it.
 import type { Release } from '../contracts/release.ts';
 import { Listeners } from '../listeners.ts';
 
-/** The name as it can't be taken for that of somebody else. `nicknames` are those of the place. */
+/** Returns the name, extended if other users have the same one. `nicknames` are those used in the current community. */
 export type TellApart = (pubkey: string, name: string, nicknames?: ReadonlyMap<string, string>) => string;
 
 const ID_DIGITS = 4;
 
-/** Tells people without a name apart. */
+/** Distinguishes users without a name. */
 export const anonymousId = (pubkey: string): string => `#${pubkey.slice(-ID_DIGITS)}`;
 
 let tellApart: TellApart | undefined;
@@ -15,7 +15,7 @@ const changes = new Listeners();
 
 export const distinctName: TellApart = (pubkey, name, nicknames) => tellApart?.(pubkey, name, nicknames) ?? name;
 
-/** Calls when some names have to be told apart, or no longer. */
+/** Notifies when names become ambiguous, or unambiguous again. */
 export const subscribeNamesakes = (listener: () => void): Release => changes.subscribe(listener);
 
 export const noteNamesakes = (): void => changes.notify();

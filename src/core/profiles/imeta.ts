@@ -1,35 +1,35 @@
-// What events say about the media they name: NIP-92 "imeta" tags, whose entries are a key, a blank and a value.
+// Media metadata in events: "imeta" tags (NIP-92), whose entries are a key, a space and a value.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { base64ToBytes } from '../base64.ts';
 import type { AttachmentEncryption } from '../contracts/media.ts';
 import { isHex64 } from '../contracts/ids.ts';
 import { sanitizeMediaUrl } from '../urls/sanitize-url.ts';
 
-/** One attachment, as its sender describes it. Nothing here is checked but the shape. */
+/** One attachment as described by its sender. Only the shape is checked. */
 export interface ImetaInfo {
   readonly url: string;
   readonly thumbnail?: string;
   readonly mime?: string;
   readonly summary?: string;
-  /** The topic under which a mini-app's players meet; its presence marks the file as a mini-app. */
+  /** The topic that connects a mini-app's players. If present, the file is a mini-app. */
   readonly webxdc?: string;
   /** Width, "x" and height. */
   readonly dim?: string;
   readonly blurhash?: string;
   readonly name?: string;
-  /** In bytes, as written. */
+  /** In bytes, as a decimal string. */
   readonly size?: string;
   readonly alt?: string;
   readonly spoiler?: boolean;
-  /** How loud a recording is along its length: numbers up to 100 with blanks between them. */
+  /** The loudness of a recording over time: numbers up to 100, separated by spaces. */
   readonly waveform?: string;
-  /** In seconds, as written. */
+  /** In seconds, as a decimal string. */
   readonly duration?: string;
   readonly fallbacks?: readonly string[];
   readonly encryption?: AttachmentEncryption;
 }
 
-/** What a profile's pictures are matched by. */
+/** The URLs by which a profile's images are matched with their metadata. */
 interface ProfileImages {
   readonly picture?: string;
   readonly banner?: string;
@@ -37,7 +37,7 @@ interface ProfileImages {
 
 type Tags = readonly (readonly string[])[];
 
-/** Every attachment by its address, in the order in which the tags name them first. */
+/** All attachments by URL, in the order of their first tag. */
 export function parseImetaTags(tags: Tags): Map<string, ImetaInfo> {
   const records = new Map<string, ImetaInfo>();
   for (const [name, ...entries] of tags) {
@@ -64,7 +64,7 @@ export function parseImetaTags(tags: Tags): Map<string, ImetaInfo> {
   return records;
 }
 
-/** The file of a message that is nothing but a file, from the message's plain tags. */
+/** The file of a message that consists of a single file, from the message's plain tags. */
 export function imetaFromTagPairs(url: string, pairs: Tags): ImetaInfo | undefined {
   if (!/^https?:\/\//i.test(url)) return undefined;
   const fields = new Map<string, string>();
@@ -92,7 +92,7 @@ function readImetaEncryption(fields: ReadonlyMap<string, string>): AttachmentEnc
 export const isUsableAttachmentEncryption = ({ algorithm, key, nonce }: AttachmentEncryption): boolean =>
   algorithm === 'aes-gcm' && /^[0-9a-f]{64}$/i.test(key) && isHex(nonce);
 
-/** What opens a file, without the hash that checks it. */
+/** The decryption parameters, without the hash for verification. */
 export const pickEncryptionParams = (record: ImetaInfo | undefined): AttachmentEncryption | undefined =>
   record?.encryption && {
     algorithm: record.encryption.algorithm,
@@ -100,7 +100,7 @@ export const pickEncryptionParams = (record: ImetaInfo | undefined): AttachmentE
     nonce: record.encryption.nonce,
   };
 
-/** The records of a profile's picture and banner, when there is one. */
+/** The metadata of a profile's picture and banner; undefined when there is none. */
 export function profileImageImeta(
   tags: Tags,
   metadata: ProfileImages | undefined,
@@ -112,17 +112,20 @@ export function profileImageImeta(
   return picture || banner ? { ...(picture && { picture }), ...(banner && { banner }) } : undefined;
 }
 
-/** The record, if it describes this address; addresses that were checked for loading are written in a normal form. */
+/**
+ * Returns the metadata if it describes this URL. URLs that were sanitised for loading are compared in their normalised
+ * form.
+ */
 export const matchImetaUrl = (url: string, record: ImetaInfo | undefined): ImetaInfo | undefined =>
   record && (record.url === url || sanitizeMediaUrl(record.url) === url) ? record : undefined;
 
-/** A picture that can be shown where nothing decrypts, such as a notification. */
+/** The profile picture's URL, unless the picture is encrypted. For places that can't decrypt, such as notifications. */
 export function unencryptedPictureUrl(tags: Tags, metadata: ProfileImages | undefined): string | undefined {
   const picture = metadata?.picture;
   return picture && !profileImageImeta(tags, metadata)?.picture?.encryption ? picture : undefined;
 }
 
-/** Pairs without a key or a value are left out. */
+/** Leaves out pairs without a key or a value. */
 export const buildImetaTag = (pairs: readonly (readonly [key: string, value: string | undefined])[]): string[] => [
   'imeta',
   ...pairs.flatMap(([key, value]) => (key && value ? [`${key} ${value}`] : [])),
@@ -131,7 +134,7 @@ export const buildImetaTag = (pairs: readonly (readonly [key: string, value: str
 export const imetaTagUrl = (tag: readonly string[]): string | undefined =>
   isImetaTag(tag) ? tag.find((entry) => entry.startsWith('url '))?.slice(4) : undefined;
 
-/** Copies of the tags that describe a profile's picture and banner, for its next edition. */
+/** Copies the tags with metadata of a profile's images, for its next edition. */
 export function profileImetaTags(metadata: ProfileImages, tags: Tags): string[][] {
   const urls = new Set([metadata.picture, metadata.banner].filter(Boolean));
   return [...urls].flatMap((url) => {
@@ -140,7 +143,7 @@ export function profileImetaTags(metadata: ProfileImages, tags: Tags): string[][
   });
 }
 
-/** Copies of the tags that describe no media and have none of these names. */
+/** Copies all tags except imeta tags and those with these names. */
 export const tagsWithoutImeta = (tags: Tags, names: ReadonlySet<string>): string[][] =>
   tags.filter((tag) => !isImetaTag(tag) && !names.has(tag[0] ?? '')).map((tag) => [...tag]);
 
@@ -168,14 +171,14 @@ function describe(
   };
 }
 
-/** Programs write keys in hex or in Base64, with either alphabet. */
+/** Apps write keys in hex, in Base64 or in URL-safe Base64. */
 function keyTextToHex(text: string): string {
   const trimmed = text.trim();
   if (isHex(trimmed)) return trimmed.toLowerCase();
   try {
     return bytesToHex(base64ToBytes(trimmed.replace(/-/g, '+').replace(/_/g, '/'))) || text;
   } catch {
-    return text; // Neither of both: whoever uses the key will refuse it.
+    return text; // In neither format: decryption will fail.
   }
 }
 

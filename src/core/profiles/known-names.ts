@@ -6,8 +6,8 @@ import { noteNamesakes, setTellApart } from './distinct-name.ts';
 import { learnAuthorName, learnStoredNames, noteAuthorName, tellApart } from './namesakes.ts';
 
 /**
- * Tells people with one name apart: those whom the page has met, and those whom only the device remembers, since whoever
- * takes a name does so while the other one is away.
+ * Distinguishes users with the same name. This includes users known only from the device database, because
+ * impersonators may act while the original is away.
  */
 export function KnownNames(): null {
   const queryClient = useQueryClient();
@@ -25,7 +25,7 @@ export function KnownNames(): null {
       const profile = query.state.data as AuthorProfile | undefined;
       if (profile?.event) noteAuthorName(query.queryKey[1] as string, profile);
     });
-    noteAll().catch(() => {}); // Those on the page are still told apart.
+    noteAll().catch(() => {}); // Users loaded by the page are still distinguished.
     return () => {
       stopListening();
       stopTelling();

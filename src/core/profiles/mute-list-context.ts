@@ -2,14 +2,14 @@ import { createContext } from 'react';
 
 export interface MuteListState {
   readonly mutedPubkeys: ReadonlySet<string>;
-  /** Something is known, so lists that must not flash muted people may be drawn. */
+  /** The list is at least partly known, so member lists can be rendered without muted users appearing briefly. */
   readonly ready: boolean;
   /** The relays have answered. */
   readonly wireReady: boolean;
   readonly configReady: boolean;
 }
 
-/** Whom the signed-in account has muted. Accounts, which stand above this folder, fill it. */
+/** The users muted by the signed-in account. The accounts folder provides the value. */
 export const MuteListContext = createContext<MuteListState>({
   mutedPubkeys: new Set(),
   ready: true,

@@ -1,4 +1,4 @@
-// Anybody can take the name of somebody else. Of two people with one name each shows the end of their public key.
+// Any user can take another user's name. If two have the same name, both are shown with the end of their public key.
 import { BoundedMap } from '../bounded-map.ts';
 import type { EventStore } from '../contracts/store.ts';
 import { registerExitReset } from '../exit-resets.ts';
@@ -12,19 +12,19 @@ const MAX_PROFILES = 5_000;
 const ID_DIGITS = 4;
 const SHOWN_ID = /\s*#\s*[0-9a-f]{4,64}$/i;
 
-/** By name as it reads at a glance. */
+/** Public keys by normalised name. */
 const people = new Map<string, Set<string>>();
-/** By public key. */
+/** Normalised names by public key. */
 const names = new Map<string, string>();
 const looks = new BoundedMap<string, string>(5_000);
 const nicknameLooks = new WeakMap<ReadonlyMap<string, string>, ReadonlyMap<string, readonly string[]>>();
 
-/** What somebody is called by a profile that the device has. */
+/** Records a user's name from their profile. */
 export function noteAuthorName(pubkey: string, profile: Pick<AuthorProfile, 'metadata'>): void {
   if (learnAuthorName(pubkey, profile)) noteNamesakes();
 }
 
-/** The same for one of many: whoever shows a name has to hear of it if this returns true, and once is enough. */
+/** Like `noteAuthorName`, for many users: if any call returns true, call `noteNamesakes` once at the end. */
 export function learnAuthorName(pubkey: string, { metadata }: Pick<AuthorProfile, 'metadata'>): boolean {
   const look = lookOf(visibleName(metadata?.name ?? '') || visibleName(metadata?.display_name ?? ''));
   const before = names.get(pubkey) ?? '';
@@ -37,7 +37,7 @@ export function learnAuthorName(pubkey: string, { metadata }: Pick<AuthorProfile
   return namesakes.size > 1 || (people.get(before)?.size ?? 0) > 0;
 }
 
-/** Also the names of those whom only the device remembers. Returns true if some of them are shared. */
+/** Adds the names of users that are only in the device database. Returns true if any of them is shared. */
 export async function learnStoredNames(store: Pick<EventStore, 'query'>): Promise<boolean> {
   const profiles = await store.query([{ kinds: [0], limit: MAX_PROFILES }]);
   const areShared = await mapInSlices(
@@ -47,13 +47,13 @@ export async function learnStoredNames(store: Pick<EventStore, 'query'>): Promis
   return areShared.includes(true);
 }
 
-/** The name, and behind it as much of the key as tells the person from all others who are called so here. */
+/** Appends enough of the public key to distinguish the user from all others with this name. */
 export const tellApart: TellApart = (pubkey, name, nicknames) => {
   const look = lookOf(name);
   const others = [...(people.get(look) ?? []), ...((nicknames && peopleByNickname(nicknames).get(look)) ?? [])];
   const namesakes = others.filter((other) => other !== pubkey);
   const tail = SHOWN_ID.exec(name)?.[0] ?? '';
-  // A name that ends like such an id would pass for one that has it.
+  // A name that ends like such an id could pass for a real one, so it gets one as well.
   if (namesakes.length === 0 && !tail) return name;
   let digits = ID_DIGITS;
   while (digits < pubkey.length && namesakes.some((other) => other.endsWith(pubkey.slice(-digits)))) digits++;
@@ -66,7 +66,7 @@ export function forgetNames(): void {
   names.clear();
 }
 
-/** Names that people take for the same are the same here. */
+/** Normalises a name, so that names that look alike are equal. */
 const lookOf = (name: string): string =>
   looks.recall(name, () =>
     readAsLatin(name.replace(SHOWN_ID, ''))

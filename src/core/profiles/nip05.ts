@@ -1,9 +1,9 @@
-/** A NIP-05 address: who vouches for an account. */
+/** A NIP-05 address, with which a domain vouches for an account. */
 export interface Nip05 {
   readonly name: string;
   readonly domain: string;
   readonly address: string;
-  /** The domain alone where the name is the domain's own. */
+  /** Only the domain if the name is "_". */
   readonly display: string;
 }
 

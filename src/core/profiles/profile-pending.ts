@@ -1,10 +1,10 @@
-// Whether a person's profile may still arrive. Until then their name and picture keep their place on the screen.
+// Whether a user's profile may still arrive. Until then the UI shows placeholders for name and picture.
 import { useSyncExternalStore } from 'react';
 import { isHex64 } from '../contracts/ids.ts';
 import type { Release } from '../contracts/release.ts';
 import { ListenersByKey } from '../listeners.ts';
 
-/** Nobody is waited for any longer than this. */
+/** After this time a profile counts as missing. */
 const LONGEST_WAIT_MS = 20_000;
 
 const settled = new Set<string>();
@@ -15,15 +15,16 @@ export const useProfilePending = (pubkey: string | undefined): boolean => usePro
 
 /** True while any of these profiles may still arrive. */
 export function useProfilesPending(pubkeys: readonly string[]): boolean {
-  // A text, since lists are new at each render.
+  // A string, because the list is a new one on every render.
   const wanted = pubkeys.filter(isHex64).join(' ');
   const isPending = () => wanted !== '' && wanted.split(' ').some((pubkey) => !settled.has(pubkey));
   return useSyncExternalStore((listener) => waitForProfiles(wanted ? wanted.split(' ') : [], listener), isPending);
 }
 
-/** The profile is there, or was looked for in vain. */
+/** Call it when the profile was loaded or couldn't be found. */
 export function markProfileSettled(pubkey: string): void {
-  // Whoever loaded the profile is about to hand it on, and the name should be there when its placeholder goes.
+  // Delayed, because the caller is about to pass the profile on, and the name should be there when the placeholder
+  // disappears.
   if (!settled.has(pubkey)) setTimeout(() => settle(pubkey), 0);
 }
 
@@ -45,7 +46,7 @@ function waitForProfiles(pubkeys: readonly string[], listener: () => void): Rele
   return () => releases.forEach((release) => release());
 }
 
-/** The time runs from when somebody first waited. */
+/** The time counts from the first component that waits. */
 function limitWait(pubkey: string): void {
   if (settled.has(pubkey) || waits.has(pubkey)) return;
   waits.set(

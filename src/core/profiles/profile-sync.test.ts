@@ -25,7 +25,10 @@ let profiles: typeof import('./profile-sync.ts');
 let sync: typeof import('../sync/sync-scheduler.ts');
 let queryClient: QueryClient;
 let stop: Release = () => {};
-/** What the account's relays and the hinted one hold, and whom each was asked for since the last look. */
+/**
+ * The events on the account's relays and on the hinted one, and the authors requested from each since the last
+ * `takeAsked`.
+ */
 let held: { account: NostrEvent[]; hinted: NostrEvent[] };
 let asked: { account: string[]; hinted: string[] };
 let isHintedSilent: boolean;
@@ -42,11 +45,11 @@ const want = (...pubkeys: string[]) => profiles.wantProfiles(pubkeys, { nostr, q
 const nameOf = (pubkey: string) =>
   queryClient.getQueryData<{ metadata?: { name?: string } }>(authorQueryKey(pubkey))?.metadata?.name;
 
-/** Lets time pass, and a run that has begun get to its end. */
+/** Advances the time, and lets a run that has begun finish. */
 async function pass(ms: number) {
   await vi.advanceTimersByTimeAsync(ms);
   while (sync.getSyncTopicState('profiles').status === 'pending') {
-    await new Promise((resolve) => void realTimeout(resolve, 1)); // The database keeps real time.
+    await new Promise((resolve) => void realTimeout(resolve, 1)); // The database uses real time.
     await vi.advanceTimersByTimeAsync(10);
   }
 }
@@ -109,7 +112,7 @@ test('one run serves everyone who is wanted, and the newest profile holds', asyn
   expect([nameOf(ana), nameOf(ben), nameOf(cho)]).toEqual(['Ana', 'Ben', 'Cho']);
   expect(takeAsked()).toEqual({ account: [ana, ben, cho], hinted: [ana, ben, cho] });
 
-  // The device has them now, without a relay.
+  // Now they are in the device database, so no relay is needed.
   await openPage();
   want(ana, cho);
   await pass(0);
@@ -152,7 +155,7 @@ test('who has no profile is asked for every minute while wanted, and otherwise l
   expect(takeAsked().account).toEqual([ben, ana, ana, ana]);
   release();
 
-  // Somebody else keeps the job busy, so only a new want can make it run at once.
+  // Another wanted profile keeps the job busy, so only a new want can make it run immediately.
   const rewant = async () => {
     const releaseAgain = want(ana);
     await pass(0);

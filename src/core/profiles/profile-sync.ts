@@ -1,4 +1,4 @@
-// Keeps the profiles of everyone on the screen current, with one job for all of them.
+// Keeps the profiles of all users on the screen up to date, with one shared job.
 import type { QueryClient } from '@tanstack/react-query';
 import { isUserBlocked } from '../blocklist/blocklist.ts';
 import { BoundedMap } from '../bounded-map.ts';
@@ -24,12 +24,12 @@ interface ProfileSource {
   readonly queryClient: QueryClient;
 }
 
-/** What this page has learned from looking a person up. */
+/** The result of looking up a user since the page was opened. */
 interface Lookup {
   readonly isFound: boolean;
   /** Lookups in a row that found nothing. */
   readonly misses: number;
-  /** Which hint relays there were. */
+  /** The `hintGeneration` at the time of the lookup. */
   readonly hintGeneration: number;
 }
 
@@ -39,23 +39,23 @@ const MISSING_FRESH_MS = 60_000;
 const MAX_MISSING_FRESH_MS = 1_800_000;
 const MAX_HINT_RELAYS = 6;
 const AUTHORS_A_REQUEST = 50;
-/** Nobody is asked for twice in a row, so whoever comes on the screen next need not stay nameless for long. */
+/** Short, since no user is requested twice in a row and newly shown users shouldn't stay nameless for long. */
 const PAUSE_MS = 250;
-/** A list that is just being drawn asks for its people one after another. */
+/** While a list is being rendered, its users are requested one after another. */
 const GATHER_MS = 50;
 const REQUEST_TIMEOUT_MS = 15_000;
-/** How much longer than the account's relays the hinted ones may take. Whoever is wanted meanwhile waits as long. */
+/** How much longer than the account's relays the hinted relays may take. Profiles requested meanwhile wait as long. */
 const HINT_PATIENCE_MS = 3_000;
 
 const NEVER: Lookup = { isFound: false, misses: 0, hintGeneration: 0 };
 
-/** How often each is wanted. */
+/** By public key, the number of components that need the profile. */
 const wanted = new Map<string, number>();
 const hints = new Map<RelayUrl, number>();
-/** Raised when a relay comes that was not asked before: it may know those whom the others don't. */
+/** Increases with each new hint relay, because it may know profiles that the others lack. */
 let hintGeneration = 0;
 const lookups = new BoundedMap<string, Lookup>(10_000);
-/** When each person was last looked up, also before this page was opened. */
+/** When each profile was last looked up, including earlier visits. */
 const freshness = new KvPrefixMap<number>({ prefix: PROFILE_FRESH_PREFIX });
 let source: ProfileSource | undefined;
 let releaseTopic: Release | undefined;
@@ -65,7 +65,7 @@ export function startProfiles(): Release {
   return registerExitReset('profiles', resetProfileFreshness);
 }
 
-/** Keeps these profiles current until released; they arrive in the query cache. */
+/** Keeps these profiles up to date until released. They are written to the query cache. */
 export function wantProfiles(pubkeys: readonly string[], from: ProfileSource): Release {
   const keys = [...new Set(pubkeys)].filter(Boolean);
   if (keys.length === 0) return () => {};
@@ -81,7 +81,7 @@ export function wantProfiles(pubkeys: readonly string[], from: ProfileSource): R
   };
 }
 
-/** Also asks these relays for profiles, until released. */
+/** Also queries these relays for profiles, until released. */
 export function wantProfileRelayHints(relays: readonly string[]): Release {
   const urls = normalizeRelayList(relays);
   if (urls.some((url) => !hints.has(url))) {
@@ -116,7 +116,7 @@ export function seedAuthorProfile(queryClient: QueryClient, pubkey: string, even
   markProfileSettled(pubkey);
 }
 
-/** Whether this device has ever asked the relays for the profile. */
+/** Whether this device has ever requested the profile from relays. */
 export async function wasLookedUp(pubkey: string): Promise<boolean> {
   await freshness.ready();
   return lastLookupMs(pubkey) !== undefined;
@@ -131,15 +131,15 @@ async function syncProfiles({ signal }: SyncRun): Promise<void> {
   if (!source || wanted.size === 0) return;
   await freshness.ready();
   await sleep(GATHER_MS, signal);
-  // A screen that was still being drawn has more people by now.
+  // A screen that was still being rendered has requested more profiles by now.
   while (!signal.aborted && (await lookUpWanted(source, signal)));
 }
 
-/** Whether there was anybody to ask the relays for. */
+/** Returns whether any profiles had to be requested. */
 async function lookUpWanted({ nostr, queryClient }: ProfileSource, signal: AbortSignal): Promise<boolean> {
   const store = await getEventStore();
   const authors = [...wanted.keys()];
-  // Thousands read at once would hold up the page.
+  // Reading thousands in one go would block the page.
   for (const some of chunksOf(authors, AUTHORS_A_REQUEST)) {
     for (const [pubkey, event] of newestByAuthor(await store.query([{ kinds: [0], authors: some }]))) {
       lookups.set(pubkey, { ...lookupOf(pubkey), isFound: true });
@@ -156,7 +156,7 @@ async function lookUpWanted({ nostr, queryClient }: ProfileSource, signal: Abort
     const known = answers.get(event.pubkey);
     if (known && known.created_at >= event.created_at) return;
     answers.set(event.pubkey, event);
-    // Shown at once: another relay may never answer.
+    // Shown immediately, because another relay may never answer.
     seedAuthorProfile(queryClient, event.pubkey, event);
   });
   perfSample(
@@ -166,11 +166,11 @@ async function lookUpWanted({ nostr, queryClient }: ProfileSource, signal: Abort
     'pubkeys',
   );
   for (const [pubkey, event] of answers) {
-    store.event(event).catch(() => {}); // The next start asks for it again.
+    store.event(event).catch(() => {}); // The next start requests it again.
     freshness.set(pubkey, deviceMs());
     lookups.set(pubkey, { isFound: true, misses: 0, hintGeneration: generation });
   }
-  // Who was cut off in the middle has not heard everyone.
+  // An aborted lookup hasn't heard from every relay, so missing profiles don't count as such.
   if (signal.aborted) return false;
   for (const pubkey of asked.filter((key) => !answers.has(key))) {
     const known = lookupOf(pubkey);
@@ -181,7 +181,10 @@ async function lookUpWanted({ nostr, queryClient }: ProfileSource, signal: Abort
   return true;
 }
 
-/** From the account's relays person by person, which the pool merges, and from hinted ones in large requests. */
+/**
+ * Queries the account's relays by single user, which the pool merges into larger requests, and hinted relays in large
+ * requests.
+ */
 async function requestProfiles(
   nostr: RelayPool,
   pubkeys: readonly string[],
@@ -203,7 +206,7 @@ async function requestProfiles(
   done.abort();
 }
 
-/** A new want runs the job at once for these. Who has no profile is worth it less and less often. */
+/** Whether a newly wanted profile justifies running the job immediately. Missing profiles do so less and less often. */
 function isWorthForcing(pubkey: string): boolean {
   const { misses } = lookupOf(pubkey);
   return isStale(pubkey, Math.min(MISSING_FRESH_MS * 2 ** (Math.max(1, misses) - 1), MAX_MISSING_FRESH_MS));
@@ -216,7 +219,7 @@ function isStale(pubkey: string, missingFreshMs: number): boolean {
   return deviceMs() - lastMs > (lookup.isFound ? FOUND_FRESH_MS : missingFreshMs);
 }
 
-/** A lookup ahead of the clock is from before the clock was set back. */
+/** A lookup in the future was recorded before the clock was set back, so it is ignored. */
 function lastLookupMs(pubkey: string): number | undefined {
   const ms = freshness.get(pubkey);
   return ms !== undefined && ms <= deviceMs() ? ms : undefined;

@@ -4,11 +4,11 @@ import type { Nip05 } from './nip05.ts';
 
 const TIMEOUT_MS = 10_000;
 
-/** Whom the domain of the address names; null when that is nobody. Fails when the domain doesn't answer. */
+/** The account that the address's domain names; null if there is none. Rejects when the domain doesn't answer. */
 export async function resolveNip05({ name, domain }: Nip05, signal?: AbortSignal): Promise<Pubkey | null> {
   const url = `https://${domain}/.well-known/nostr.json?name=${encodeURIComponent(name)}`;
   if (isPrivateHost(url)) return null;
-  // The standard forbids redirects: the domain itself has to vouch.
+  // NIP-05 forbids redirects: the domain itself has to vouch.
   const response = await fetch(url, {
     signal: AbortSignal.any([AbortSignal.timeout(TIMEOUT_MS), ...(signal ? [signal] : [])]),
     redirect: 'error',

@@ -12,7 +12,7 @@ import { wantProfiles } from './profile-sync.ts';
 
 const NOTHING: AuthorProfile = {};
 
-/** A person's profile as this account may see it, kept current while the component is there. */
+/** A user's profile, subject to blocks and mutes, kept up to date while the component is mounted. */
 export function useAuthor(pubkey: string | undefined) {
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
@@ -35,7 +35,7 @@ export function useCurrentUserProfile() {
   return { user, users, ...data, isLoading };
 }
 
-/** What the kit's `ProfileHookContext` asks for. */
+/** The value for the UI kit's `ProfileHookContext`. */
 export function useKnownAuthor(pubkey: string | undefined) {
   const { data } = useAuthor(pubkey);
   return { metadata: data?.metadata, tags: data?.event?.tags, pending: useProfilePending(pubkey) };

@@ -7,15 +7,15 @@ import { useEventStore } from '../store/use-event-store.tsx';
 const RECENT_MS = 60_000;
 
 interface LocalStoreSeed<Data> {
-  /** Nothing is read without one. */
+  /** Without a key nothing is read. */
   readonly queryKey: readonly unknown[] | undefined;
   readonly filter: NostrFilter;
   readonly toData: (event: Rumor) => Data;
-  /** The event that cached data comes from. */
+  /** The event from which cached data was made. */
   readonly getEvent: (data: Data) => Rumor | undefined;
 }
 
-/** Puts what the device has into a query's cache when it is newer, so that a screen need not wait for relays. */
+/** Writes stored data to a query's cache if it is newer, so that a screen needn't wait for relays. */
 export function useLocalStoreSeed<Data>({ queryKey, filter, toData, getEvent }: LocalStoreSeed<Data>): void {
   const queryClient = useQueryClient();
   const eventStore = useEventStore();
@@ -34,7 +34,7 @@ export function useLocalStoreSeed<Data>({ queryKey, filter, toData, getEvent }: 
 
   useEffect(() => {
     const left = new AbortController();
-    seed(left.signal).catch(() => {}); // The relays are asked in any case.
+    seed(left.signal).catch(() => {}); // The relays are queried in any case.
     return () => left.abort();
   }, [keyText, eventStore]);
 }

@@ -28,7 +28,7 @@ const statusFilter = (type: string, pubkey: string | undefined): NostrFilter => 
   '#d': [type],
 });
 
-/** The device may know a newer one than the relays, which has not reached them yet. */
+/** This device may have a newer status that hasn't reached the relays yet. */
 async function newestStatus(store: EventStore, filter: NostrFilter, found: Rumor | undefined) {
   const stored = await store.query([filter]).catch(() => []);
   return [...(found ? [found] : []), ...stored].toSorted(newerFirst)[0];
@@ -49,7 +49,7 @@ export function useUserStatus(pubkey: string | undefined, type = GENERAL) {
       const cached = queryClient.getQueryData<StatusData>(queryKey);
       if (!found && cached?.status) return cached;
       const store = await eventStore;
-      if (found) store.event(found).catch(() => {}); // The relays have it.
+      if (found) store.event(found).catch(() => {}); // Caching is optional, since the relays have it.
       const newest = await newestStatus(store, filter, found);
       return newest ? parseUserStatus(newest) : {};
     },
@@ -60,7 +60,7 @@ export function useUserStatus(pubkey: string | undefined, type = GENERAL) {
     retry: 1,
   });
 
-  // Pages stay open for longer than most of them hold.
+  // Most statuses expire while the page is open.
   const { status } = query.data ?? {};
   useWakeAt(status?.expiration && status.expiration * 1_000, () => {
     if (status && isStatusExpired(status)) queryClient.setQueryData<StatusData>(queryKey, {});
@@ -69,7 +69,7 @@ export function useUserStatus(pubkey: string | undefined, type = GENERAL) {
 }
 
 export interface StatusChange {
-  /** Nothing clears the status. */
+  /** An empty text clears the status. */
   readonly content: string;
   readonly link?: string;
   readonly type?: string;
@@ -91,7 +91,8 @@ export function useSetUserStatus() {
       const filter = statusFilter(type, user?.pubkey);
       const signal = AbortSignal.timeout(LOOKUP_TIMEOUT_MS);
       const [found] = await nostr.query([{ ...filter, limit: 1 }], { signal }).catch(() => []);
-      // One from a clock that ran ahead would outlast the new status on every relay.
+      // The new status must be dated after the old one. Otherwise a status from a clock that ran ahead would outlast it
+      // on every relay.
       const prev = await newestStatus(await eventStore, filter, found);
       const tags = [['d', type], ...details];
       const publishing = publish({ kind: USER_STATUS_KIND, content: text, tags, ...(prev && { prev }) });

@@ -2,7 +2,7 @@ import { nowMs } from '../clock.ts';
 import type { Rumor } from '../contracts/events.ts';
 import { sanitizeUrl } from '../urls/sanitize-url.ts';
 
-/** NIP-38: a short line about what somebody is doing. Its "d" tag is the type; most are "general". */
+/** A user status (NIP-38): a short text about what the user is doing. Its "d" tag is the type, mostly "general". */
 export const USER_STATUS_KIND = 30_315;
 
 export interface UserStatus {
@@ -13,7 +13,7 @@ export interface UserStatus {
   readonly event: Rumor;
 }
 
-/** Without a status when the event says nothing, or no longer holds. */
+/** `status` is missing when the event has no text or has expired. */
 export function parseUserStatus(event: Rumor): { readonly status?: UserStatus } {
   const valueOf = (name: string) => event.tags.find((tag) => tag[0] === name)?.[1];
   const content = event.content.trim();

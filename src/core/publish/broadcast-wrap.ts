@@ -9,24 +9,24 @@ import { WrittenIdSet } from '../store/written-id-set.ts';
 
 export interface DeliveryTracker {
   readonly onAccept: (relay: RelayUrl) => void;
-  /** Whether the relay's word is enough. */
+  /** Whether acceptance by this relay is sufficient. */
   readonly countsAsDelivered: (relay: RelayUrl) => boolean;
-  /** Nothing: a relay has it. It can come after a failure, when a relay was late. */
+  /** Called without an argument when a relay has the wrap. That can happen after a failure if a relay was slow. */
   readonly onStatus: (status?: 'failed') => void;
 }
 
 const LATE_ANSWER_MS = 20_000;
 const RESEND_DELAY_MS = 30_000;
-/** The relay has made up its mind. */
+/** The refusal is final, so there is no point in trying this relay again. */
 const FINAL_REFUSAL = /^(?:pow|blocked|rate-limited|invalid|restricted|mute|error|auth-required):/;
 
-/** Wraps that their author has taken back. No relay may get them a second time. */
+/** Wraps that their author has taken back. They must not be sent to any relay again. */
 const retracted = new WrittenIdSet();
 let account = new AbortController();
 
 export const cancelResendOf = (wrapId: string): void => void retracted.add(wrapId);
 
-/** Nothing more is sent for an account that has left. */
+/** Cancels the planned resends when the account logs out or is switched. */
 export function cancelResends(): void {
   account.abort();
   account = new AbortController();
@@ -35,8 +35,8 @@ export function cancelResends(): void {
 const EVERY_RELAY_COUNTS = { onAccept: () => {}, countsAsDelivered: () => true };
 
 /**
- * Sends a wrap to all relays at once. It leaves before this returns, and what becomes of it is reported. The promise
- * settles when all relays have answered, or had the time to.
+ * Sends a wrap to all relays concurrently, even before this function returns, and reports the outcome to `onStatus`.
+ * The promise settles when all relays have answered or timed out.
  */
 export function broadcastWrap(
   pool: Pick<RelayPool, 'relay'>,

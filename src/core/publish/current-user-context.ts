@@ -1,5 +1,5 @@
 import { createContext } from 'react';
 import type { CurrentUser } from '../contracts/account.ts';
 
-/** Who publishes. The program's start fills it, since accounts stand above this folder. */
+/** The signed-in account. It is provided at start-up, because the accounts folder is above this one. */
 export const CurrentUserContext = createContext<CurrentUser>({ users: [] });

@@ -3,15 +3,15 @@ import type { RelayPool } from '../contracts/relay.ts';
 import { deleteOutboxRecord, dropAcceptedOutboxTargets } from './outbox.ts';
 import { publishToRelaySet, type RelaySetPublishResult } from './publish-to-relay-set.ts';
 
-/** One relay, each of a set, or with neither those that the pool publishes to. */
+/** One relay, every relay of a set, or if neither is given, the relays that the pool publishes to. */
 export interface PublishTargets {
   readonly relay?: string;
   readonly relays?: readonly string[];
 }
 
 /**
- * Sends an event and takes it out of the outbox as far as it was accepted. A set tells who refused; anything else fails
- * when nobody takes the event.
+ * Sends an event and removes it from the outbox for the relays that accepted it. With `relays` the result lists
+ * refusals; otherwise the promise rejects when no relay accepts the event.
  */
 export async function deliverEvent(
   nostr: RelayPool,
@@ -19,7 +19,7 @@ export async function deliverEvent(
   { relay, relays }: PublishTargets,
   timeoutMs: number,
 ): Promise<RelaySetPublishResult> {
-  // An outbox that can't be changed has the event sent once more, and relays know it by its id.
+  // If the outbox can't be updated, the event is sent once more, and relays recognise it by its id.
   const ignoreFailure = () => {};
   if (relays) {
     const result = await publishToRelaySet(nostr, event, relays, timeoutMs);

@@ -1,22 +1,22 @@
-// Whoever sends a message holds its delivery lock until that has ended one way or the other. So all tabs know that somebody
-// is at it, and the next one goes on as soon as a tab is closed.
+// The sender of a message holds its delivery lock until the message is delivered or has failed. So all tabs know that
+// it is being sent, and if that tab is closed, another one takes over.
 import type { Release } from '../contracts/release.ts';
 import { deliveryLock } from '../names/locks.ts';
 import { Listeners } from '../listeners.ts';
 import { holdTabLock, ifTabLockIsFree, withTabLock } from './tab-locks.ts';
 
 interface DeliveriesSetup {
-  /** Most messages have arrived by then, and nobody needs to hear that they are on their way. */
+  /** Most messages are delivered within this time. Only slower ones are shown as being sent. */
   readonly graceMs: number;
-  /** Resolves when other tabs can read what this one has noted of the message. */
+  /** Resolves when other tabs can read what this one has recorded about the message. */
   readonly stored: (id: string) => Promise<unknown>;
 }
 
 type Job = () => Promise<unknown>;
 
-/** The lock of a message that this page has. */
+/** A message lock that this page holds. */
 interface Held {
-  /** `over`: it is given back as soon as the others can read what became of the message. */
+  /** `over`: the lock is released as soon as other tabs can read the outcome. */
   use: 'looking' | 'sending' | 'over';
   readonly giveBack: () => void;
 }
@@ -24,9 +24,11 @@ interface Held {
 export class Deliveries {
   readonly #setup: DeliveriesSetup;
   readonly #held = new Map<string, Held>();
-  /** Another tab sends them, or none does any more. What this page does then. */
+  /**
+   * Messages whose lock this page is waiting for, because another tab sends them, and what to do once it has the lock.
+   */
   readonly #awaited = new Map<string, Job>();
-  /** Being sent for less than the grace. */
+  /** Messages that have been underway for less than `graceMs`. */
   readonly #graces = new Map<string, ReturnType<typeof setTimeout>>();
   readonly #changes = new Listeners();
 
@@ -34,7 +36,7 @@ export class Deliveries {
     this.#setup = setup;
   }
 
-  /** Whether some tab is at the message. */
+  /** Whether any tab is sending the message. */
   has(id: string): boolean {
     const held = this.#held.get(id);
     return (held !== undefined && held.use !== 'over') || this.#awaited.has(id);
@@ -43,13 +45,13 @@ export class Deliveries {
   /** Whether this page is sending it. */
   isHere = (id: string): boolean => this.#held.get(id)?.use === 'sending';
 
-  /** The same, and it takes longer than usual. */
+  /** Whether any tab is sending the message and it takes longer than usual. */
   isSlow = (id: string): boolean => this.has(id) && !this.#graces.has(id);
 
-  /** Hears when a message becomes slow, and when another tab has let it go. */
+  /** Notifies when a message becomes slow, and when sending it has ended. */
   subscribe = (listener: () => void): Release => this.#changes.subscribe(listener);
 
-  /** This page sends the message from now on. */
+  /** Call it when this page starts sending the message. */
   begin(id: string): void {
     const held = this.#held.get(id);
     if (held?.use === 'sending') return;
@@ -58,7 +60,7 @@ export class Deliveries {
     this.#startGrace(id);
   }
 
-  /** It has arrived, failed or been taken back. */
+  /** Call it when the message was delivered, has failed or was taken back. */
   end(id: string): void {
     const held = this.#held.get(id);
     if (held?.use !== 'sending') return;
@@ -66,18 +68,18 @@ export class Deliveries {
     void this.#letGo(id, held);
   }
 
-  /** For messages that another tab has taken back meanwhile. */
+  /** Ends the sending of messages that another tab has taken back. */
   endUnless(isOwed: (id: string) => boolean): void {
     for (const id of this.#held.keys()) if (!isOwed(id)) this.end(id);
   }
 
-  /** Runs the job unless some tab is sending the message. */
+  /** Runs the job unless a tab is sending the message. */
   async ifFree(id: string, job: Job): Promise<void> {
     if (!this.#held.has(id) && !this.#awaited.has(id))
       await ifTabLockIsFree(deliveryLock(id), () => this.#run(id, job));
   }
 
-  /** Runs the job as soon as no other tab is at it: the one that was may have been closed. */
+  /** Runs the job as soon as no other tab is sending the message: the one that did may have been closed. */
   async whenFree(id: string, job: Job): Promise<void> {
     if (this.#held.has(id)) return;
     const isWaiting = this.#awaited.has(id);
@@ -91,7 +93,7 @@ export class Deliveries {
     });
   }
 
-  /** For an account that is being left. */
+  /** Call it when the account logs out or is switched. */
   reset(): void {
     this.#awaited.clear();
     for (const id of this.#graces.keys()) this.#endGrace(id);
@@ -101,9 +103,11 @@ export class Deliveries {
     }
   }
 
-  /** With the lock, which stays here for as long as the job has the message sent. */
+  /**
+   * Runs the job while holding the lock. If the job starts sending the message, the lock is held until that has ended.
+   */
   async #run(id: string, job: Job): Promise<void> {
-    // The person may have sent it again from here.
+    // The user may have sent it again from this page.
     if (this.#held.has(id)) return;
     const over = this.#hold(id, 'looking');
     const held = this.#held.get(id)!;
@@ -122,7 +126,7 @@ export class Deliveries {
   async #letGo(id: string, held: Held): Promise<void> {
     held.use = 'over';
     this.#changes.notify();
-    await this.#setup.stored(id).catch(() => {}); // Without a database there are no others.
+    await this.#setup.stored(id).catch(() => {}); // Without a database, other tabs have nothing to read.
     if (held.use !== 'over' || this.#held.get(id) !== held) return;
     this.#held.delete(id);
     held.giveBack();

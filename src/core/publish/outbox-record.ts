@@ -4,19 +4,22 @@ import type { RelayUrl } from '../contracts/ids.ts';
 import { editionAddress } from '../relay/newest-editions.ts';
 import { isTextList } from '../shapes.ts';
 
-/** A signed event that still has to reach a relay: one relay, each of a set, or any of those the pool publishes to. */
+/**
+ * A signed event that still has to be sent: to one relay, to every relay of a set, or to any relay that the pool
+ * publishes to.
+ */
 export interface OutboxRecord {
   readonly id: string;
   readonly event: NostrEvent;
   readonly relay?: string;
-  /** Those that have not taken it yet. Never empty, and never beside `relay`. */
+  /** The relays that haven't accepted it yet. Never empty, and never set together with `relay`. */
   readonly relays?: readonly RelayUrl[];
-  /** Some relay has it, so that it outlives this device. */
+  /** At least one relay has it, so it survives the loss of this device. */
   readonly isTaken?: boolean;
-  /** All times are milliseconds of this device's clock. */
+  /** All times are in milliseconds of the device clock. */
   readonly enqueuedAt: number;
   readonly attempts: number;
-  /** Then it is dropped unsent. */
+  /** After this time it is dropped unsent. */
   readonly expiresAt?: number;
   readonly nextAttemptAt?: number;
   readonly lastError?: string;
@@ -26,7 +29,7 @@ const MAX_DELAY_EXPONENT = 8;
 
 export const retryDelayMs = (failures: number): number => 2 ** Math.min(failures, MAX_DELAY_EXPONENT) * 1000;
 
-/** A next attempt further away than any delay was set by a clock that ran ahead. */
+/** A next attempt further away than the longest delay was set by a clock that ran ahead, so it is due. */
 export const isDue = ({ nextAttemptAt = 0 }: OutboxRecord, nowMs: number): boolean =>
   nextAttemptAt <= nowMs || nextAttemptAt > nowMs + retryDelayMs(MAX_DELAY_EXPONENT);
 
@@ -35,7 +38,7 @@ export const hasSignature = ({ sig }: Partial<NostrEvent>): boolean => typeof si
 export const isReplaceableOrAddressableKind = (kind: number): boolean =>
   isReplaceableKind(kind) || isAddressableKind(kind);
 
-/** Shared by the editions of one event that go to the same kind of target; of these only the newest is sent. */
+/** Equal for all editions of an event with the same kind of target. Only the newest of them is sent. */
 export function outboxSupersedeKey(event: Rumor, relay?: string, relays?: readonly string[]): string | undefined {
   const address = editionAddress(event);
   return address && `${relay ?? (relays ? '@explicit' : '*')}:${address}`;

@@ -10,8 +10,8 @@ const loadOutbox = lazyModule('page', () => import('./send-outbox.ts'));
 const PASS_MS = 60_000;
 
 /**
- * Sends what waits in the outbox: now, every minute, and when the device or the person comes back. `timeoutMs` is how
- * long a relay may take to accept an event.
+ * Sends the events in the outbox: now, every minute, when the device comes online and when the window gets the focus.
+ * `timeoutMs` is how long a relay may take to accept an event.
  */
 export function startOutboxRetry(nostr: RelayPool, timeoutMs: number): Release {
   const end = new AbortController();

@@ -30,7 +30,7 @@ const event = (fields: Partial<NostrEvent>): NostrEvent => ({
   sig: 'signed',
   ...fields,
 });
-/** Who still has to get what. */
+/** The events in the outbox with their target relays. */
 const waiting = async () => (await listOutbox()).map(({ id, relay, relays }) => [id, relay ?? relays ?? 'any']);
 
 beforeEach(() => {

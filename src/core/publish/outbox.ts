@@ -1,5 +1,5 @@
-// Signed events that still have to reach a relay. They outlive the page, so that neither a dead network nor a reload
-// loses what somebody has written. All tabs share them, and every change is made under one lock.
+// Signed events that still have to reach a relay. They are stored on the device, so that neither a lost connection nor
+// a reload loses what the user has written. All tabs share them and change them under one lock.
 import { reasonOf } from '../reason-of.ts';
 import { deviceMs } from '../clock.ts';
 import { normalizeRelayList } from '../config/relay-url.ts';
@@ -16,15 +16,18 @@ import { withTabLock } from './tab-locks.ts';
 
 export interface OutboxEnqueueOptions {
   /**
-   * Whether this edition also goes where earlier ones still had to go, and a newer one that waits already goes where
-   * this one should. Without it a newer one that waits is a `PublishOutboxConflictError`. True unless said otherwise.
+   * Whether this edition also goes to the relays that earlier editions still had to reach, and whether a newer edition
+   * that is already waiting also goes to the relays of this one. If false, a waiting newer edition causes a
+   * `PublishOutboxConflictError`. Default: true.
    */
   readonly inheritPendingTargets?: boolean;
-  /** By this device's clock, in milliseconds. */
+  /** In milliseconds of the device clock. */
   readonly expiresAt?: number;
 }
 
-/** Resolves once the event is kept for one relay, for each of a set, or for those that the pool publishes to. */
+/**
+ * Resolves once the event is stored for one relay, for every relay of a set, or for those that the pool publishes to.
+ */
 export async function enqueueOutbox(
   event: NostrEvent,
   relay?: string,
@@ -42,27 +45,27 @@ export async function enqueueOutbox(
   });
 }
 
-/** The oldest first. What has expired goes. */
+/** Oldest first. Expired events are deleted. */
 export async function listOutbox(): Promise<OutboxRecord[]> {
   const records = await readOutboxRecords();
   const expired = records.filter(isExpired);
-  // Not waited for: whoever lists may hold the lock.
+  // Not awaited, because the caller may hold the lock.
   if (expired.length > 0) void withOutboxLock(() => deleteExpired(expired)).catch(() => {});
   return records
     .filter((record) => !isExpired(record))
     .toSorted((a, b) => a.enqueuedAt - b.enqueuedAt || (a.id < b.id ? -1 : 1));
 }
 
-/** Whether this device alone has something that was signed to be published. */
+/** Whether any event signed for publication exists only on this device. */
 export const hasUntakenEvents = async (): Promise<boolean> => (await listOutbox()).some(({ isTaken }) => !isTaken);
 
-/** What waits for this event, also when it has just been changed in another tab. */
+/** Reads the record from storage, so changes by other tabs are included. */
 export const readOutboxRecord = async (id: string): Promise<OutboxRecord | undefined> => {
   const value = await kv().get(outboxKey(id));
   return isOutboxRecord(value) ? value : undefined;
 };
 
-/** Of a set of relays only those remain that were not asked or have refused. */
+/** Keeps only the relays that refused the event or weren't tried. */
 export const dropAcceptedOutboxTargets = (
   id: string,
   attempted: readonly string[],
@@ -87,7 +90,7 @@ export const markOutboxAttemptFailed = (id: string, error: unknown): Promise<voi
 
 export const deleteOutboxRecord = (id: string): Promise<void> => withOutboxLock(() => kv().delete(outboxKey(id)));
 
-/** The event in a form that relays take: the device database keeps no signatures, but the outbox does. */
+/** The event with its signature, as relays require it. The event store keeps no signatures, but the outbox does. */
 export async function signedCopyForRetry(event: Omit<NostrEvent, 'sig'> & { readonly sig?: string }) {
   if (hasSignature(event)) return event as NostrEvent;
   const record = await readOutboxRecord(event.id);
@@ -105,7 +108,7 @@ async function readOutboxRecords(): Promise<OutboxRecord[]> {
   return entries.map(({ value }) => value).filter(isOutboxRecord);
 }
 
-/** Some may have been queued anew since they were listed. */
+/** Reads each record again, because an event may have been queued again since the list was made. */
 async function deleteExpired(records: readonly OutboxRecord[]): Promise<void> {
   for (const { id } of records) {
     const record = await readOutboxRecord(id);
@@ -113,7 +116,7 @@ async function deleteExpired(records: readonly OutboxRecord[]): Promise<void> {
   }
 }
 
-/** Keeps a new event and settles what it supersedes. */
+/** Stores a new event and removes or updates the versions that it supersedes. */
 async function addRecord(record: OutboxRecord, options: OutboxEnqueueOptions): Promise<void> {
   const { event, relay, relays } = record;
   const { inheritPendingTargets: inherits = true, expiresAt } = options;
@@ -132,7 +135,7 @@ async function addRecord(record: OutboxRecord, options: OutboxEnqueueOptions): P
   try {
     for (const sibling of siblings) await keepTargets(sibling, (url) => !inherits && !relays?.includes(url));
   } catch {
-    // An old edition that stays is refused by the relays that have the new one.
+    // If an old edition stays, the relays that have the new one refuse it.
   }
 }
 
@@ -146,14 +149,14 @@ async function addTargets(record: OutboxRecord, relay?: string, relays?: readonl
   await verifyRecord(record.id, relay, relays);
 }
 
-/** A record without a set, or with nothing left of it, is deleted. */
+/** Deletes the record if it has no relay set or none of its relays are kept. */
 async function keepTargets(record: OutboxRecord, isKept: (url: RelayUrl) => boolean): Promise<void> {
   const relays = normalizeRelayList(record.relays ?? []).filter(isKept);
   if (relays.length > 0) await writeRecord({ ...record, relay: undefined, relays });
   else await kv().delete(outboxKey(record.id));
 }
 
-/** Stores may lose writes without a word, and callers tell people that their event is safe. */
+/** Stores can lose writes silently, and callers tell the user that the event is safe. */
 async function verifyRecord(id: string, relay?: string, relays: readonly RelayUrl[] = []): Promise<void> {
   const stored = await readOutboxRecord(id);
   const targets = new Set<string>(stored?.relays ?? (stored?.relay ? [stored.relay] : []));

@@ -32,7 +32,7 @@ let stopRetrying: Release = () => {};
 const timeout = AbortSignal.timeout.bind(AbortSignal);
 const deadlines = vi.spyOn(AbortSignal, 'timeout');
 
-/** A fresh page: other sockets, the same device. */
+/** A new page on the same device: with its own sockets. */
 function openPage() {
   const relaySets = { poolReadRelays: urls, preferredReadRelays: urls, poolWriteRelays: urls, poolSearchRelays: urls };
   return new RoutedRelayPool({ relaySets }, ((url) => new WebSocket(url)) as OpenSocket);
@@ -49,7 +49,7 @@ beforeEach(async () => {
   relays = [await startTestRelay(), await startTestRelay(), await startTestRelay()];
   urls = relays.map(({ url }) => url);
   pool = openPage();
-  // Nobody waits eight seconds here.
+  // Shortens the time-outs.
   deadlines.mockImplementation((ms) => timeout(ms / 20));
 });
 afterEach(async () => {

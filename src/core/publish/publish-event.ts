@@ -1,4 +1,4 @@
-// How the signed-in account publishes: the event is signed, kept on the device, and only then sent.
+// How the signed-in account publishes: the event is signed, stored on the device, and only then sent.
 import { BoundedMap } from '../bounded-map.ts';
 import { nowSeconds } from '../clock.ts';
 import { APP_NAME } from '../config/build-config.ts';
@@ -48,20 +48,20 @@ const DATE_REFUSAL = /^invalid:|created_at|timestamp|too old|in the past/i;
 export interface PublishRequest {
   readonly kind: number;
   readonly content?: string;
-  /** The program adds its own "client" tag in the place of any other. */
+  /** The app adds its own "client" tag in place of any other. */
   readonly tags?: readonly (readonly string[])[];
-  /** In relay time. Unless given, it is now, and after the edition that this one replaces. */
+  /** In relay time. Default: now, but always later than the edition that this event replaces. */
   readonly created_at?: number;
-  /** The edition that this one replaces. */
+  /** The edition that this event replaces. */
   readonly prev?: Pick<Rumor, 'tags'> & Partial<Pick<Rumor, 'created_at'>>;
-  /** The one relay that the event is for. */
+  /** The only relay that gets the event. */
   readonly relay?: string;
-  /** Each of these is to get the event. With neither, the relays of the account's choice. */
+  /** All of these relays get the event. Without `relay` and `relays`, the account's relays do. */
   readonly relays?: readonly string[];
   /** See `OutboxEnqueueOptions`. */
   readonly inheritPendingTargets?: boolean;
   readonly onSigned?: (event: NostrEvent) => void;
-  /** The event is safe: it will go out, even if not now. */
+  /** The event is in the outbox, so it will be sent, even if not now. */
   readonly onQueued?: (event: NostrEvent) => void;
 }
 
@@ -71,10 +71,10 @@ export interface Publisher {
   readonly user: SignedInUser | undefined;
 }
 
-/** When this page last wrote at an address, in unix seconds. */
+/** By the address of a replaceable event, the timestamp that this page gave it last, in Unix seconds. */
 const lastEditions = new BoundedMap<string, number>(100);
 
-/** Resolves when the relays have the event. A `PublishQueuedError` says that it waits for them in the outbox. */
+/** Resolves when the relays have the event. Rejects with a `PublishQueuedError` when it waits in the outbox. */
 export async function publishEvent(publisher: Publisher, request: PublishRequest): Promise<NostrEvent> {
   const { user } = publisher;
   if (!user) throw new Error(translate(NOT_LOGGED_IN));
@@ -88,14 +88,14 @@ export async function publishEvent(publisher: Publisher, request: PublishRequest
   return event;
 }
 
-/** Whether a relay has refused an event for its date. Relays say so in many ways. */
+/** Whether a relay refused an event because of its timestamp. Relays word this differently. */
 export function isDateRefused(error: unknown): boolean {
   const cause = isPublishQueuedError(error) ? error.cause : error;
   const reasons = cause instanceof AggregateError ? cause.errors : [cause];
   return reasons.some((reason) => reason instanceof Error && DATE_REFUSAL.test(reason.message));
 }
 
-/** Sends a signed event again, as it is. */
+/** Sends a signed event again, unchanged. */
 export async function republishEvent(
   { nostr, user }: Pick<Publisher, 'nostr' | 'user'>,
   { event, relay }: { readonly event: NostrEvent; readonly relay?: string },
@@ -107,7 +107,10 @@ export async function republishEvent(
   return event;
 }
 
-/** Of two editions of one second, relays keep either. */
+/**
+ * Each edition gets a later timestamp than the one before: of two editions with equal timestamps, relays may keep
+ * either.
+ */
 function dateOf({ created_at, kind, prev, tags = [] }: PublishRequest, pubkey: string): number {
   const address = editionAddress({ kind, pubkey, tags });
   if (!address) return created_at ?? nowSeconds();
@@ -135,7 +138,7 @@ export function completeTemplate(
 const publishedAt = (tags: readonly (readonly string[])[]): string | undefined =>
   tags.find(([name]) => name === 'published_at')?.[1];
 
-/** An address that is none would wait in the outbox for ever, so it is refused before anybody signs. */
+/** An invalid address would stay in the outbox forever, so it is rejected before signing. */
 function parseTargets({ relay, relays }: PublishRequest): PublishTargets {
   if (relay && relays) throw new Error('Specify either relay or relays, not both');
   if (!relay && !relays) return {};
@@ -162,7 +165,7 @@ async function keepAndSend(
   }
 }
 
-/** Whether the outbox has the event. Without it there is still the one try that follows. */
+/** Returns whether the event is in the outbox. If not, the attempt that follows is the only one. */
 async function enqueue(
   event: NostrEvent,
   { relay, relays }: PublishTargets,

@@ -9,19 +9,19 @@ import { holdTabLock } from './tab-locks.ts';
 export interface RelaySetPublishResult {
   readonly accepted: readonly RelayUrl[];
   readonly rejected: readonly RelayUrl[];
-  /** What went wrong with them, in the relays' own words where they said something. */
+  /** Why they rejected it, in the relay's own words if it gave a reason. */
   readonly errors: readonly unknown[];
 }
 
 const TIMEOUT_MS = 8_000;
-/** A relay may ask for a login first, and a signer elsewhere may ask a person. */
+/** The relay may require a login first, and a remote signer may have to ask the user. */
 const ASKING_TIMEOUT_MS = 30_000;
 
-/** How long a relay may take to accept an event of an account that signs this way. */
+/** How long a relay may take to accept an event, depending on how the account signs. */
 export const publishTimeoutFor = (method: LoginMethod | undefined): number =>
   method === 'nsec' || method === 'extension' ? TIMEOUT_MS : ASKING_TIMEOUT_MS;
 
-/** Sends an event to every relay at once and tells who took it. It never fails. */
+/** Sends an event to all relays concurrently and reports which of them accepted it. Never rejects. */
 export async function publishToRelaySet(
   pool: Pick<RelayPool, 'relay'>,
   event: NostrEvent,

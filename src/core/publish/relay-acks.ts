@@ -1,4 +1,5 @@
-// Some relays say that they took an event and don't keep it. Whoever does so again and again is not believed any more.
+// Some relays acknowledge events without storing them. The acknowledgements of a relay that does so repeatedly no
+// longer count.
 import type { RelayUrl } from '../contracts/ids.ts';
 import { registerExitReset } from '../exit-resets.ts';
 import { RELAY_ACKS_PREFIX } from '../names/kv-prefixes.ts';
@@ -13,7 +14,7 @@ const MISSES_TO_DOUBT = 3;
 
 const records = new KvPrefixMap<RelayAckRecord>({ prefix: RELAY_ACKS_PREFIX });
 
-/** Whether an event that the relay has accepted counts as delivered. */
+/** Whether an event accepted by this relay counts as delivered. */
 export function relayCountsAsDelivered(relay: RelayUrl): boolean {
   registerExitReset('relay acks', () => records.reset());
   void records.ready();
@@ -21,7 +22,7 @@ export function relayCountsAsDelivered(relay: RelayUrl): boolean {
   return misses < MISSES_TO_DOUBT || misses <= hits;
 }
 
-/** Whether the relay had an event that it had accepted. One that never lacked any needs no record. */
+/** Records whether the relay still had an event that it had accepted. A relay that never lost any needs no record. */
 export function recordRelayReadBack(relay: RelayUrl, isFound: boolean): void {
   if (isFound && !records.get(relay)) return;
   void records.update(relay, ({ hits, misses } = { hits: 0, misses: 0 }) =>

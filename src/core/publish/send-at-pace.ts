@@ -1,4 +1,5 @@
-// Many relays take only so many events a minute. Whoever has a thousand for them waits there, and sends the same ones again.
+// Many relays accept only so many events per minute. Here, senders of thousands of events wait for such a relay, and
+// refused events are sent again.
 import { sleep, steadyMs } from '../clock.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { RelayPool } from '../contracts/relay.ts';
@@ -7,7 +8,7 @@ import { registerExitReset } from '../exit-resets.ts';
 interface PaceOptions {
   /** How long the relay may take to answer. */
   readonly timeoutMs: number;
-  /** Somebody waits for this one alone: it goes before all others, and does not wait for ever. */
+  /** The user waits for this event: it is sent before all others, and given up sooner. */
   readonly isUrgent?: boolean;
 }
 
@@ -21,15 +22,18 @@ interface Waiting {
 
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 4_000;
-/** A relay that takes nothing at all for so long is given up. */
+/** A relay that accepts nothing for this long is given up. */
 const PATIENCE_MS = 300_000;
 const URGENT_PATIENCE_MS = 60_000;
 
-/** By relay, while it slows this page down. */
+/** By relay, while it limits the rate. */
 const queues = new Map<string, Waiting[]>();
 let account = new AbortController();
 
-/** Resolves when the relay has the event, however long that takes. Fails with the relay's reason when it refuses. */
+/**
+ * Resolves when the relay has accepted the event, however long that takes. Rejects with the relay's reason when it
+ * refuses.
+ */
 export async function sendAtPace(
   pool: Pick<RelayPool, 'relay'>,
   relay: string,

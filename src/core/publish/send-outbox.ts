@@ -8,17 +8,20 @@ import { isDue, type OutboxRecord } from './outbox-record.ts';
 import { listOutbox, markOutboxAttemptFailed, readOutboxRecord } from './outbox.ts';
 import { ifTabLockIsFree, withTabLock } from './tab-locks.ts';
 
-/** One event after another: after a long absence there may be hundreds. */
+/** Sends events one after another, because after a long absence there may be hundreds. */
 export async function sendOutbox(nostr: RelayPool, timeoutMs: number, end: AbortSignal): Promise<void> {
   const nowMs = deviceMs();
   for (const { id } of (await listOutbox()).filter((record) => isDue(record, nowMs))) {
     if (end.aborted) return;
-    // Whoever sends it already, here or in another tab, also notes what comes of it.
+    // If this or another tab is already sending the event, it also records the outcome.
     await ifTabLockIsFree(deliveryLock(id), () => retry(nostr, id, nowMs, timeoutMs));
   }
 }
 
-/** Before the device forgets them: tries all events at once, also those that were to wait after a failure. */
+/**
+ * Tries to send all events concurrently, including those that wait after a failure. Used before the device's data is
+ * deleted.
+ */
 export async function sendOutboxNow(nostr: RelayPool, timeoutMs: number): Promise<void> {
   const sending = (await listOutbox()).map(({ id }) =>
     withTabLock(deliveryLock(id), () => retry(nostr, id, Infinity, timeoutMs)),
@@ -27,7 +30,7 @@ export async function sendOutboxNow(nostr: RelayPool, timeoutMs: number): Promis
 }
 
 async function retry(nostr: RelayPool, id: string, nowMs: number, timeoutMs: number): Promise<void> {
-  // Another tab may have sent it since the records were listed.
+  // Another tab may have sent it since the list was made.
   const record = await readOutboxRecord(id);
   if (!record || !isDue(record, nowMs) || isOfOtherAccount(record)) return;
   try {
@@ -41,6 +44,9 @@ async function retry(nostr: RelayPool, id: string, nowMs: number, timeoutMs: num
   }
 }
 
-/** The relay of a group takes it only from its author, and would learn that two accounts are one person's. */
+/**
+ * A group's relay only accepts events from their author. Sending one from another account would also reveal that both
+ * accounts belong to the same person.
+ */
 const isOfOtherAccount = ({ event }: OutboxRecord): boolean =>
   isRelayScopedEvent(event) && event.pubkey !== getActivePubkey();

@@ -7,11 +7,11 @@ interface TabWindow extends Window {
   retry: typeof import('./outbox-retry.ts');
 }
 
-/** A frame has modules and a memory of its own and shares the storage and the locks, as another tab does. */
+/** Like another tab, a frame has its own modules and memory, and shares the storage and the locks. */
 async function openTab(): Promise<TabWindow> {
   const frame = document.createElement('iframe');
   const urlOf = (file: string) => `${window.location.origin}/src/core/publish/${file}.ts`;
-  // The first line: files that the test runner serves load others through it.
+  // The first line is needed because files served by the test runner load others through it.
   frame.srcdoc = `<script type="module">
     window.__vitest_browser_runner__ = parent.__vitest_browser_runner__;
     window.outbox = await import('${urlOf('outbox')}');

@@ -7,7 +7,8 @@ import { useEventStore } from '../store/use-event-store.tsx';
 import { CurrentUserContext } from './current-user-context.ts';
 import { publishEvent, republishEvent, type PublishRequest } from './publish-event.ts';
 
-// Offline, a mutation would wait unsigned in memory and be lost with the page. The outbox is the place to wait.
+// By default, an offline mutation would wait unsigned in memory and be lost with the page. The outbox does the waiting
+// instead.
 const OFFLINE_TOO = { networkMode: 'always' } as const;
 
 /** Publishes as the signed-in account. */
@@ -24,7 +25,7 @@ export function useNostrPublish() {
   });
 }
 
-/** Sends a signed event again, unchanged, to one relay or to those of the account's choice. */
+/** Sends a signed event again, unchanged, to one relay or to the account's relays. */
 export function useRepublish() {
   const { nostr } = useNostr();
   const { user } = useContext(CurrentUserContext);

@@ -4,7 +4,7 @@ import { CurrentUserContext } from './current-user-context.ts';
 import { startOutboxRetry } from './outbox-retry.ts';
 import { publishTimeoutFor } from './publish-to-relay-set.ts';
 
-/** Sends what waits in the outbox for as long as it is mounted. */
+/** Sends the events in the outbox while it is mounted. */
 export function OutboxRetry(): null {
   useOutboxRetry();
   return null;

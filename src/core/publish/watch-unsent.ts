@@ -3,19 +3,19 @@ import type { Release } from '../contracts/release.ts';
 import { onRelaySocketOpen } from '../relay/relay-pool.ts';
 
 interface Unsent {
-  /** Resolves when what earlier pages have left is known. */
+  /** Resolves when the messages left by earlier visits are loaded. */
   readonly ready: () => Promise<void>;
   readonly isWaiting: () => boolean;
   readonly send: () => void;
 }
 
-/** Between two tries. The pause grows while nothing gets out: some relays refuse for good. */
+/** Between two attempts. The pause grows while nothing can be sent, since some relays refuse permanently. */
 const FIRST_PAUSE_MS = 15_000;
 const LONGEST_PAUSE_MS = 240_000;
-/** Several sockets open at once when a network comes back. */
+/** When the network returns, several sockets open at about the same time. */
 const SOCKET_WAIT_MS = 1_000;
 
-/** Sends what is still waiting: now, now and then, and whenever a relay or the network is back. */
+/** Calls `send` while something is waiting: now, at intervals, and when a relay or the network comes back. */
 export function watchUnsent({ isWaiting, ready, send }: Unsent): Release {
   let isOver = false;
   let timer: ReturnType<typeof setTimeout> | undefined;

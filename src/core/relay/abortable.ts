@@ -1,4 +1,7 @@
-/** The promise's outcome, or the signal's reason when that comes first. What the promise stands for goes on. */
+/**
+ * Settles like the promise, or rejects with the signal's reason if that comes first. The work behind the promise
+ * continues.
+ */
 export function abortable<Value>(promise: Promise<Value>, signal?: AbortSignal): Promise<Value> {
   if (!signal) return promise;
   return new Promise((resolve, reject) => {

@@ -1,6 +1,9 @@
 import { steadyMs } from '../clock.ts';
 
-/** So many at once, and one more after each pause. Whoever takes more than is left waits the longer afterwards. */
+/**
+ * A token bucket: it holds up to `size` tokens and gets a new one after each pause. Taking more than are left makes the
+ * next wait longer.
+ */
 export class Allowance {
   readonly #size: number;
   readonly #pauseMs: number;
@@ -22,7 +25,7 @@ export class Allowance {
     this.#countedMs = steadyMs();
   }
 
-  /** How long until so many are left. */
+  /** How long until `count` tokens are left. */
   msUntil(count: number): number {
     return Math.max(0, (count - this.left) * this.#pauseMs);
   }

@@ -1,6 +1,6 @@
 import type { NostrEvent } from '../contracts/events.ts';
 
-/** Answers many keys at once; what is missing in the result has no events. */
+/** Answers many keys in one request. A key that is missing in the result has no events. */
 export type AnswerBatch = (keys: readonly string[], signal?: AbortSignal) => Promise<ReadonlyMap<string, NostrEvent[]>>;
 
 interface BatchRequest {
@@ -10,7 +10,7 @@ interface BatchRequest {
   readonly reject: (reason: unknown) => void;
 }
 
-/** Gathers the lookups that rows make one by one in the same moment, and has them answered together. */
+/** Collects the lookups that rows make one by one at the same moment, and answers them in one batch. */
 export class BatchCollector {
   readonly #answer: AnswerBatch;
   #waiting: BatchRequest[] = [];
@@ -56,7 +56,7 @@ function dropAbortedRequests(requests: readonly BatchRequest[]): BatchRequest[] 
   });
 }
 
-/** Ends the work only when nobody waits for it any more. */
+/** Aborts the batch only when all of its callers have aborted. */
 function batchAbortSignal(requests: readonly BatchRequest[]): AbortSignal | undefined {
   const signals = requests.flatMap(({ signal }) => signal ?? []);
   if (signals.length < requests.length) return undefined;

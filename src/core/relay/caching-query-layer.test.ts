@@ -20,12 +20,12 @@ const event = (fields: Partial<NostrEvent>): NostrEvent => ({
 });
 const eTags = (...ids: string[]): string[][] => ids.map((id) => ['e', id]);
 
-/** Relays that hold these events, and the requests that reached them. */
+/** The events on the relays, and the requests that they received. */
 let held: NostrEvent[];
 let requests: (readonly NostrFilter[])[];
 let stored: NostrEvent[];
 let layer: CachingQueryLayer;
-/** Ends the answer that a single relay is giving. */
+/** Ends the answer that a single relay is sending. */
 let endAnswer: () => void;
 
 const query: RelayClient['query'] = async (filters) => {
@@ -129,7 +129,7 @@ test.each<[string, NostrFilter[], Partial<NostrEvent>[], number[]]>([
   ],
 ])('a shared lookup finds %s', async (_, filters, events, expected) => {
   held = events.map(event);
-  // A neighbour who asks for something alike, so that there is a batch to deal out.
+  // Another caller with a similar lookup, so that there is a batch to distribute.
   const neighbours = filters.map((filter) => ({
     ...filter,
     ...(filter['#e'] && { '#e': [other] }),

@@ -1,5 +1,5 @@
-// Between the screens and the relays: merges lookups made in the same moment, shares identical requests, and keeps what
-// comes by in the device's event store.
+// The layer between screens and relays: it batches lookups made at the same moment, shares identical requests, and
+// stores received events on the device.
 import { chunksOf } from '../chunks-of.ts';
 import { normalizeRelayUrl } from '../config/relay-url.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
@@ -37,7 +37,7 @@ export class CachingQueryLayer implements RelayPool {
       this.#wrapCaching(this.#pool.asGuest.relay(url), `guest(${url})`, [url], normalizeRelayUrl(url) ?? url),
   };
 
-  /** Without a store nothing is kept. */
+  /** Without a store nothing is cached. */
   constructor(pool: RelayPool, store?: Promise<EventStore>) {
     this.#pool = pool;
     this.#store = store;
@@ -81,13 +81,13 @@ export class CachingQueryLayer implements RelayPool {
     return this.#pool.close();
   }
 
-  /** Stores events in the background. Wraps stay out: their content is stored once it has been opened. */
+  /** Stores events in the background. Wraps are left out: their content is stored once they have been opened. */
   cacheEvents(events: readonly NostrEvent[], relay?: string): void {
     const kept = events.filter((event) => !GIFT_WRAP_KINDS.has(event.kind));
     if (kept.length === 0) return;
     this.#store
       ?.then((store) => Promise.allSettled(kept.map((event) => store.event(event, { relay }))))
-      .catch(() => {}); // The screens have the events; only the next start will have to ask again.
+      .catch(() => {}); // The screens have the events; only the next start has to request them again.
   }
 
   async #lookUp(filters: readonly NostrFilter[], options: RequestOptions): Promise<NostrEvent[]> {
@@ -108,7 +108,7 @@ export class CachingQueryLayer implements RelayPool {
     }
   }
 
-  /** One promise for all, so that what is looked up in the same moment stays together. */
+  /** All callers share one promise, so that lookups made at the same moment end up in the same batch. */
   #loadPlans() {
     this.#plans ??= loadPlans.ahead().catch(() => (this.#plans = undefined));
     return this.#plans;
@@ -129,7 +129,7 @@ export class CachingQueryLayer implements RelayPool {
     return answers;
   }
 
-  /** Authors of whom the same kinds are wanted share a request. */
+  /** Authors whose same kinds are wanted share a request. */
   async #answerReplaceables(keys: readonly string[], signal?: AbortSignal) {
     const answers = new Map<string, NostrEvent[]>();
     const ask = async (kinds: readonly number[], authors: readonly string[]) => {
@@ -142,7 +142,8 @@ export class CachingQueryLayer implements RelayPool {
       }
     };
     await Promise.all(authorsByKinds(keys).map(([kinds, authors]) => ask(kinds, authors)));
-    // A relay that cuts long answers short leaves people without a name, so profiles are worth a second question.
+    // Relays that truncate long answers would leave users without a name, so missing profiles are requested a second
+    // time.
     const nameless = keys.filter((key) => key.startsWith('0:') && !answers.has(key)).map((key) => key.slice(2));
     if (!signal?.aborted) await Promise.all(chunksOf(nameless, BATCH_KEY_LIMIT).map((authors) => ask([0], authors)));
     return answers;
@@ -163,7 +164,7 @@ export class CachingQueryLayer implements RelayPool {
         this.#inflightQueries.set(key, query);
         query
           .then((events) => this.cacheEvents(events, relay))
-          .catch(() => {}) // Every caller gets the failure itself.
+          .catch(() => {}) // Every caller gets the error itself.
           .finally(() => this.#inflightQueries.delete(key));
       }
       return abortable(query, signal);

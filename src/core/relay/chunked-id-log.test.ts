@@ -24,7 +24,7 @@ afterEach(() => {
 test('ids fill numbered chunks; the oldest chunk goes, and the next page reads the rest', async () => {
   const log = new ChunkedIdLog(() => kv, OPTIONS);
   for (const id of ['aa', 'bb', 'too long', 'cc', 'dd']) log.add(id);
-  expect(stored.size).toBe(0); // what is stored already has not been read yet
+  expect(stored.size).toBe(0); // the stored ids haven't been read yet
   expect(await log.load()).toEqual([]);
   expect([...stored]).toEqual([
     ['ids:0000000000', 'aabbcc'],

@@ -2,7 +2,7 @@ import type { KvStore } from '../contracts/store.ts';
 
 export interface ChunkedIdLogOptions {
   readonly prefix: string;
-  /** The length of every id. */
+  /** The length of every id, in characters. */
   readonly idChars: number;
   readonly chunkIds: number;
   readonly keepChunks: number;
@@ -12,8 +12,8 @@ export interface ChunkedIdLogOptions {
 const SEQUENCE_DIGITS = 10;
 
 /**
- * Remembers ids of one length across page loads. They lie in numbered chunks of the key-value store, so that a new id
- * rewrites one small value and the oldest go a chunk at a time. A store that fails only makes it forget.
+ * Remembers ids of equal length across page loads. They are stored in numbered chunks, so that a new id rewrites only
+ * one small value and old ids are dropped chunk by chunk. Storage errors only make it forget ids.
  */
 export class ChunkedIdLog {
   readonly capacity: number;
@@ -31,7 +31,7 @@ export class ChunkedIdLog {
     this.capacity = options.chunkIds * options.keepChunks;
   }
 
-  /** The kept ids, oldest first. Reads them once; later calls get the same answer. */
+  /** The stored ids, oldest first. Storage is read only once. */
   load(): Promise<string[]> {
     this.#loading ??= this.#read().then((ids) => {
       this.#loaded = true;
@@ -49,7 +49,7 @@ export class ChunkedIdLog {
     else this.#timer ??= setTimeout(() => this.flush(), flushMs);
   }
 
-  /** Writes what is new; ids that came before the log was read wait for that. */
+  /** Writes new ids. Ids added before `load` has finished are written after it. */
   flush(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
@@ -106,7 +106,7 @@ export class ChunkedIdLog {
     try {
       await action(this.#kv());
     } catch {
-      // The ids are a memory that spares work; without them everything is done once more.
+      // The ids only save work: without them it is done again.
     }
   }
 }

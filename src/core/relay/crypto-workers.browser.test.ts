@@ -9,7 +9,7 @@ test('the compiled module loads in a page', async () => {
 });
 
 test('real workers check and sign', async () => {
-  // On a busy machine the page would lose patience with them and do the work itself.
+  // On a busy machine the pool would time out and do the work on the main thread.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const answers = vi.fn<() => void>();
   const RealWorker = Worker;

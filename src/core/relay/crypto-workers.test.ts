@@ -8,7 +8,7 @@ import {
 } from './crypto-workers.ts';
 import type { CryptoWorkerJob, SignatureTriple } from './types.ts';
 
-// Nothing here is a valid signature, so a `true` can only come from a worker.
+// None of these signatures is valid, so a `true` can only come from a worker.
 const triplesOf = (count: number): SignatureTriple[] =>
   Array.from({ length: count }, () => ({ sig: '', id: '', pubkey: '' }));
 
@@ -19,7 +19,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** Answers each job as it is told to. */
+/** A worker with scripted answers. */
 function scriptedWorker(answer: (count: number) => unknown[] | undefined) {
   const sizes: number[] = [];
   const worker: CryptoWorker = {

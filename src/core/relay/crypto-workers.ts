@@ -1,5 +1,5 @@
-// A few workers that check and make signatures in bulk. Whatever they don't answer is done here, in short slices: a
-// worker that fails costs time, never a verdict.
+// A few workers that verify and create signatures in bulk. Whatever they don't answer is done on the main thread in
+// short slices, so a failing worker costs time but never changes a result.
 import { mapInSlices } from './in-slices.ts';
 import { signatureEngine } from './signature-engine.ts';
 import type { CryptoAnswer, CryptoWorkerJob, SignatureTriple, SigningJob } from './types.ts';
@@ -7,17 +7,17 @@ import type { CryptoAnswer, CryptoWorkerJob, SignatureTriple, SigningJob } from 
 /** The part of a worker that the pool uses. */
 export type CryptoWorker = Pick<Worker, 'postMessage' | 'terminate' | 'onmessage' | 'onerror'>;
 
-/** How many items of one kind are gone through. */
+/** How to process a list of items. */
 export interface BulkWork<Item, Result> {
-  /** Fewer cost less here than the way to a worker and back. */
+  /** With fewer items, the main thread is faster than the round trip to a worker. */
   readonly threshold: number;
-  /** How long a worker may take for one item. */
+  /** How long a worker may take per item. */
   readonly deadlineMs: number;
   readonly jobOf: (part: readonly Item[]) => object;
-  /** What no worker does. */
+  /** Processes on the main thread what no worker does. */
   readonly runHere: (part: readonly Item[]) => Promise<Result[]>;
   readonly normalize: (result: unknown) => Result;
-  /** After an abort nothing more goes to a worker; `runHere` has to know it too. */
+  /** After an abort nothing more is sent to the workers; `runHere` must check the signal itself. */
   readonly signal?: AbortSignal | undefined;
 }
 
@@ -32,17 +32,17 @@ interface PoolMember {
   dead: boolean;
 }
 
-/** Fewer checks cost less here than the way to a worker and back. */
+/** With fewer signatures, the main thread is faster than the round trip to a worker. */
 const VERIFY_THRESHOLD = 24;
 const SIGN_THRESHOLD = 2;
-/** In small parts a fast processor core takes over from a slow or busy one. */
+/** With small parts, a fast processor core can take over work from a slow or busy one. */
 const MAX_PART = 64;
-/** A worker counts as hung when it takes longer than this and its share for each item. */
+/** A worker counts as hung when it takes longer than this plus the time per item. */
 const DEADLINE_MS = 2_000;
 const VERIFY_DEADLINE_MS = 50;
 const SIGN_DEADLINE_MS = 100;
 
-/** One for each processor but the page's own, and not more than four. */
+/** One per processor core except the page's own, at most four. */
 export const cryptoWorkerCount = (processors = globalThis.navigator?.hardwareConcurrency ?? 4): number =>
   Math.max(1, Math.min(4, processors - 1));
 
@@ -59,7 +59,7 @@ export class CryptoWorkerPool {
     });
   }
 
-  /** One boolean for each triple, in their order. */
+  /** Returns one boolean per triple, in order. */
   verify(triples: readonly SignatureTriple[]): Promise<boolean[]> {
     return this.run(triples, {
       threshold: VERIFY_THRESHOLD,
@@ -70,7 +70,7 @@ export class CryptoWorkerPool {
     });
   }
 
-  /** One hex signature for each job, in their order; null where there can be none. */
+  /** Returns one hex signature per job, in order; null if signing is impossible. */
   sign(jobs: readonly SigningJob[]): Promise<(string | null)[]> {
     return this.run(jobs, {
       threshold: SIGN_THRESHOLD,
@@ -81,7 +81,7 @@ export class CryptoWorkerPool {
     });
   }
 
-  /** One result for each item, in their order. */
+  /** Returns one result per item, in order. */
   async run<Item, Result>(
     items: readonly Item[],
     { threshold, deadlineMs, jobOf, runHere, normalize, signal }: BulkWork<Item, Result>,
@@ -103,19 +103,20 @@ export class CryptoWorkerPool {
         await answer;
       }
     };
-    // The next part already waits at each worker when it has done one, however busy the page is.
+    // Two loops per worker: while one part is processed, the next already waits at the worker, however busy the page
+    // is.
     await Promise.all([...members, ...members].map(work));
-    // Left over when the last worker died.
+    // Left over if the last worker has died.
     if (next < items.length) parts.push(runHere(items.slice(next)));
     return (await Promise.all(parts)).flat();
   }
 
-  /** Whatever is under way is done here. */
+  /** Unfinished work continues on the main thread. */
   end(): void {
     for (const member of this.#members) retireWorker(member);
   }
 
-  /** The worker's results, or null when it has none to give. */
+  /** The worker's results, or null when it has failed. */
   #post(member: PoolMember, job: object, limitMs: number): Promise<readonly unknown[] | null> {
     return new Promise((resolve) => {
       const id = this.#jobCount++;
@@ -130,7 +131,7 @@ export class CryptoWorkerPool {
   }
 }
 
-/** A job before it has its number. */
+/** A job before its id is assigned. */
 type Job = CryptoWorkerJob extends infer Each ? (Each extends unknown ? Omit<Each, 'id'> : never) : never;
 
 function settle(member: PoolMember, id: number, results: readonly unknown[] | null): void {
@@ -141,7 +142,7 @@ function settle(member: PoolMember, id: number, results: readonly unknown[] | nu
   job.resolve(results);
 }
 
-/** A hung or broken worker gets no second chance; the others take over. */
+/** A hung or broken worker isn't restarted; the others take over. */
 function retireWorker(member: PoolMember): void {
   member.dead = true;
   for (const id of member.pending.keys()) settle(member, id, null);
@@ -150,7 +151,7 @@ function retireWorker(member: PoolMember): void {
 
 let pool: CryptoWorkerPool | undefined;
 
-/** The page's own pool, without workers where the platform has none. */
+/** The page's shared pool. It has no workers where the platform doesn't support them. */
 function cryptoWorkerPool(): CryptoWorkerPool {
   pool ??= new CryptoWorkerPool(
     startWorkers(() => new Worker(new URL('./crypto.worker.ts', import.meta.url), { type: 'module', name: 'crypto' })),
@@ -160,21 +161,27 @@ function cryptoWorkerPool(): CryptoWorkerPool {
 
 const IDLE_MS = 30_000;
 
-/** From how many items on. */
+/** Thresholds, as numbers of items. */
 interface WorthOfWorkers {
-  /** Workers start, also when so much comes in small portions. */
+  /** Workers start when this many items have come, even in small batches. */
   readonly starting: number;
-  /** So much at once waits for them to start; the page does what is less by itself meanwhile. */
+  /**
+   * A batch of this size waits for workers that are still starting. Until they run, smaller batches are processed on
+   * the main thread.
+   */
   readonly waiting: number;
 }
 
-/** Workers for what comes now and then in great numbers. They start once that has begun, and end when nothing comes. */
+/**
+ * Workers for work that only occasionally comes in bulk. They start when that begins, and end after a time without
+ * work.
+ */
 export class PassingWorkers {
   readonly #start: () => CryptoWorkerPool;
   readonly #worth: WorthOfWorkers;
   #pool: CryptoWorkerPool | undefined;
   #runs = 0;
-  /** How much has come since they were last idle: history comes in many small pages. */
+  /** Items since the workers were last idle. History, for example, comes in many small pages. */
   #recent = 0;
   #ending: ReturnType<typeof setTimeout> | undefined;
 
@@ -185,7 +192,7 @@ export class PassingWorkers {
 
   async run<Item, Result>(items: readonly Item[], work: BulkWork<Item, Result>): Promise<Result[]> {
     const { starting, waiting } = this.#worth;
-    // One worker alone saves no time, only the page some work.
+    // A single worker saves no time; it only relieves the main thread.
     if (items.length < (cryptoWorkerCount() > 1 ? work.threshold : waiting)) return work.runHere(items);
     clearTimeout(this.#ending);
     this.#runs++;
@@ -207,7 +214,7 @@ export class PassingWorkers {
   }
 }
 
-/** None where the platform has none. */
+/** An empty list where the platform doesn't support workers. */
 function startWorkers(start: () => CryptoWorker): CryptoWorker[] {
   if (typeof Worker === 'undefined') return [];
   try {

@@ -1,4 +1,4 @@
-// Checks and makes signatures in bulk, away from the page.
+// Verifies and creates signatures in bulk, off the main thread.
 import { awaitSignatureEngine, signatureEngine } from './signature-engine.ts';
 import type { CryptoAnswer, CryptoWorkerJob } from './types.ts';
 

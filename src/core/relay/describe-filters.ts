@@ -1,4 +1,4 @@
-// Filters as texts: for log lines, and to tell whether two requests ask for the same.
+// Filters as text, for logs and for recognising equal requests.
 import type { NostrFilter } from '../contracts/events.ts';
 
 function describeFilter(filter: NostrFilter): string {
@@ -18,11 +18,11 @@ function describeFilter(filter: NostrFilter): string {
 
 export const describeFilters = (filters: readonly NostrFilter[]): string => filters.map(describeFilter).join('  |  ');
 
-/** The same for two requests that were built alike; the order of keys and relays doesn't matter. */
+/** Equal for equal requests. The order of keys and relays doesn't matter. */
 export const reqSignature = (relays: readonly string[], filters: readonly NostrFilter[]): string =>
   signatureOf(relays, filters, (value) => value);
 
-/** As above, and the order of values in a list doesn't matter either. */
+/** Like `reqSignature`, but the order of values in a list doesn't matter either. */
 export const coalescingKey = (relays: readonly string[], filters: readonly NostrFilter[]): string =>
   signatureOf(relays, filters, (value) =>
     Array.isArray(value) ? value.toSorted((a, b) => (String(a) < String(b) ? -1 : 1)) : value,

@@ -6,11 +6,14 @@ interface Place {
   idleTimer?: ReturnType<typeof setTimeout>;
 }
 
-/** Browsers refuse all further sockets once a page has some hundred, and one message can name as many relays. */
+/** Browsers refuse further sockets after some hundred per page, and a single message can name that many relays. */
 const MAX_PLACES = 12;
 const IDLE_MS = 15_000;
 
-/** Relays that are only visited. Few are at a time: others wait, and one that is not needed any more is left. */
+/**
+ * Relays that are only used for a moment. A few are connected at a time: others wait for a free slot, and idle ones are
+ * disconnected.
+ */
 export class GuestRelays {
   readonly #places = new Map<string, Place>();
   readonly #waiting = new Set<() => void>();
@@ -62,7 +65,7 @@ export class GuestRelays {
     else place.idleTimer = setTimeout(() => this.#end(url), IDLE_MS);
   }
 
-  /** It is no guest's any more, and stays open. */
+  /** The relay is now used normally: its slot becomes free, and its connection stays open. */
   forget(url: string): void {
     clearTimeout(this.#places.get(url)?.idleTimer);
     if (this.#places.delete(url)) this.#callNext();
@@ -88,7 +91,7 @@ export class GuestRelays {
     try {
       await abortable(room, signal);
     } catch (error) {
-      // Whoever gives up in the moment of the call leaves the place to the next.
+      // If the caller aborts just when its turn comes, the next one gets the slot.
       if (!this.#waiting.delete(call)) this.#callNext();
       throw error;
     }

@@ -3,7 +3,7 @@ import { nextTask } from '../store/next-task.ts';
 
 const SLICE_MS = 5;
 
-/** Applies a function to each item in order, and lets the page draw and react every few milliseconds. */
+/** Applies a function to each item in order, and lets the page render and react every few milliseconds. */
 export async function mapInSlices<Item, Result>(
   items: readonly Item[],
   apply: (item: Item, index: number) => Result,
@@ -21,8 +21,8 @@ export async function mapInSlices<Item, Result>(
 }
 
 /**
- * The same for work that waits for others: a few items at once, begun in their order. The first failure ends it, and no
- * further item is begun.
+ * Like `mapInSlices`, for asynchronous work: starts the items in order, up to `width` at a time. The first error
+ * rejects the result, and no further item is started.
  */
 export async function mapAbreast<Item, Result>(
   items: readonly Item[],
@@ -48,7 +48,7 @@ export async function mapAbreast<Item, Result>(
   return results;
 }
 
-/** All that a generator has to give, with pauses for the page. */
+/** Collects all items of an iterable, with pauses for the page. */
 export async function collectInSlices<Item>(items: Iterable<Item>): Promise<Item[]> {
   const collected: Item[] = [];
   for (const item of items) {
@@ -60,7 +60,7 @@ export async function collectInSlices<Item>(items: Iterable<Item>): Promise<Item
 
 let lastYieldMs = 0;
 
-/** For long work of many steps, before each of them: lets the page draw and react when it has waited long enough. */
+/** Call it before each step of long work: it lets the page render and react when the last pause was too long ago. */
 export async function giveWay(): Promise<void> {
   while (steadyMs() - lastYieldMs >= SLICE_MS) {
     await yieldToPage();
@@ -69,7 +69,7 @@ export async function giveWay(): Promise<void> {
 }
 
 /**
- * Timers wait at least 4 ms once they follow each other, and a second in a hidden tab. What `scheduler.yield()` resumes goes
- * before the next frame, for up to 100 ms.
+ * Not with timers, since chained ones wait at least 4 ms, and a second in a hidden tab. Not with `scheduler.yield()`
+ * either, since it can hold back the next frame for up to 100 ms.
  */
 const yieldToPage = (): Promise<void> => new Promise(nextTask);

@@ -1,4 +1,4 @@
-/** Hands messages from whoever gets them to the one who reads them, in order. */
+/** An asynchronous queue: messages are read in the order in which they were pushed. */
 export class MessageQueue<Message> {
   readonly #messages: Message[] = [];
   #end: { readonly error?: unknown } | undefined;
@@ -10,7 +10,7 @@ export class MessageQueue<Message> {
     this.#wake?.();
   }
 
-  /** The reader still gets what is here, then its loop ends; with an error, it fails. */
+  /** The reader still gets the queued messages. Then its loop ends, or throws if there is an error. */
   finish(error?: unknown): void {
     this.#end ??= { error };
     this.#wake?.();
@@ -18,7 +18,7 @@ export class MessageQueue<Message> {
 
   async *read(): AsyncGenerator<Message, void> {
     for (;;) {
-      // Taken in one go: shifting a long list one by one is slow.
+      // Taken all at once, because shifting a long array item by item is slow.
       for (const message of this.#messages.splice(0)) yield message;
       if (this.#messages.length > 0) continue;
       if (this.#end) break;

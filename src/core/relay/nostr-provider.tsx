@@ -10,10 +10,10 @@ interface NostrContextValue {
   readonly nostr: RelayPool;
 }
 
-/** Absent where pages are drawn without a network. */
+/** Absent where pages are rendered without a network. */
 export const NostrContext = createContext<NostrContextValue | undefined>(undefined);
 
-/** The program's way to its relays. */
+/** Access to the app's relays. */
 export function useNostr(): NostrContextValue {
   const value = useContext(NostrContext);
   if (!value) throw new Error('useNostr must be used within a NostrProvider');
@@ -23,14 +23,14 @@ export function useNostr(): NostrContextValue {
 interface NostrProviderProps {
   /** From `planRelaySets`. */
   readonly relaySets: RelaySets;
-  /** Who logs in to relays; absent when nobody is signed in. */
+  /** The account that logs in to relays; absent when signed out. */
   readonly account?: AuthAccount;
   readonly children: ReactNode;
 }
 
 /**
- * Owns the connections to relays; stands inside an `EventStoreProvider`, whose store keeps what comes. There is one
- * pool for the life of the page: the account's choice only steers where requests go.
+ * Owns the relay connections. It must be inside an `EventStoreProvider`, whose store caches what the relays send. There
+ * is one pool for the lifetime of the page; the account's settings only determine where requests go.
  */
 export function NostrProvider({ relaySets, account, children }: NostrProviderProps) {
   const eventStore = useEventStore();
@@ -38,7 +38,7 @@ export function NostrProvider({ relaySets, account, children }: NostrProviderPro
     const relays = new RoutedRelayPool({ relaySets, account });
     return { pool: relays, context: { nostr: new CachingQueryLayer(relays, eventStore) } };
   });
-  // Ahead of all other effects: the first requests of the screens must already follow the new choice.
+  // Runs before all other effects, because the screens' first requests must already use the new settings.
   useInsertionEffect(() => pool.configure({ relaySets, account }), [pool, relaySets, account]);
   useEffect(() => pool.watch(), [pool]);
   return <NostrContext value={context}>{children}</NostrContext>;

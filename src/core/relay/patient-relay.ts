@@ -4,10 +4,10 @@ import type { ReadingPool } from './relay-set-query.ts';
 type Relays = Pick<RelayPool, 'relay'>;
 type PatientTurn = Exclude<RequestTurn, 'first'>;
 
-/** One for each pool: callers join what is asked of the same one. */
+/** One patient pool per pool, so that callers can share identical requests. */
 const patientPools = { later: new WeakMap<Relays, Relays>(), bulk: new WeakMap<Relays, Relays>() };
 
-/** The same relays for work that nobody waits for: its requests let all others go first. */
+/** The same relays, for work that nobody waits for: all other requests go first. */
 export function patientPool(pool: ReadingPool, turn?: PatientTurn): ReadingPool;
 export function patientPool(pool: Relays, turn?: PatientTurn): Relays;
 export function patientPool(pool: Relays & Partial<ReadingPool>, turn: PatientTurn = 'later'): Relays {
@@ -26,7 +26,7 @@ export function patientPool(pool: Relays & Partial<ReadingPool>, turn: PatientTu
 export const patientRelay = (relay: RelayClient, turn: PatientTurn = 'later'): RelayClient =>
   relayWith(relay, { turn });
 
-/** The same relay, with this said of each request. */
+/** The same relay, with these options added to every request. */
 export const relayWith = (relay: RelayClient, more: RequestOptions): RelayClient => ({
   query: (filters, options) => relay.query(filters, { ...options, ...more }),
   queryStrict: (filters, options) => relay.queryStrict(filters, { ...options, ...more }),

@@ -1,20 +1,20 @@
-// Lists look up events row by row: the one with this id, the author's reaction to that one. Lookups that differ in one
-// value only can share a request, and its events are then dealt out by that value.
+// Lists look up events row by row: the event with an id, or the reaction of an author to it. Lookups that differ in
+// only one value can share a request, whose events are then assigned by that value.
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RequestTurn } from '../contracts/relay.ts';
 import { hasOnly, single } from './replaceable-lookup.ts';
 
 export interface Lookup {
-  /** Lookups with the same text can share a request. */
+  /** Lookups with equal texts can share a request. */
   readonly batch: string;
   /** The value by which they differ. */
   readonly key: string;
   readonly filtersFor: (keys: readonly string[]) => NostrFilter[];
-  /** Whose answer an event belongs to. Other keys than those asked for don't matter. */
+  /** The keys of the lookups that an event answers. Keys that weren't requested are ignored. */
   readonly keysOf: (event: NostrEvent) => readonly (string | undefined)[];
-  /** One event, the newest, answers each lookup. */
+  /** Each lookup is answered by one event, the newest. */
   readonly wantsNewest: boolean;
-  /** A failure reaches the caller; otherwise it counts as nothing found. */
+  /** Errors reach the caller. Otherwise they count as an empty result. */
   readonly canFail?: boolean;
   readonly turn?: RequestTurn;
 }
@@ -56,7 +56,7 @@ function planSingleFilter(filter: NostrFilter): Lookup | undefined {
       batch: `reaction:${author}:${kindsText}`,
       key: target,
       filtersFor: (ids) => [{ kinds, authors, '#e': ids, limit: ids.length }],
-      // A reaction is to the last event it names (NIP-25), a repost of the first (NIP-18).
+      // A reaction refers to the last event it names (NIP-25), a repost to the first (NIP-18).
       keysOf: (event) => [isReaction ? tagValues(event, 'e').at(-1) : tagValues(event, 'e')[0]],
       wantsNewest: true,
     };
@@ -84,7 +84,8 @@ function planSingleFilter(filter: NostrFilter): Lookup | undefined {
       turn: 'later',
     };
   }
-  // Events without the tag have the empty one too, and only the relays' own answer tells them apart.
+  // Events without a "d" tag count as having an empty one, and only the relay's answer to this single lookup shows
+  // whether they match.
   if (dTag === '') return undefined;
   return {
     batch: `address:${kind}:${author}`,
@@ -95,7 +96,7 @@ function planSingleFilter(filter: NostrFilter): Lookup | undefined {
   };
 }
 
-/** Several filters around one event: what replies to it, and what quotes it. */
+/** Several filters for one event, such as its replies and its quotes. */
 function planSharedTarget(filters: readonly NostrFilter[]): Lookup | undefined {
   const targets = filters.map((filter) => {
     if (hasOnly(filter, 'kinds', '#e', 'limit')) return single(filter['#e']);

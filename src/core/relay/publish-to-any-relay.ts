@@ -3,7 +3,7 @@ import type { RelayPool } from '../contracts/relay.ts';
 
 const RELAY_TIMEOUT_MS = 8_000;
 
-/** For events that need to reach one relay only. Fails with `message` when none of the list takes it. */
+/** For events that need to reach only one relay. Rejects with `message` when none of them accepts it. */
 export async function publishToAnyRelay(
   pool: Pick<RelayPool, 'relay'>,
   relays: readonly string[],

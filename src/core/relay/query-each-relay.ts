@@ -9,13 +9,15 @@ export type ListPool = Pick<RelayPool, 'relay'>;
 export const LIST_RELAY_TIMEOUT_MS = 8_000;
 export interface RelayAnswers {
   readonly events: readonly NostrEvent[];
-  /** Only of relays that have sent all they have. */
+  /** Only relays that have sent all they have. */
   readonly eventsByRelay: ReadonlyMap<RelayUrl, readonly NostrEvent[]>;
   readonly answered: readonly RelayUrl[];
   readonly failed: readonly RelayUrl[];
 }
 
-/** Asks all relays at once and tells their answers apart. `onAnswer` hears of each as soon as it is there. */
+/**
+ * Queries all relays concurrently and keeps their answers apart. `onAnswer` gets each answer as soon as it is complete.
+ */
 export async function queryEachRelay(
   pool: ListPool,
   relays: readonly string[],

@@ -3,17 +3,17 @@ import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RelayClient } from '../contracts/relay.ts';
 import { collectUntilEose } from './relay-set-query.ts';
 
-/** Whoever made up events without end would keep us for ever. */
+/** Without a limit, a relay that invents events could keep us reading forever. */
 export const MAX_PAGES = 200;
 const PAGE_TIMEOUT_MS = 8_000;
-/** No relay stops after fewer. */
+/** No relay sends smaller pages than this unless it has no more events. */
 export const LEAST_PAGE = 10;
-/** More than relays send; each stops at its own limit. */
+/** More than any relay sends: each one applies its own limit. */
 const SECOND_EVENTS = 10_000;
 
-/** Sends one request. Fails when the relay doesn't answer it to the end. */
+/** Sends one request. Rejects when the relay doesn't answer it completely. */
 type AskRelay = (filter: NostrFilter) => Promise<readonly NostrEvent[]>;
-/** Hears of each event once. What it keeps in a page is there when the next one is asked for. */
+/** Gets each event once. The next page is requested after the returned promise has resolved. */
 type TakePage = (events: readonly NostrEvent[]) => unknown;
 
 export interface PagedReading {
@@ -31,8 +31,9 @@ export const askWithin =
   };
 
 /**
- * Reads all that a relay has. It gives fewer events at a time than it was asked for, and doesn't say so: only a page that
- * brings nothing new is the last. Fails when the relay doesn't answer to the end; what has come until then was handed on.
+ * Reads everything that a relay has. Relays silently send fewer events than requested, so only a page without new
+ * events is the last one. Rejects when the relay doesn't answer completely; what came until then was passed to
+ * `onPage`.
  */
 export async function readInPages(
   ask: AskRelay,
@@ -42,12 +43,12 @@ export async function readInPages(
   for (let page = 0; page < maxPages; page++) if (!(await reader.readPage(ask, onPage))) return;
 }
 
-/** The same page by page: one that fails can be asked for again. */
+/** Like `readInPages`, but one page per call, so that a failed page can be requested again. */
 export class PageReader {
   readonly filter: NostrFilter;
   #untilSecs: number;
   #fullest = LEAST_PAGE;
-  /** Those of the second at which the next page begins. */
+  /** The known ids of the second with which the next page begins. */
   #known = new Set<string>();
 
   constructor(filter: NostrFilter) {
@@ -55,7 +56,7 @@ export class PageReader {
     this.#untilSecs = filter.until ?? Infinity;
   }
 
-  /** What is younger has been read. */
+  /** Everything newer has been read. */
   get untilSecs(): number {
     return this.#untilSecs;
   }
@@ -96,7 +97,10 @@ export class PageReader {
     return true;
   }
 
-  /** Takes what had come of an answer before it was cut off. Relays send the newest first, so the next page begins there. */
+  /**
+   * Uses what came of an answer before it was interrupted. Relays send the newest events first, so the next page can
+   * begin where it ended.
+   */
   async takePart(events: readonly NostrEvent[], onPage: TakePage): Promise<void> {
     const isInOrder = events.every(
       ({ created_at }, at) => created_at <= (events[at - 1]?.created_at ?? this.#untilSecs),
@@ -110,14 +114,14 @@ export class PageReader {
     if (fresh.length === 0) return false;
     await onPage(fresh);
     const oldest = events.reduce((secs, { created_at }) => Math.min(secs, created_at), Infinity);
-    // More may stand in the oldest second.
+    // The next page begins with the oldest second again, because it may contain more events.
     if (oldest < this.#untilSecs) this.#known = new Set();
     for (const { created_at, id } of events) if (created_at === oldest) this.#known.add(id);
     this.#untilSecs = oldest;
     return true;
   }
 
-  /** Where even that fills an answer, fewer authors at a time leave more room for each. */
+  /** If even that fills an answer, fewer authors per request leave more room for each. */
   async #readSecond(ask: AskRelay, filter: NostrFilter): Promise<readonly NostrEvent[]> {
     const events = await ask(filter);
     const { authors = [] } = filter;

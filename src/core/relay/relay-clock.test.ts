@@ -12,7 +12,7 @@ import {
 } from './relay-clock.ts';
 
 const RELAYS = ['wss://a.example', 'wss://b.example', 'wss://c.example', 'wss://d.example'];
-/** In the middle of a second: the headers have whole ones. */
+/** In the middle of a second, because the headers only have whole ones. */
 const NOW_MS = Date.UTC(2026, 0, 1) + 500;
 
 beforeEach(() => {
@@ -26,7 +26,7 @@ afterEach(() => {
 
 const dateIn = (aheadMs: number): string => new Date(NOW_MS + aheadMs).toUTCString();
 
-/** The desktop shell asks the relays; each is ahead by so many milliseconds, or gives no answer. */
+/** The desktop shell asks the relays. Each is ahead by this many milliseconds, or doesn't answer. */
 function relaysAhead(...aheadMs: (number | undefined)[]): void {
   const httpDate = async (url: string) => {
     const ms = aheadMs[RELAYS.indexOf(url.replace('https:', 'wss:'))];

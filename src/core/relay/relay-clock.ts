@@ -1,5 +1,5 @@
-// What others see is dated by the relays' clock. It is read from the Date header of their HTTP answers, or on the web,
-// where pages may not read that, of the page's own server.
+// Measures relay time, which dates everything that others see. It comes from the `Date` header of the relays' HTTP
+// answers, or on the web, where pages can't read that header, from the page's own server.
 import { deviceMs, every, isClockMeasured, setClockOffset, sleep, steadyMs } from '../clock.ts';
 import type { AppConfig } from '../config/app-config.ts';
 import { isNativePlatform } from '../config/platform.ts';
@@ -9,11 +9,11 @@ import { nativePlugin } from '../native/native-plugin.ts';
 
 const CHECK_MS = 5_000;
 const RESYNC_MS = 3_600_000;
-/** After nobody has told the time; then twice as long each time, up to the hour. */
+/** After a failed measurement. Doubles with each further failure, up to an hour. */
 const RETRY_MS = 15_000;
-/** Nobody's message waits longer for a relay that doesn't tell its time. */
+/** No message waits longer than this for a measurement. */
 const PATIENCE_MS = 3_000;
-/** Smaller differences come from the way of the answer. */
+/** Smaller differences are caused by latency. */
 const CLOCK_MIN_OFFSET_MS = 2_000;
 const CLOCK_AGREEMENT_MS = 5_000;
 const CLOCK_MIN_SAMPLES = 3;
@@ -26,7 +26,7 @@ interface DateHeaders {
   readonly age?: string;
 }
 
-/** The relays that the account trusts with its own state are asked for the time. */
+/** The relays for the measurement: those that the account trusts with its own data. */
 export function clockProbeRelays(
   relayMetadata: AppConfig['relayMetadata'],
   dmRelays: readonly string[],
@@ -37,20 +37,20 @@ export function clockProbeRelays(
   return [...new Set([...own, ...dmRelays])].toSorted();
 }
 
-/** Whom to ask where the page's own server doesn't tell. */
+/** The relays to measure in the phone and desktop shells. */
 let askedRelays: readonly string[] = [];
 let isWatching = false;
 let measuring: Promise<void> | undefined;
 let triedMs = -Infinity;
 let retryMs = RETRY_MS;
-/** How far the device's clock was ahead of the steady one when somebody began to ask for the time, and nobody told it. */
+/** How far the device clock was ahead of the steady clock when a measurement began that failed. */
 let vainAheadMs = Number.NaN;
 
 const aheadMs = (): number => deviceMs() - steadyMs();
-/** Until somebody sets the device's clock, what is known of it has to do. */
+/** After a failed measurement the device clock has to do, until it is changed. */
 const hasAskedInVain = (): boolean => Math.abs(aheadMs() - vainAheadMs) < CLOCK_MIN_OFFSET_MS;
 
-/** Keeps the program's clock with that of the relays: from now on, every hour, and after the device's clock was set. */
+/** Keeps the app's clock in line with relay time: measures now, every hour, and after the device clock was changed. */
 export function watchRelayClock(): Release {
   isWatching = true;
   const stopChecking = every(CHECK_MS, check);
@@ -77,15 +77,15 @@ function forgetVainTries(): void {
 }
 
 /**
- * Nothing while the relays' time is known, so that no message waits. Otherwise it resolves as soon as it is known, or has
- * been asked for long enough.
+ * `undefined` while relay time is known or can't be found out, so that no message waits. Otherwise resolves after the
+ * measurement, or after some seconds.
  */
 export function relayTimeSettled(): Promise<void> | undefined {
   if (!isWatching || isClockMeasured() || hasAskedInVain()) return undefined;
   const own = measure();
   const startAheadMs = aheadMs();
   const giveUp = () => {
-    // Another measurement may be underway by then, for a clock that somebody has set meanwhile.
+    // A new measurement may have started, because the device clock was changed meanwhile.
     if (measuring === own) vainAheadMs = startAheadMs;
   };
   return Promise.race([own, sleep(PATIENCE_MS).then(giveUp)]);
@@ -112,11 +112,13 @@ function measure(): Promise<void> {
   return own;
 }
 
-/** Measures how far the relays' clock is ahead and sets the program's by it. It never fails; without an answer all stays. */
+/**
+ * Measures how far relay time is ahead and adjusts the app's clock. Never rejects; without an answer nothing changes.
+ */
 export async function syncRelayClock(relays: readonly string[]): Promise<void> {
   const relaysAheadMs = await measureAhead(relays);
   if (relaysAheadMs === undefined) return;
-  // Somebody may have set the device's clock while the relays were asked.
+  // The device clock may have been changed during the measurement.
   const offsetMs = relaysAheadMs - aheadMs();
   setClockOffset(Math.abs(offsetMs) < CLOCK_MIN_OFFSET_MS ? 0 : offsetMs);
 }
@@ -130,7 +132,7 @@ async function measureAhead(relays: readonly string[]): Promise<number | undefin
   return /^https?:/.test(origin) ? relayClockSample(`${origin}/?clock=${deviceMs().toString(36)}`) : undefined;
 }
 
-/** The middle one, if enough others agree with it. */
+/** The median, if enough samples agree with it. */
 export function medianOffset(samples: readonly number[]): number | undefined {
   if (samples.length < CLOCK_MIN_SAMPLES) return undefined;
   const median = samples.toSorted((a, b) => a - b)[Math.floor(samples.length / 2)]!;
@@ -138,7 +140,7 @@ export function medianOffset(samples: readonly number[]): number | undefined {
   return agreeing.length >= CLOCK_MIN_SAMPLES ? median : undefined;
 }
 
-/** By how many milliseconds a server is ahead of the steady clock; nothing when it gives no usable answer. */
+/** How many milliseconds a server is ahead of the steady clock; undefined without a usable answer. */
 export async function relayClockSample(address: string): Promise<number | undefined> {
   const url = address
     .trim()
@@ -151,14 +153,14 @@ export async function relayClockSample(address: string): Promise<number | undefi
   const tookMs = endMs - startMs;
   const dateSecs = parseHttpDate(headers?.date ?? '');
   if (dateSecs === undefined || tookMs > CLOCK_MAX_RTT_MS) return undefined;
-  // The header has whole seconds, so on average half a one is missing.
+  // The header only has whole seconds, so on average half a second is missing.
   return (dateSecs + parseAge(headers?.age)) * 1000 + 500 - (endMs - tookMs / 2);
 }
 
 const HTTP_DATE = /^[A-Z][a-z]{2}, (\d\d) ([A-Z][a-z]{2}) (\d{4}) (\d\d):(\d\d):(\d\d) GMT$/;
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
-/** Seconds since 1970 of a date as HTTP writes it (RFC 9110, IMF-fixdate). */
+/** Unix seconds of an HTTP date (RFC 9110, IMF-fixdate). */
 export function parseHttpDate(text: string): number | undefined {
   const [, day, monthName = '', year, hours, minutes, seconds] = HTTP_DATE.exec(text.trim()) ?? [];
   const month = MONTHS.indexOf(monthName);
@@ -167,7 +169,7 @@ export function parseHttpDate(text: string): number | undefined {
   return Date.UTC(Number(year), month, Number(day), Number(hours), Number(minutes), Number(seconds)) / 1000;
 }
 
-/** For how many seconds a cache has held the answer. */
+/** The `Age` header: how many seconds the answer has been in a cache. */
 function parseAge(text = ''): number {
   const age = /^\+?\d+$/.test(text.trim()) ? Number(text) : 0;
   return age < 2 ** 64 ? age : 0;

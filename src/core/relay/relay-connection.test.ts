@@ -35,7 +35,7 @@ function connect(options: RelayConnectionOptions = {}): RelayConnection {
   return connection;
 }
 
-/** Logs in with the account's key, after as long as a person or a remote signer may take. */
+/** Logs in with the account's key, after the time that a user or a remote signer may take. */
 function connectWithLogin(signMs = 0): RelayConnection {
   const connection = connect({
     answerChallenge: async (challenge) => {

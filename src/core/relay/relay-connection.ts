@@ -19,41 +19,44 @@ import { VerifyingInbox, type VerifyingInboxOptions } from './verifying-inbox.ts
 
 export interface RelayConnectionOptions extends VerifyingInboxOptions {
   readonly openSocket?: OpenSocket;
-  /** Answers a challenge with any number of `logIn` calls, and settles when no further one will follow. */
+  /** Answers a challenge with any number of `logIn` calls. Settles when no more will follow. */
   readonly answerChallenge?: (challenge: string) => Promise<unknown>;
-  /** A login that tells nothing about anybody, for a relay that lets nobody read without one. */
+  /** Signs an anonymous login, for relays that let nobody read without one. */
   readonly signAsNobody?: (challenge: string) => NostrEvent | undefined;
-  /** A request leaves only after this promise, for instance because its answer would be empty before a login. */
+  /** Delays a request until the promise resolves, for example because the answer would be empty before a login. */
   readonly holdRequest?: (filters: readonly NostrFilter[]) => Promise<void> | undefined;
-  /** The socket has opened, and nothing has been sent on it. */
+  /** The socket has opened, and nothing has been sent yet. */
   readonly onOpen?: () => void;
-  /** Unanswered events have been sent again; the open requests follow. */
+  /** Unanswered events have been sent again. The open requests follow. */
   readonly onReady?: () => void;
   /** The socket has closed, or could not be opened. */
   readonly onClose?: () => void;
   readonly onLoginAnswer?: (eventId: string, accepted: boolean, message: string) => void;
 }
 
-/** Something sent that the relay may refuse until somebody logs in, or never answer. */
+/** A sent frame that the relay may refuse until a login, or never answer. */
 interface Sent {
-  /** By the device's clock; undefined while it has not left. */
+  /** On the steady clock; undefined until it is sent. */
   sentMs?: number;
-  /** How many logins the relay had accepted when this left. */
+  /** How many logins the relay had accepted when this was sent. */
   loginsBefore: number;
-  /** Set while it waits for a further login. */
+  /** The refusal, while this waits for another login. */
   refusal?: string;
 }
 
 interface OpenRequest extends Sent, TurnRequest {
-  /** Its time begins to run, anew if it did before. */
+  /** Starts the time-out, or starts it again. */
   readonly startTimeout: () => void;
   readonly stopTimeout: () => void;
-  /** It does so with everything that comes. */
+  /** Every received event restarts the time-out. */
   readonly isTimedBySilence: boolean;
   readonly messages: MessageQueue<RelayMessage>;
-  /** An answer that was cut off is asked for again from its start, and what has been handed on comes again. */
+  /**
+   * Ids already passed to the reader. An interrupted request is sent again, and its answer then starts from the
+   * beginning.
+   */
   readonly handedOn: BoundedSet<string>;
-  /** A new one each time it is sent; absent while the current socket knows nothing of it. */
+  /** New for each time the request is sent; absent while the current socket doesn't know the request. */
   attempt?: symbol | undefined;
   isLive: boolean;
   cuts: number;
@@ -67,35 +70,36 @@ interface UnansweredEvent extends Sent {
   waiting: number;
 }
 
-/** What has happened with logins on one socket. */
+/** The state of the logins on one socket. */
 interface Session {
   challenge?: string;
   accepted: number;
-  /** Challenges still being answered. */
+  /** Challenges that are still being answered. */
   underway: number;
-  /** Somebody who doesn't exist has logged in. */
+  /** Whether an anonymous login was sent. */
   isNobodys: boolean;
   silenceTimer?: ReturnType<typeof setTimeout>;
 }
 
 const newSession = (): Session => ({ accepted: 0, underway: 0, isNobodys: false });
 
-/** What is longer goes in parts. */
+/** Longer requests are split. */
 const LONG_CHARS = 60_000;
 const loadParts = lazyModule('following', () => import('./request-parts.ts'));
 
-/** A relay that cuts its answer this often has no more to give. */
+/** A request that was interrupted this often is given up: the relay has no more to give. */
 const MAX_CUTS = 3;
 const MAX_HANDED_ON = 5_000;
 const LOGIN_WANTED = 'auth-required:';
-/** Many relays say nothing to what they only pass on. */
+/** Many relays don't acknowledge ephemeral events, so after this time they count as accepted. */
 const PASSING_MS = 2_500;
-/** A relay that has said nothing for this long since it was asked is no longer there. */
+/** A relay that has sent nothing for this long after a request is considered dead. */
 const DEAD_MS = 7_000;
 
 /**
- * One relay. It connects when first asked for something. After a lost socket it sends again what was underway; a relay
- * that can't be reached fails what waits for it. Without options it never logs in and checks every signature.
+ * The connection to one relay. It connects on first use. After losing the socket it sends unanswered requests and
+ * events again; if the relay can't be reached, waiting calls fail. Without options it never logs in and verifies every
+ * signature.
  */
 export class RelayConnection implements RelayClient {
   readonly url: string;
@@ -137,17 +141,17 @@ export class RelayConnection implements RelayClient {
     });
   }
 
-  /** The last challenge on the current socket. */
+  /** The latest challenge on the current socket. */
   get challenge(): string | undefined {
     return this.#session.challenge;
   }
 
-  /** Logins have been asked for or sent, and not all of them are answered. */
+  /** Whether logins are being prepared or still unanswered. */
   get isLoggingIn(): boolean {
     return this.#session.underway > 0 || this.#logins.size > 0;
   }
 
-  /** Many relays take one login a socket, and this one has gone to nobody. */
+  /** Whether the socket has an anonymous login. Many relays accept only one login per socket. */
   get isNobodys(): boolean {
     return this.#session.isNobodys;
   }
@@ -161,7 +165,7 @@ export class RelayConnection implements RelayClient {
     return this.#link.openForMs;
   }
 
-  /** How many events have been sent and not answered. */
+  /** The number of sent events without an answer. */
   get unansweredCount(): number {
     return this.#events.size;
   }
@@ -216,7 +220,7 @@ export class RelayConnection implements RelayClient {
     if (this.#link.isOpen) {
       void this.#sendRequest(request);
     } else {
-      // A relay that can't be reached is given up as soon as one that doesn't answer.
+      // A relay that can't be reached is given up after the same time as one that doesn't answer.
       request.startTimeout();
       this.#link.connect();
     }
@@ -252,12 +256,13 @@ export class RelayConnection implements RelayClient {
       session.silenceTimer = undefined;
       this.#passSilentLogins();
       if (this.#logins.size === 0) return;
-      // Where nothing has left since but what waits for the login, only that can tell.
+      // If nothing else has been sent since the login, only the waiting requests can show whether it was accepted, so
+      // they are sent again.
       for (const request of this.#requests) if (request.refusal !== undefined) void this.#sendRequest(request);
     }, this.#logins.patienceMs);
   }
 
-  /** What the relay refused for want of a login waits until `work` has settled, however many logins come of it. */
+  /** Requests and events refused for lack of a login wait until `work` has settled, however many logins it sends. */
   expectLogins(work: Promise<unknown>): void {
     const session = this.#session;
     session.underway++;
@@ -295,7 +300,7 @@ export class RelayConnection implements RelayClient {
     this.#events.set(event.id, sent);
     if (this.#link.isOpen) {
       this.#sendEvent(sent);
-      // Once for each event: it goes out again on the next socket, and a slow relay has to get the time to answer there.
+      // Only once per event: on the next socket it is sent again, and a slow relay needs time to answer there.
       setTimeout(() => {
         if (this.#events.has(event.id) || isEphemeralKind(event.kind)) this.#replaceDeadSocket(sent);
       }, DEAD_MS + 50);
@@ -324,7 +329,7 @@ export class RelayConnection implements RelayClient {
   #refuseEvent(sent: UnansweredEvent, reason: string): void {
     this.#events.delete(sent.event.id);
     if (isSizeRefusal(reason)) noteSizeRefusal(this.url, charsOf(['EVENT', sent.event]));
-    // Callers read the relay's own words.
+    // Callers rely on the relay's own words.
     sent.reject(new Error(reason || relayRejectionText(undefined)));
   }
 
@@ -350,13 +355,13 @@ export class RelayConnection implements RelayClient {
     this.#options.onReady?.();
     for (const request of this.#requests) {
       if (request.attempt) continue;
-      // It has been for the connection, and the relay's time begins when the request leaves.
+      // So far the time-out was for connecting. The relay's own time begins when the request is sent.
       request.stopTimeout();
       void this.#sendRequest(request);
     }
   }
 
-  /** Networks lose connections without telling; then nobody but an unanswered caller can notice. */
+  /** Connections can die unnoticed. Then the only sign is a missing answer. */
   #replaceDeadSocket({ sentMs }: Sent): void {
     if (sentMs === undefined || this.#link.openForMs < DEAD_MS) return;
     const silentMs = steadyMs() - Math.max(sentMs, this.#turns.readsOnMs);
@@ -385,7 +390,7 @@ export class RelayConnection implements RelayClient {
         ({ isLive, cuts }) => !isLive && cuts >= MAX_CUTS,
       );
     } else {
-      // A request that had all stored events only waits for what is new, and can wait for the relay too.
+      // A live request has all stored events and only waits for new ones, so it can wait for the relay too.
       const reason = new Error(`${this.url} can't be reached`);
       this.#failRequests(reason, ({ isLive }) => !isLive);
       this.#failEvents(reason);
@@ -462,7 +467,7 @@ export class RelayConnection implements RelayClient {
       return;
     }
     this.#noteRead(sent);
-    // Some relays refuse what they have already, such as what was sent again after a lost socket.
+    // Some relays refuse events that they already have, such as those sent again after a lost socket.
     if (accepted || message.startsWith('duplicate:')) this.#acceptEvent(sent);
     else this.#refuseEvent(sent, message);
   }
@@ -487,7 +492,7 @@ export class RelayConnection implements RelayClient {
     return this.#options.answerChallenge !== undefined && refusal.startsWith(LOGIN_WANTED);
   }
 
-  /** Many relays refuse first and ask for a login afterwards, so what they refuse for that gets another try. */
+  /** Many relays refuse first and ask for a login afterwards, so what they refused is tried again. */
   #waitForLogin(sent: Sent, refusal: string): void {
     sent.refusal = refusal;
     this.#retryRefused();
@@ -510,7 +515,7 @@ export class RelayConnection implements RelayClient {
     }
   }
 
-  /** Only so that somebody who isn't signed in can read. */
+  /** Only to let signed-out users read. */
   #logInAsNobody(challenge: string): boolean {
     const session = this.#session;
     const isWanted = !session.isNobodys && [...this.#requests].some(({ refusal }) => refusal !== undefined);
@@ -521,7 +526,7 @@ export class RelayConnection implements RelayClient {
     return true;
   }
 
-  /** Such a notice names nothing. Of all that the relay has yet to answer, it means the largest. */
+  /** Such a notice doesn't say what was too large, so the largest unanswered frame is assumed. */
   #refuseLargest(notice: string): void {
     let largest = { chars: 0, refuse: () => {} };
     const weigh = (frame: readonly unknown[], refuse: () => void) => {

@@ -18,7 +18,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** As a freshly loaded page has it. */
+/** The module in a page that has just been loaded. */
 async function loadPage() {
   vi.resetModules();
   return import('./relay-cooldown.ts');

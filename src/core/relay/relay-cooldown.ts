@@ -1,5 +1,5 @@
-// Relays that can't be reached get a pause, kept over reloads. It stops nobody from connecting: it tells those who
-// choose relays which ones to leave alone for now, and a socket that does open ends it at once.
+// Relays that can't be reached get a cooldown, which is kept across reloads. It doesn't prevent connections, but tells
+// code that selects relays which ones to skip for now. A socket that does open ends it immediately.
 import { deviceMs, steadyMs } from '../clock.ts';
 import { normalizeRelayUrl } from '../config/relay-url.ts';
 import type { Release } from '../contracts/release.ts';
@@ -12,11 +12,11 @@ const FIRST_COOLDOWN_MS = 300_000;
 const LONGEST_COOLDOWN_MS = 3_600_000;
 
 interface RelayCooldown {
-  /** Connects that failed one after another. */
+  /** Consecutive failed connection attempts. */
   failures: number;
-  /** A socket has opened since the last one closed. */
+  /** Whether a socket has opened since the last one closed. */
   opened: boolean;
-  /** By the steady clock; 0 when there is no pause. What is stored goes by the device's. */
+  /** On the steady clock; 0 without a cooldown. The stored value uses the device clock. */
   untilMs: number;
   timer?: ReturnType<typeof setTimeout>;
 }
@@ -27,7 +27,7 @@ let generation = 0;
 
 export const isRelayCoolingDown = (url: string): boolean => (load().get(relayKey(url))?.untilMs ?? 0) > steadyMs();
 
-/** Grows with every change, for those who remember what they computed. */
+/** Increases with every change, so that callers know when to discard cached results. */
 export const relayCooldownGeneration = (): number => generation;
 
 export const onRelayCooldownChange = (listener: () => void): Release => changes.subscribe(listener);
@@ -40,7 +40,7 @@ export function noteRelayOpened(url: string): void {
   if (wasCooling) saveAndNotify();
 }
 
-/** A close that ends a working connection is no failure. */
+/** Closing a connection that was open is not a failure. */
 export function noteRelayClosed(url: string): void {
   const cooldown = cooldownOf(url);
   if (cooldown.opened) {
@@ -77,7 +77,7 @@ function load(): Map<string, RelayCooldown> {
     const { until, failures } = (stored ?? {}) as { until?: unknown; failures?: unknown };
     const leftMs = typeof until === 'number' ? until - deviceMs() : 0;
     if (!Number.isInteger(failures) || (failures as number) < FAILURES_TO_COOL) continue;
-    // A longer one was written by a clock that ran ahead.
+    // A longer cooldown was stored by a clock that ran ahead.
     if (!(leftMs > 0 && leftMs <= LONGEST_COOLDOWN_MS)) continue;
     const cooldown = { failures: failures as number, opened: false, untilMs: 0 };
     startCooldown(cooldown, leftMs);

@@ -1,10 +1,10 @@
-// What relays send, checked for shape before anything else touches it. What remains is made anew from checked parts.
+// Validates what relays send before any other code uses it. The result is built only from checked parts.
 import type { NostrEvent } from '../contracts/events.ts';
 import { isHex64 } from '../contracts/ids.ts';
 import type { RelayMessage } from '../contracts/relay.ts';
 import { isRecord, isTextList } from '../shapes.ts';
 
-/** Every frame of NIP-01, NIP-42 and NIP-45. A request's reader gets only those of `RelayMessage`. */
+/** Every frame of NIP-01, NIP-42 and NIP-45. Readers of a request only get those in `RelayMessage`. */
 export type RelayFrame =
   | RelayMessage
   | readonly ['OK', eventId: string, accepted: boolean, message: string]
@@ -16,7 +16,7 @@ type ParsedText =
   | { readonly success: true; readonly data: RelayFrame }
   | { readonly success: false; readonly error: unknown };
 
-/** Community wraps, the lasting and the passing kind: their inner layers say who wrote them. */
+/** Stored and ephemeral community wraps. Their authors are only known from the inner layers. */
 export const GIFT_WRAP_KINDS: ReadonlySet<number> = new Set([1_059, 21_059]);
 const MAX_KIND = 65_535;
 
@@ -62,7 +62,7 @@ function parseRelayMessage(value: unknown): RelayFrame | undefined {
   }
 }
 
-/** A fresh object with the seven fields of an event. Whether its id and signature hold is another question. */
+/** A new object with the seven fields of an event. Neither its id nor its signature has been verified. */
 export function parseRelayEvent(value: unknown): NostrEvent | undefined {
   if (!isRecord(value)) return undefined;
   const { id, pubkey, created_at, kind, tags, content, sig } = value;

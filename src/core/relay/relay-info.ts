@@ -1,4 +1,4 @@
-// What a relay says about itself (NIP-11), kept on the device so that its name is there at once.
+// Relays' descriptions of themselves (NIP-11), kept on the device so that their names are available immediately.
 import { steadyMs } from '../clock.ts';
 import { RELAY_INFO_PREFIX } from '../names/kv-prefixes.ts';
 import {
@@ -18,7 +18,7 @@ import { parseUrl } from '../urls/parse-url.ts';
 
 const TIMEOUT_MS = 8_000;
 
-/** Wrong ones fall out of the list. */
+/** Drops invalid items. */
 const someOf =
   <Value>(item: Shape<Value>): Shape<Value[] | undefined> =>
   (input) =>
@@ -53,7 +53,7 @@ const RELAY_INFO = object({
   fees: dropped(object({ admission: someOf(FEE), subscription: someOf(FEE) })),
 });
 
-/** Every field may be missing; one of a wrong type is left out. */
+/** Every field can be missing; fields with a wrong type are dropped. */
 export type RelayInfo = Partial<ShapeValue<typeof RELAY_INFO>>;
 
 export const relayInfos = new KvPrefixMap<RelayInfo>({ prefix: RELAY_INFO_PREFIX });
@@ -61,7 +61,7 @@ const latencies = new Map<string, number>();
 
 export const parseRelayInfo = (document: unknown): RelayInfo => valueOf(RELAY_INFO, document) ?? {};
 
-/** Where the relay's document lies; nothing when the address is none of a relay. */
+/** The URL of the relay's document; undefined when the address isn't that of a relay. */
 export function relayInfoHttpUrl(relayUrl: string): string | undefined {
   const url = parseUrl(relayUrl.trim().replace(/^ws(?=s?:)/i, 'http'));
   return url?.protocol === 'https:' || url?.protocol === 'http:' ? url.href : undefined;
@@ -87,10 +87,10 @@ export async function fetchRelayInfo(relayUrl: string, signal?: AbortSignal): Pr
   return info;
 }
 
-/** How long the relay took to answer the last time. */
+/** How long the relay took to answer last time. */
 export const relayLatencyMs = (relayUrl: string): number | undefined => latencies.get(relayUrl);
 
-/** Workspace servers are relays with channels, files and workflows of their own. */
+/** Workspace servers are relays with additional channels, files and workflows. */
 export const isVelkRelayInfo = ({ software = '', ...info }: RelayInfo = {}): boolean =>
   /block\/velk/i.test(software) ||
   Boolean(info.supported_extensions?.length) ||

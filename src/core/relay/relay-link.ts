@@ -8,7 +8,7 @@ export type OpenSocket = (url: string) => RelaySocket;
 interface LinkOwner {
   onOpen(): void;
   onFrame(frame: RelayFrame): void;
-  /** The socket is gone; `wasOpen` is false when it never opened. */
+  /** The socket is gone. `wasOpen` is false if it never opened. */
   onLost(wasOpen: boolean): void;
   /** Whether a lost socket should be replaced. */
   isWanted(): boolean;
@@ -17,10 +17,10 @@ interface LinkOwner {
 const CONNECT_TIMEOUT_MS = 15_000;
 const MIN_RETRY_MS = 500;
 const MAX_RETRY_MS = 60_000;
-/** A socket that was open this long, or has brought events, has worked: the next try comes soon. */
+/** A socket that was open this long, or has delivered events, has worked, so the next attempt comes soon. */
 const STABLE_MS = 30_000;
 
-/** The socket to one relay, replaced with growing pauses for as long as its owner wants one. */
+/** The socket to one relay. As long as its owner needs one, a lost socket is replaced, with growing pauses. */
 export class RelayLink {
   readonly #url: string;
   readonly #openSocket: OpenSocket;
@@ -61,7 +61,7 @@ export class RelayLink {
     try {
       socket = this.#openSocket(this.#url);
     } catch {
-      // An address that the browser refuses fails like one that nobody answers.
+      // A URL that the browser refuses is treated like a relay that can't be reached.
       this.#timer = setTimeout(() => this.#owner.onLost(false), 0);
       return;
     }
@@ -80,10 +80,10 @@ export class RelayLink {
       this.#owner.onFrame(frame.data);
     };
     socket.onclose = () => this.#lose();
-    socket.onerror = () => {}; // a close follows and says as much
+    socket.onerror = () => {}; // `onclose` follows
   }
 
-  /** Replaces the socket at once: the old one may be dead without knowing it. */
+  /** Replaces the socket immediately: the old one may be dead without having noticed. */
   reconnect(): void {
     this.#retryMs = MIN_RETRY_MS;
     if (this.isOpen) this.#lose();
@@ -96,7 +96,7 @@ export class RelayLink {
     try {
       this.#socket?.send(JSON.stringify(frame));
     } catch {
-      // A socket that is closing; what was underway is sent again on the next one.
+      // The socket is closing. Unanswered frames are sent again on the next one.
     }
   }
 
@@ -111,7 +111,7 @@ export class RelayLink {
     this.#drop();
     this.#owner.onLost(wasOpen);
     if (this.#socket || !this.#owner.isWanted()) return;
-    // Many clients lose a relay at the same moment and should not all come back at the same moment.
+    // Jitter: clients that lose a relay at the same moment shouldn't all reconnect at the same moment.
     const retry = () => {
       if (this.#owner.isWanted()) this.connect();
     };

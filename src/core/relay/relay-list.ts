@@ -14,7 +14,7 @@ import { verifyEvent } from './verify-events.ts';
 export const RELAY_LIST_KIND = 10_002;
 const MAX_RELAYS = 16;
 
-/** Never neither: a relay without a direction is not in the list. */
+/** At least one of the two is true. */
 export interface RelayListEntry {
   readonly url: RelayUrl;
   readonly read: boolean;
@@ -58,7 +58,7 @@ export const newestRelayListEvent = (events: readonly NostrEvent[]): NostrEvent 
     .toSorted(newerFirst)
     .find(verifyEvent);
 
-/** What an event says about its author's relays; nothing when it is forged, empty, or older than `previous`. */
+/** The relay list in an event; undefined when the event is invalid, has no relays, or is older than `previous`. */
 export function relayListFromEvent(event: NostrEvent, previous?: NostrEvent): RelayListDiscovery | undefined {
   if (event.kind !== RELAY_LIST_KIND || !verifyEvent(event)) return undefined;
   if (previous?.pubkey === event.pubkey && newerFirst(event, previous) >= 0) return undefined;
@@ -66,7 +66,7 @@ export function relayListFromEvent(event: NostrEvent, previous?: NostrEvent): Re
   return relays.length > 0 ? { event, relays } : undefined;
 }
 
-/** Looks for an account's relay list on the given relays, and says which of them answered. */
+/** Looks for an account's relay list on the given relays, and reports which of them answered. */
 export async function queryRelayListOn(
   pool: ReadingPool,
   author: string,
@@ -85,7 +85,7 @@ export const discoverRelayList = async (
   ...query: Parameters<typeof queryRelayListOn>
 ): Promise<RelayListDiscovery | undefined> => (await queryRelayListOn(...query)).discovery;
 
-/** Whether an event replaces the edition of a list that this device has adopted last. */
+/** Whether an event is newer than the edition of a list that this device last adopted. */
 export function isNewerThanSynced(
   event: Pick<NostrEvent, 'id' | 'created_at'>,
   version: { readonly updatedAt: number; readonly eventId?: string },

@@ -23,15 +23,18 @@ import {
 } from './stream-auth.ts';
 import { UserAuth, type AuthAccount } from './user-auth.ts';
 
-/** The relay gets some answer by then, even if a person still has to approve the account's own. */
+/**
+ * After this time the relay gets an answer with a stream key, even if the user still has to approve the account's
+ * login.
+ */
 const USER_PATIENCE_MS = 1_200;
-/** Relays that want logins say so as soon as the socket opens. */
+/** Relays that require logins ask for one as soon as the socket opens. */
 const CHALLENGE_WAIT_MS = 250;
 const LOGIN_WAIT_MS = 3_000;
 const POLL_MS = 20;
-/** For so long the other streams let those on the screen go first. */
+/** How long all other streams wait for those on the screen. */
 const FIRST_LOGINS_MS = 1_000;
-/** By then the requests have left that have waited for a login. */
+/** By then, the requests that were waiting for a login have been sent. */
 const REQUESTS_MS = 100;
 
 export class RelayLogins {
@@ -45,7 +48,7 @@ export class RelayLogins {
     this.#connections = connections;
   }
 
-  /** Logs in with keys that come later, and again with those that a relay has not answered. */
+  /** Logs in with keys that are added later, and again with keys whose logins weren't answered. */
   watch(): Release {
     const releases = [
       onStreamKeysAdded((pubkeys) => {
@@ -72,7 +75,7 @@ export class RelayLogins {
     };
   }
 
-  /** Each socket has challenges of its own. */
+  /** Challenges are per socket. */
   forgetSocket(url: string): void {
     this.#user.forgetSocket(url);
     forgetAccountLogin(url);
@@ -83,7 +86,7 @@ export class RelayLogins {
     this.#user.reset();
   }
 
-  /** A relay that has asked before gets its answer from whoever has signed in since. */
+  /** Answers a relay's earlier challenge for an account that has signed in since. */
   answerOpenChallenge(connection: RelayConnection): void {
     const { challenge } = connection;
     if (challenge !== undefined) connection.expectLogins(this.answer(connection, challenge));
@@ -94,7 +97,7 @@ export class RelayLogins {
     const { url } = connection;
     noteStreamChallenge(url, challenge);
     if (this.#account()) noteAccountChallenge(url);
-    // Relays refuse logins that are dated some minutes off.
+    // Relays refuse logins whose timestamp is some minutes off.
     await relayTimeSettled();
     if (connection.challenge !== challenge) return;
     const registered = streamAuthKeysFor(url);
@@ -127,9 +130,9 @@ export class RelayLogins {
   }
 
   /**
-   * A relay that wants a login before it hands out wraps answers earlier requests as if there were none. So a request
-   * for the wraps of a stream, or for those sent to the account, waits for the login that opens them; never long. So does
-   * one for groups, since relays leave out those that are hidden from strangers.
+   * Before a login, relays that require one for wraps answer as if there were none. So a request for a stream's wraps,
+   * or for wraps sent to the account, briefly waits for the matching login. So does a request for groups, because
+   * relays leave out those that are hidden from strangers.
    */
   holdRequest(connection: RelayConnection, filters: readonly NostrFilter[]): Promise<void> | undefined {
     const wrapFilters = filters.filter(({ kinds }) => kinds?.some((kind) => GIFT_WRAP_KINDS.has(kind)));
@@ -148,7 +151,7 @@ export class RelayLogins {
   }
 }
 
-/** For what belongs to a group, or for what relays and admins say about groups (NIP-29). */
+/** Whether a filter matches events of a group, or a group's metadata and moderation events (NIP-29). */
 const asksForGroups = ({ kinds = [], ...filter }: NostrFilter): boolean =>
   filter['#h'] !== undefined ||
   kinds.some((kind) => (kind >= 9_000 && kind <= 9_022) || (kind >= 39_000 && kind <= 39_005));
@@ -158,9 +161,12 @@ async function waitWhile(condition: () => boolean, timeoutMs: number): Promise<v
   while (condition() && steadyMs() < endMs) await sleep(POLL_MS);
 }
 
-/** With many communities there are hundreds. What somebody looks at is asked for before the others take their turn. */
+/**
+ * With many communities there are hundreds of streams. Those on the screen log in first, and their requests are sent
+ * before the others log in.
+ */
 async function sendStreamLogins(connection: RelayConnection, pubkeys: readonly string[]): Promise<void> {
-  // A screen may say only later in the same moment that it shows them.
+  // A screen may register its streams a little later in the same moment.
   await Promise.resolve();
   const others = pubkeys.filter((pubkey) => !isShownStream(pubkey));
   await sendLogins(connection, pubkeys.filter(isShownStream));

@@ -230,7 +230,7 @@ describe('a relay that only a link names', () => {
 
   test('is read by nobody in particular, and gets its logins when it is wanted for more', async () => {
     relays[0].add(sign());
-    // It asks for a login and refuses to publish without one.
+    // The relay asks for a login and refuses events without one.
     relays[0].script({ login: 'streams' });
     const filter = { kinds: [1] };
     expect(await pool.asGuest.relay(STRANGER).query([filter])).toHaveLength(1);

@@ -27,27 +27,29 @@ const loadGuests = lazyModule('page', () => import('./guest-relays.ts'));
 
 export interface RelayPoolSetup {
   readonly relaySets: RelaySets;
-  /** Who logs in to relays; absent when nobody is signed in. */
+  /** The account that logs in to relays; absent when signed out. */
   readonly account?: AuthAccount;
 }
 
 const RELAY_ADDRESS = /^wss?:\/\/[^/]/i;
 const JUMP_CHECK_MS = 30_000;
-/** A timer this late means that the device slept, and sockets die in their sleep. */
+/** A timer that is this late means that the device slept, and sleep kills sockets. */
 const JUMP_MS = 90_000;
-/** Relays take logins that are dated some minutes off, and not all say when they take none. */
+/** Relays accept logins whose timestamp is some minutes off, and not all report that they refused one. */
 const LOGIN_TOLERANCE_MS = 60_000;
 
 const openSockets = new Listeners<[url: string]>();
 
-/** Hears of every socket that a pool opens, once events underway have been sent on it again. */
+/** Notifies when a pool has opened a socket and sent unanswered events on it again. */
 export const onRelaySocketOpen = (listener: (url: string) => void): Release => openSockets.subscribe(listener);
 
-/** The relays of the program: one connection each, and for requests that name none, those of the account's choice. */
+/**
+ * The app's relays, with one connection each. Requests that name no relay go to the relays in the account's settings.
+ */
 export class RoutedRelayPool implements RelayPool {
   readonly relays = new Map<RelayUrl, RelayConnection>();
   readonly asGuest = { relay: (address: string) => this.#visit(address) };
-  /** Connections on which nobody logs in as somebody. */
+  /** Connections on which the account doesn't log in. */
   readonly #visited = new Set<RelayConnection>();
   #guests: Promise<GuestRelays> | undefined;
   readonly #openSocket: OpenSocket | undefined;
@@ -64,7 +66,7 @@ export class RoutedRelayPool implements RelayPool {
     );
   }
 
-  /** Open connections stay, except that another account needs sockets on which it has logged in itself. */
+  /** Open connections stay, unless another account signs in: it needs sockets with its own login. */
   configure(setup: RelayPoolSetup): void {
     const before = this.#setup.account?.pubkey;
     const now = setup.account?.pubkey;
@@ -75,7 +77,7 @@ export class RoutedRelayPool implements RelayPool {
     else if (now) for (const connection of this.relays.values()) this.#logInAnew(connection);
   }
 
-  /** Keeps the connections working. They close once nobody has asked for that any more. */
+  /** Keeps the connections working. They are closed after the last release. */
   watch(): Release {
     this.#watchers++;
     let lastMs = deviceMs();
@@ -88,7 +90,7 @@ export class RoutedRelayPool implements RelayPool {
       if (passedMs > JUMP_MS) this.reconnect(`wall-clock jump (${Math.round(passedMs / 1000)}s)`);
     };
     globalThis.addEventListener?.('online', wake);
-    // Whoever comes back should not wait for the next check.
+    // Returning users shouldn't have to wait for the next check.
     globalThis.document?.addEventListener('visibilitychange', noteSleep);
     const releases = [
       this.#logins.watch(),
@@ -101,7 +103,7 @@ export class RoutedRelayPool implements RelayPool {
       () => globalThis.document?.removeEventListener('visibilitychange', noteSleep),
       () => {
         this.#watchers--;
-        // React may end an effect only to begin it again, and what has been asked meanwhile should not fail.
+        // React may end an effect and start it again immediately, and requests made in between shouldn't fail.
         setTimeout(() => {
           if (this.#watchers === 0) void this.close();
         }, 0);
@@ -134,7 +136,7 @@ export class RoutedRelayPool implements RelayPool {
 
   #logInAnew(connection: RelayConnection): void {
     if (this.#visited.has(connection)) return;
-    // Many relays take one login a socket.
+    // Many relays accept only one login per socket.
     if (connection.isNobodys) connection.reconnect();
     else this.#logins.answerOpenChallenge(connection);
   }

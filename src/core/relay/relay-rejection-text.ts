@@ -4,14 +4,14 @@ const REJECTED = { id: 'relayRejection.rejected', defaultMessage: 'The relay rej
 const MACHINE_PREFIX = /^(?:blocked|restricted|invalid|error|rate-limited|duplicate|pow):\s*/i;
 const MAX_CHARS = 200;
 
-/** What a relay said against an event, for the person who wrote it. */
+/** The relay's reason for refusing an event, for the user who wrote it. */
 export function relayRejectionText(error: unknown): string {
   const message = (error instanceof Error ? error.message : '').replace(MACHINE_PREFIX, '').trim();
   if (!message) return translate(REJECTED);
   return message.length > MAX_CHARS ? `${message.slice(0, MAX_CHARS - 3)}…` : message;
 }
 
-/** Whether the relay has said nothing against it. It may have it all the same. */
+/** Whether the relay didn't answer. It may have the event anyway. */
 export const isSilence = (error: unknown): boolean =>
   error instanceof Error &&
   (['TimeoutError', 'AbortError'].includes(error.name) || /can't be reached$|was closed$/.test(error.message));

@@ -1,5 +1,5 @@
-// Reading from named relays and knowing which of them answered. Whoever writes a replaceable list reads it this way
-// first, and refuses to write when nobody answered.
+// Queries named relays and reports which of them answered. Code that writes a replaceable list must read it this way
+// first, and must not write when no relay answered.
 import { normalizeRelayList } from '../config/relay-url.ts';
 import { RelaySubscriptionClosedError } from '../contracts/errors.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
@@ -12,21 +12,24 @@ import { verifyEvents } from './verify-events.ts';
 export type ReadingPool = Pick<RelayPool, 'query' | 'relay'>;
 
 export interface MultiRelayQueryResult {
-  /** Checked, and one for each id. */
+  /** Verified, and without duplicates. */
   readonly events: readonly NostrEvent[];
-  /** Relays that sent all they have. One that is in neither list was still at it when the grace period ended. */
+  /** Relays that sent all they have. A relay in neither list was still sending when the grace period ended. */
   readonly answered: readonly RelayUrl[];
   readonly failed: readonly RelayUrl[];
 }
 
 export interface RelaySetQueryOptions extends Pick<RequestOptions, 'timeoutMs' | 'turn'> {
-  /** How long the others may take once the first relay is done. Without it, as long as the signal allows. */
+  /** How long the other relays may take after the first has finished. Default: as long as the signal allows. */
   readonly graceMs?: number;
   /** False keeps the answer out of the device's event store. */
   readonly cache?: boolean;
 }
 
-/** One request to each relay until it has sent all it has. Without relays the pool is asked, and nobody has answered. */
+/**
+ * Queries each relay until it has sent all it has. Without relays the pool's own are queried, and `answered` stays
+ * empty.
+ */
 export async function queryRelaySet(
   pool: ReadingPool,
   relays: readonly string[],
@@ -57,7 +60,9 @@ export async function queryRelaySet(
 export const queryRelaySetEvents = async (...query: Parameters<typeof queryRelaySet>): Promise<readonly NostrEvent[]> =>
   (await queryRelaySet(...query)).events;
 
-/** All stored events of one relay. Fails when the relay closes the request or falls silent before it has sent them. */
+/**
+ * All stored events of one relay. Rejects when the relay closes the request or stops answering before it has sent them.
+ */
 export async function collectUntilEose(
   relay: Pick<RelayClient, 'req'>,
   filters: readonly NostrFilter[],

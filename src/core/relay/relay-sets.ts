@@ -1,4 +1,4 @@
-// Which relays the pool asks and which ones it publishes to, from the account's choice.
+// Determines which relays the pool queries and publishes to, from the account's settings.
 import {
   accountReadRelays,
   accountUserWriteRelays,
@@ -12,7 +12,7 @@ import type { RelayUrl } from '../contracts/ids.ts';
 
 export interface RelaySets {
   readonly poolReadRelays: readonly RelayUrl[];
-  /** Without the servers of the account's relay groups, which hold little else. */
+  /** Without the servers of the account's relay groups, which have hardly any other events. */
   readonly preferredReadRelays: readonly RelayUrl[];
   readonly poolWriteRelays: readonly RelayUrl[];
   readonly poolSearchRelays: readonly RelayUrl[];
@@ -20,7 +20,7 @@ export interface RelaySets {
 
 const GROUP_LIST_KIND = 10_009;
 
-/** `groupServers` are those of the device's copy of the account's group list. */
+/** `groupServers` come from the device's copy of the account's group list. */
 export function planRelaySets(
   config: RelaySettings & Pick<AppConfig, 'searchRelays'>,
   pubkey?: string,
@@ -37,7 +37,7 @@ export function planRelaySets(
   };
 }
 
-/** Where a request without named relays goes. */
+/** The relays for a request that names none. */
 export function requestRelays(sets: RelaySets, filters: readonly NostrFilter[]): readonly RelayUrl[] {
   if (filters.some((filter) => 'search' in filter)) {
     return sets.poolSearchRelays.length > 0 ? sets.poolSearchRelays : sets.poolReadRelays;
@@ -45,7 +45,10 @@ export function requestRelays(sets: RelaySets, filters: readonly NostrFilter[]):
   return groupListRequestRelays(filters, sets.preferredReadRelays, sets.poolReadRelays);
 }
 
-/** The account's group list may lie on the servers that it names, so requests that can match it ask them all. */
+/**
+ * The account's group list may be stored only on the servers that it names, so requests that could match it go to all
+ * relays.
+ */
 function groupListRequestRelays<Relays extends readonly string[]>(
   filters: readonly NostrFilter[],
   narrowed: Relays,

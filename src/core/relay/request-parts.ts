@@ -1,5 +1,5 @@
-// Many relays take no message of more than 64 KiB. What somebody follows can outgrow that: hundreds of people, thousands of
-// channels.
+// Many relays refuse messages longer than 64 KiB. A subscription to hundreds of users or thousands of channels can be
+// longer.
 import type { NostrFilter } from '../contracts/events.ts';
 import type { RelayMessage } from '../contracts/relay.ts';
 import { MessageQueue } from './message-queue.ts';
@@ -8,7 +8,7 @@ const MAX_CHARS = 60_000;
 
 const charsOf = (filter: NostrFilter): number => JSON.stringify(filter).length + 1;
 
-/** Requests that together ask for the same. Each has the limits of the whole. */
+/** Splits a request into several that together ask for the same. Each of them has the limits of the whole. */
 export function requestParts(filters: readonly NostrFilter[]): NostrFilter[][] {
   const parts: NostrFilter[][] = [];
   let room = 0;
@@ -34,7 +34,10 @@ function halved(filter: NostrFilter): NostrFilter[] {
   return [values.slice(0, middle), values.slice(middle)].flatMap((half) => halved({ ...filter, [name]: half }));
 }
 
-/** One answer out of several: all stored events have come when each part has sent its own, and the first that ends ends it. */
+/**
+ * Merges the answers of the parts. The stored events are complete when each part has sent its own, and the first part
+ * that ends also ends the whole.
+ */
 export async function* askInParts(
   filters: readonly NostrFilter[],
   ask: (part: readonly NostrFilter[], signal: AbortSignal) => AsyncIterable<RelayMessage>,

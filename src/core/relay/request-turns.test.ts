@@ -7,12 +7,12 @@ interface TestRequest extends TurnRequest {
   isLive: boolean;
 }
 
-/** What the relay got, as the kinds that each message asks for. */
+/** By message to the relay, the requested kinds. */
 let asked: number[][];
 let closed: string[];
 let silent: TestRequest[];
 let turns: RequestTurns<TestRequest>;
-/** How long the relay takes for the request with this name. */
+/** How long the relay takes to answer the request with this subscription id. */
 let answerMs: (name: string) => number;
 
 beforeEach(() => {

@@ -1,5 +1,5 @@
-// Many relays count what a socket asks. One that was asked too much reads nothing more for some seconds, not even what
-// people write, and sends them nothing. So requests share messages, and those that nobody waits for let the others go
+// Many relays limit the number of requests per socket. After too many, a relay reads nothing for some seconds, not even
+// the user's messages, and sends nothing. So requests share messages, and those that nobody waits for let the others go
 // first.
 import { steadyMs } from '../clock.ts';
 import type { RequestTurn } from '../contracts/relay.ts';
@@ -8,24 +8,24 @@ import { type Asking, filtersOf, shareMessage } from './share-message.ts';
 
 export interface TurnRequest extends Asking {
   readonly turn?: RequestTurn | undefined;
-  /** It stays open for what is new. */
+  /** It stays open for new events. */
   readonly isLasting?: boolean | undefined;
-  /** All stored events have come, on this socket or an earlier one. */
+  /** All stored events have arrived, on this socket or an earlier one. */
   readonly isLive: boolean;
 }
 
 interface TurnOwner<Request> {
   send(frame: readonly unknown[]): void;
-  /** It is on its way. */
+  /** The request has been sent. */
   onSent(request: Request): void;
-  /** It was sent again on a new socket, and nothing has come. */
+  /** The request was sent again on a new socket, and no answer has come. */
   onSilent(request: Request): void;
 }
 
 interface Message<Request> {
   readonly requests: Set<Request>;
   readonly sentMs: number;
-  /** For how long a relay that counts will not read it. */
+  /** For how long a relay that limits the rate won't read this message. */
   readonly stallMs: number;
   isAnswered: boolean;
   /** The relay has closed it. */
@@ -33,41 +33,41 @@ interface Message<Request> {
   timer?: ReturnType<typeof setTimeout>;
 }
 
-/** What many relays allow on one socket: ten requests at once, and one more every six seconds. */
+/** What many relays allow per socket: ten requests at once, and one more every six seconds. */
 const newCommonAllowance = () => new Allowance(10, 6_000);
-/** What nobody waits for leaves half of that to people. */
+/** Background requests use at most half of that and leave the rest to the user's. */
 const newOwnAllowance = () => new Allowance(5, 15_000);
 const LEFT_TO_PEOPLE = 3;
 /**
- * Whether a relay counts shows when it was asked a little too much. This little costs a moment, and a whole request would
- * cost six seconds.
+ * Slightly exceeding the limit shows whether a relay enforces it. Sending with this fraction of a token left costs a
+ * moment; a whole request too many would cost six seconds.
  */
 const NEARLY_ONE = 0.7;
 const TELLING_MS = 1_000;
-/** It may only have been busy. */
+/** After this time, a relay that seemed to limit the rate is tested again: it may only have been busy. */
 const DOUBT_MS = 60_000;
-/** For so long others can join what nobody waits for. */
+/** How long a background request waits for others that can share its message. */
 const SHARING_MS = 1_500;
-/** The live subscription begins soon after a page was opened, and goes first. */
+/** How long background requests wait for the live subscription, which starts soon after the page and goes first. */
 const FIRST_MS = 5_000;
 const LATEST_MS = 30_000;
-/** What is asked for in bursts is joined as well, soon enough for whoever waits. */
+/** Requests that come in bursts are combined too, without a noticeable delay. */
 const BURST_MS = 50;
 const ASK_AGAIN_MS = 15_000;
 const LONGEST_PAUSE_MS = 960_000;
 
-/** The requests of one connection, from when they may leave until they end. */
+/** The requests of one connection, from when they may be sent until they end. */
 export class RequestTurns<Request extends TurnRequest> {
   readonly #owner: TurnOwner<Request>;
-  /** Since when each waits to leave. */
+  /** Requests that haven't been sent yet, and since when they have been waiting. */
   readonly #waiting = new Map<Request, number>();
-  /** What the relay knows of, by name. */
+  /** The messages that the relay knows, by subscription id. */
   readonly #messages = new Map<string, Message<Request>>();
   readonly #alone = new WeakSet<Request>();
   readonly #pausesMs = new WeakMap<Request, number>();
   readonly #own = newOwnAllowance();
   #common = newCommonAllowance();
-  /** Whether the relay counts; nothing is known of most, since they are never asked too much. */
+  /** Whether the relay limits the rate. For most relays this stays unknown, since they never get too many requests. */
   #isCounting: boolean | undefined;
   #judgedMs = -Infinity;
   #quickestMs = Infinity;
@@ -82,7 +82,7 @@ export class RequestTurns<Request extends TurnRequest> {
     this.#owner = owner;
   }
 
-  /** Until then a relay that counts may read nothing. */
+  /** Until then, a relay that limits the rate may not be reading. */
   get readsOnMs(): number {
     return this.#isCounting === false ? -Infinity : this.#readsOnMs;
   }
@@ -97,7 +97,9 @@ export class RequestTurns<Request extends TurnRequest> {
     this.#leaveMessages(request);
   }
 
-  /** For what was refused together with others. False when it was alone already. */
+  /**
+   * Sends a request by itself, after it was refused together with others. Returns false if it already was by itself.
+   */
   askAlone(request: Request): boolean {
     const isShared = [...this.#messages.values()].some(({ requests }) => requests.has(request) && requests.size > 1);
     if (!isShared || this.#alone.has(request)) return false;
@@ -106,7 +108,7 @@ export class RequestTurns<Request extends TurnRequest> {
     return true;
   }
 
-  /** Whose answer a frame of this name is. */
+  /** The requests that a frame with this subscription id belongs to. */
   answered(name: string): readonly Request[] {
     const message = this.#messages.get(name);
     if (!message) return [];
@@ -114,14 +116,14 @@ export class RequestTurns<Request extends TurnRequest> {
     return [...message.requests];
   }
 
-  /** The same for a frame with which the relay ends it. */
+  /** The same for a frame with which the relay closes the subscription. */
   closed(name: string): readonly Request[] {
     const message = this.#messages.get(name);
     if (message) message.isOver = true;
     return this.answered(name);
   }
 
-  /** The relay has said that it counts. */
+  /** Call it when the relay has reported that it limits the rate. */
   slowDown(): void {
     this.#judge(true);
     this.#common.take(Math.max(0, this.#common.left));
@@ -132,7 +134,7 @@ export class RequestTurns<Request extends TurnRequest> {
     this.#judgedMs = steadyMs();
   }
 
-  /** The socket is gone, and the next one knows nothing of all this. */
+  /** The socket is gone, and the next one starts from scratch. */
   reset(): void {
     clearTimeout(this.#timer);
     for (const { timer } of this.#messages.values()) clearTimeout(timer);
@@ -167,7 +169,7 @@ export class RequestTurns<Request extends TurnRequest> {
       this.#timer = setTimeout(() => this.#sendDue(next), waitMs);
     } else if (!this.#isSending) {
       this.#isSending = true;
-      // What is asked for in the same moment can go together.
+      // Requests made at the same moment can share a message.
       queueMicrotask(() => this.#sendDue());
     }
   }
@@ -182,12 +184,12 @@ export class RequestTurns<Request extends TurnRequest> {
     if (this.#isCounting === false) return 0;
     if (request.turn === 'bulk') return this.#common.msUntil(this.#isCounting ? LEFT_TO_PEOPLE : NEARLY_ONE);
     if (this.#isCounting) return this.#common.msUntil(steadyMs() - this.#judgedMs < DOUBT_MS ? 1 : NEARLY_ONE);
-    // Where nothing is known, one after another: the relay may just have stopped reading.
+    // While nothing is known about the relay, requests are sent one after another: it may just have stopped reading.
     const burstMs = this.#own.left < 1 ? BURST_MS - waitedMs : 0;
     return Math.max(burstMs, this.#last?.isAnswered === false ? this.#common.msUntil(1) : 0);
   }
 
-  /** `next` has waited long enough. */
+  /** Sends all requests that are due, and `next` in any case. */
   #sendDue(next?: Request): void {
     this.#isSending = false;
     for (let ready = next; ; ready = undefined) {
@@ -202,9 +204,10 @@ export class RequestTurns<Request extends TurnRequest> {
   #companionsOf(first: Request): Request[] {
     return [...this.#waiting.keys()].filter((other) => {
       if (other === first || this.#alone.has(other)) return false;
-      // The live subscription often comes back with other filters. Who stayed with the old ones would keep them going.
+      // The live subscription is often replaced by one with other filters. Lasting requests in the same message would
+      // keep the old filters active.
       if (first.turn === 'first' && other.isLasting) return false;
-      // Nobody's answer comes late because of something that can wait.
+      // The answer to a request that the user waits for must not be delayed by background requests.
       const isAwaited = first.turn === undefined && !first.isLasting;
       return first.turn === other.turn || (isPatient(other) && !isAwaited);
     });
@@ -229,7 +232,7 @@ export class RequestTurns<Request extends TurnRequest> {
       this.#owner.onSent(request);
     }
     this.#owner.send(['REQ', name, ...filtersOf(requests)]);
-    // Only now, so that nothing is missed in between.
+    // Only now, so that no event is missed in between.
     for (const request of requests) this.#leaveMessages(request);
     this.#messages.set(name, message);
     this.#last = message;
@@ -237,7 +240,7 @@ export class RequestTurns<Request extends TurnRequest> {
     this.#expectAnswer(message);
   }
 
-  /** Somebody watches whether a new request is answered. One that was is only trusted to go on. */
+  /** Callers notice when a new request isn't answered. Nobody would notice it for a live one that was sent again. */
   #expectAnswer(message: Message<Request>): void {
     const resumed = [...message.requests].filter(({ isLive }) => isLive);
     if (resumed.length === 0) return;
@@ -256,7 +259,7 @@ export class RequestTurns<Request extends TurnRequest> {
       if (!requests.delete(request) || requests.size > 0) continue;
       clearTimeout(timer);
       this.#messages.delete(name);
-      // Relays needn't answer what was ended before.
+      // Relays needn't answer a request that was closed before.
       if (this.#last === message) this.#last = undefined;
       if (!isOver) this.#owner.send(['CLOSE', name]);
     }

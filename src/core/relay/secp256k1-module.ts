@@ -1,8 +1,9 @@
-// A thin wrapper of the compiled secp256k1 library. Texts go straight into its memory, and no event allocates anything.
+// A thin wrapper around the compiled secp256k1 library. Strings are written directly to its memory, without allocations
+// per event.
 import moduleUrl from '../../../node_modules/nostr-wasm/public/out/secp256k1.wasm?url';
 import type { SignatureEngine } from './types.ts';
 
-/** What the module exports, under its one-letter names. Every argument but flags and lengths is an address. */
+/** The module's exports, under their one-letter names. All arguments except flags and lengths are memory addresses. */
 interface Exports {
   readonly g: WebAssembly.Memory;
   readonly h: () => void;
@@ -26,9 +27,9 @@ const HASHER_BYTES = 104;
 const HASH_BLOCK_BYTES = 64;
 const INNER_PAD = 0x36;
 const OUTER_PAD = 0x5c;
-/** Parsing a key costs a tenth of a check, and most events come from few authors. */
+/** Parsing a key costs a tenth of a verification, and most events come from few authors. */
 const KEPT_KEYS = 256;
-/** The module has 1 MB and can't grow, so longer texts are hashed in pieces. */
+/** The module has 1 MB of memory and can't grow, so longer texts are hashed in pieces. */
 const TEXT_BYTES = 0x1_0000;
 
 export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEngine> {
@@ -38,7 +39,7 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
       a: () => fail('aborted'),
       d: () => fail('is out of memory'),
       f: (to: number, from: number, length: number) => memory.copyWithin(to, from, from + length),
-      // Output and files, which it has no use for.
+      // Functions for output and files, which the module doesn't need.
       b: () => 0,
       c: () => 70,
       e: () => 52,
@@ -63,7 +64,7 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
   const keptKeys = lib.i(PARSED_KEY_BYTES * KEPT_KEYS);
   const addressOfKey = new Map<string, number>();
 
-  /** Where the parsed form of a key stands; 0 when it is no key. */
+  /** The address of the parsed public key; 0 when the key is invalid. */
   function parseKey(pubkey: string): number {
     const kept = addressOfKey.get(pubkey);
     if (kept) return kept;
@@ -79,7 +80,10 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
     return address;
   }
 
-  /** Whether it is a secret key, and `work` succeeded with it. Nothing of the key stays in the memory. */
+  /**
+   * Runs `work` with the key pair of a secret key, and then erases the key from memory. Returns false when the key is
+   * invalid or `work` fails.
+   */
   function withKeypair(secretKey: Uint8Array, work: () => number): boolean {
     if (secretKey.length !== 32) return false;
     memory.set(secretKey, key);
@@ -90,7 +94,7 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
     return isDone;
   }
 
-  /** Feeds the hasher one of the two blocks that HMAC makes of a key. */
+  /** Starts the hasher with one of the two blocks that HMAC derives from a key. */
   function startKeyed(secret: Uint8Array, pad: number): void {
     textBytes.fill(pad, 0, HASH_BLOCK_BYTES);
     for (let i = 0; i < secret.length; i++) textBytes[i]! ^= secret[i]!;
@@ -101,7 +105,7 @@ export async function openSecp256k1(binary?: BufferSource): Promise<SignatureEng
 
   const statesOfKeys = new WeakMap<Uint8Array, readonly [inner: Uint8Array, outer: Uint8Array]>();
 
-  /** What is left of a key's two blocks in the hasher. */
+  /** The hasher's states after each of a key's two blocks, cached by key. */
   function keyedStates(secret: Uint8Array) {
     const kept = statesOfKeys.get(secret);
     if (kept) return kept;
@@ -189,7 +193,7 @@ for (let value = 0; value < 16; value++) {
 }
 const HEX_BYTES = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, '0'));
 
-/** Writes exactly `bytes` bytes to `address`; false when the text is anything else. */
+/** Writes exactly `bytes` bytes to `address`. Returns false when the text has another length or isn't hex. */
 function readHex(hex: string, bytes: number, memory: Uint8Array, address: number): boolean {
   if (hex.length !== bytes * 2) return false;
   for (let i = 0; i < bytes; i++) {

@@ -5,7 +5,7 @@ export type GraceResult<Value> =
   | { readonly status: 'rejected' }
   | { readonly status: 'pending' };
 
-/** Waits for all promises; with a grace period, no longer than that after the first one has settled. */
+/** Waits for all promises, but with a grace period only for that long after the first one has settled. */
 export async function settleWithGrace<Value>(
   promises: readonly Promise<Value>[],
   graceMs = 0,

@@ -1,4 +1,4 @@
-// Several relays that act as one. None of them can hold up, empty or end what the others give.
+// Several relays that act as one. None of them can delay, empty or end what the others send.
 import { sleep } from '../clock.ts';
 import type { NostrEvent, NostrFilter } from '../contracts/events.ts';
 import type { RelayClient, RelayMessage, RequestOptions, RequestTurn } from '../contracts/relay.ts';
@@ -10,13 +10,16 @@ import { BoundedSet } from '../bounded-set.ts';
 const EOSE_TIMEOUT_MS = 300;
 const RETRY_MS = 30_000;
 const MAX_HANDED_ON = 10_000;
-/** Readers of a merged stream get one name for the requests behind it. */
+/** Readers of a merged stream see one subscription id for all requests behind it. */
 const MERGED_ID = 'merged';
 
-/** How long a query may go on. What nobody waits for can leave half a minute late. */
+/** The longest time for a query. Background requests can be sent half a minute late. */
 export const queryTimeoutMs = (turn: RequestTurn | undefined): number => (turn ? 60_000 : 30_000);
 
-/** What the relays hold, newest first. Fails when no relay has answered to the end, unless half an answer will do. */
+/**
+ * The relays' stored events, newest first. Rejects when no relay has answered completely, unless a partial answer is
+ * enough.
+ */
 export async function queryRelays(
   relays: readonly RelayClient[],
   filters: readonly NostrFilter[],
@@ -27,7 +30,7 @@ export async function queryRelays(
   const limit = totalLimit(filters);
   if (relays.length === 0 || limit === 0) return [];
   const events = new Map<string, NostrEvent>();
-  // Only of ids is it certain that no relay has a better answer.
+  // Only for lookups by id is it certain that no relay has a better answer.
   const complete = filters.every(({ ids }) => ids) ? limit : Infinity;
   const done = new AbortController();
   const stop = AbortSignal.any([done.signal, AbortSignal.timeout(queryTimeoutMs(turn)), ...(signal ? [signal] : [])]);
@@ -64,8 +67,8 @@ export async function queryRelays(
 }
 
 /**
- * One stream of what all relays send, each event once. Its single end-of-stored-events comes when all have sent
- * theirs, or soon after the first. A relay that fails is tried again as long as the stream lives.
+ * One stream of what all relays send, without duplicates. Its single EOSE comes when all relays have sent theirs, or
+ * soon after the first. A failed relay is tried again as long as the stream lives.
  */
 export async function* requestFromRelays(
   relays: readonly RelayClient[],
@@ -92,7 +95,7 @@ export async function* requestFromRelays(
     if (catchingUp.size === 0) catchUp();
     else timer ??= setTimeout(catchUp, eoseTimeout);
   };
-  /** Ends when the relay wants no such request. */
+  /** Ends when the relay rejects the request. */
   const read = async (relay: RelayClient): Promise<void> => {
     while (!stop.aborted) {
       try {
@@ -104,7 +107,7 @@ export async function* requestFromRelays(
           settle(relay);
         }
       } catch {
-        // It can't be reached. The others go on.
+        // The relay can't be reached. The others go on.
       }
       settle(relay);
       await sleep(RETRY_MS, stop);
@@ -125,7 +128,7 @@ export async function* requestFromRelays(
   }
 }
 
-/** Resolves with the first relay that takes the event; the others still get it. */
+/** Resolves when the first relay has accepted the event; the others still get it. */
 export async function publishToRelays(
   relays: readonly RelayClient[],
   event: NostrEvent,

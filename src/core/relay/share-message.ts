@@ -1,4 +1,4 @@
-// Which requests can go to a relay as one.
+// Determines which requests can share one message to a relay.
 import type { NostrFilter } from '../contracts/events.ts';
 
 export interface Asking {
@@ -6,10 +6,10 @@ export interface Asking {
 }
 
 const MAX_FILTERS = 10;
-/** Some relays take no longer messages than 4,096 characters. */
+/** Some relays refuse messages longer than 4,096 characters. */
 const MAX_CHARS = 4_000;
 
-/** The first request, and those of the others that fit into the same message. */
+/** The first request, and all others that fit into the same message. */
 export function shareMessage<Request extends Asking>(first: Request, others: Iterable<Request>): Request[] {
   const requests = [first];
   const texts = new Set(first.filters.map((filter) => JSON.stringify(filter)));
@@ -24,14 +24,14 @@ export function shareMessage<Request extends Asking>(first: Request, others: Ite
   return requests;
 }
 
-/** Each filter once. */
+/** Without duplicates. */
 export const filtersOf = (requests: readonly Asking[]): NostrFilter[] => [
   ...new Map(requests.flatMap(({ filters }) => filters.map((filter) => [JSON.stringify(filter), filter]))).values(),
 ];
 
 /**
- * Whoever reads page by page takes an answer for all there is down to its oldest event. So no request may get some old
- * events that were meant for another one.
+ * Code that reads page by page assumes that an answer is complete down to its oldest event. So a request must not get
+ * some older events that were meant for another one.
  */
 const canShare = (filters: readonly NostrFilter[], others: readonly NostrFilter[]): boolean =>
   filters.every((filter) => others.every((other) => isDisjoint(filter, other) || bothBeginNewest(filter, other)));
@@ -42,7 +42,7 @@ const isDisjoint = (a: NostrFilter, b: NostrFilter): boolean =>
 const haveNothingInCommon = <Value>(a?: readonly Value[], b?: readonly Value[]): boolean =>
   a !== undefined && b !== undefined && !a.some((value) => b.includes(value));
 
-/** They ask for the newest events of authors, or for the newest of the same. */
+/** Whether both ask for the newest events of authors, or both for the newest events of the same filter. */
 function bothBeginNewest(a: NostrFilter, b: NostrFilter): boolean {
   const texts = [a, b].map((filter) => JSON.stringify({ ...filter, since: undefined, limit: filter.limit === 0 }));
   return texts[0] === texts[1] || [a, b].every(isPlain);

@@ -2,8 +2,8 @@ import type { RelayMessage } from '../contracts/relay.ts';
 import { MessageQueue } from './message-queue.ts';
 
 /**
- * One live request with several readers. They all must come before its first message: a later one would take the rest
- * of an answer for the whole.
+ * One live request with several readers. All of them must subscribe before its first message: a later one would mistake
+ * the rest of an answer for the whole.
  */
 export class SharedSubscription {
   readonly #subscribers = new Set<MessageQueue<RelayMessage>>();
@@ -15,7 +15,7 @@ export class SharedSubscription {
     open: (signal: AbortSignal) => AsyncIterable<RelayMessage>,
     callbacks: {
       readonly onMessage: (message: RelayMessage) => void;
-      /** It takes no more readers. Called before the first message, and when it ends without one. */
+      /** No more readers can join. Called before the first message, or when the request ends without one. */
       readonly onStarted: () => void;
     },
   ) {

@@ -1,4 +1,5 @@
-// The fastest means at hand for hashes and signatures: the curve library at once, the compiled module once it is here.
+// The fastest available code for hashes and signatures: the curve library at first, and the compiled module once it has
+// loaded.
 import { schnorr } from '@noble/curves/secp256k1.js';
 import { hmac } from '@noble/hashes/hmac.js';
 import { sha256 } from '@noble/hashes/sha2.js';
@@ -54,35 +55,35 @@ let engine = curveLibraryEngine;
 let loading: Promise<void> | undefined;
 let awaited: Promise<void> | undefined;
 
-/** The best engine so far. The first call begins to load the compiled one. */
+/** The best engine available so far. The first call starts loading the compiled one. */
 export function signatureEngine(): SignatureEngine {
   void loadSignatureEngine();
   return engine;
 }
 
-/** Resolves when the compiled engine is in use, or when it can't be had. */
+/** Resolves when the compiled engine is in use or can't be loaded. */
 export function loadSignatureEngine(): Promise<void> {
   loading ??= openSecp256k1().then(
     (compiled) => {
       engine = compiled;
     },
-    () => undefined, // no WebAssembly, or its file did not arrive: the library goes on
+    () => undefined, // without WebAssembly or the module's file, the library stays in use
   );
   return loading;
 }
 
-/** For workers: the compiled engine is worth a short wait, but not a job's deadline. */
+/** For workers: they wait briefly for the compiled engine, but not until a job's deadline. */
 export const awaitSignatureEngine = (): Promise<void> =>
   (awaited ??= Promise.race([loadSignatureEngine(), sleep(1_000)]));
 
-/** For keys that the program has made itself. */
+/** For keys created by the app: throws when the key is invalid. */
 export function publicKeyOf(secretKey: Uint8Array): Pubkey {
   const pubkey = signatureEngine().publicKey(secretKey);
   if (pubkey === null) throw new Error('This is no secret key.');
   return pubkey as Pubkey;
 }
 
-/** Whether an event's id is the hash of its content, as NIP-01 serialises it. */
+/** Whether an event's id is the hash of its serialised fields (NIP-01). */
 export function eventIdMatches({ id, pubkey, created_at, kind, tags, content }: Rumor): boolean {
   try {
     return signatureEngine().isHashOf(JSON.stringify([0, pubkey, created_at, kind, tags, content]), id);

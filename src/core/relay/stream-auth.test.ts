@@ -36,7 +36,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** The relay answers a login with this key. */
+/** Answers the login of this key. */
 function answer(pubkey: string, accepted: boolean, message = ''): void {
   noteStreamAuthSent(RELAY, `login of ${pubkey}`, pubkey);
   noteStreamAuthAnswer(RELAY, `login of ${pubkey}`, accepted, message);

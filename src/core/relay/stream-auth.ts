@@ -1,6 +1,6 @@
-// The keys of encrypted streams log in beside the account's own (NIP-42): a relay hands a stream's events only to a
-// socket on which the stream's key has logged in. Here stand the keys, and what each relay has said to them. Signing
-// and sending is the pool's part.
+// Besides the account, the keys of encrypted streams log in to relays (NIP-42): a relay sends a stream's events only to
+// a socket on which the stream's key has logged in. This file keeps the keys and the relays' answers, and signs the
+// logins; the pool sends them.
 import { finalizeEvent, generateSecretKey, getEventHash } from 'nostr-tools/pure';
 import { steadyMs, nowSeconds } from '../clock.ts';
 import { normalizeRelayList, normalizeRelayUrl } from '../config/relay-url.ts';
@@ -19,43 +19,43 @@ const LONGEST_WAVE_MS = 300_000;
 
 export interface StreamAuthKey {
   readonly pk: string;
-  /** Absent where only others may log in with the key. */
+  /** Absent when only others may log in with this key. */
   readonly sk?: Uint8Array;
 }
 
 interface RegisteredKey {
   secret?: Uint8Array;
-  /** Absent: good on every relay. */
+  /** Absent if the key is valid for every relay. */
   relays?: Set<string>;
-  /** How many read the stream at the moment; absent when the key stays. */
+  /** The number of current readers of a lent key; absent for registered keys. */
   readers?: number;
 }
 
-/** One relay's dealings with stream keys, on its current socket. */
+/** The state of a relay's stream logins on its current socket. */
 interface StreamAuthState {
   challenge?: string;
   challenged: boolean;
-  /** When the last challenge came, or the last wave of repeated logins left. */
+  /** When the last challenge came, or when unanswered logins were last sent again. */
   challengedAtMs: number;
   answeredAtMs: number;
   waves: number;
   readonly acked: Set<string>;
-  /** By the id of the login that is underway. */
+  /** By the event id of an unanswered login, its public key. */
   readonly pending: Map<string, string>;
   readonly inFlight: Set<string>;
   readonly rejected: Set<string>;
 }
 
-/** In the order of registration: where one key answers alone, it is the first. */
+/** In order of registration: if only one key answers a challenge, it is the first. */
 const keys = new Map<string, RegisteredKey>();
 const states = new Map<string, StreamAuthState>();
 const blockedUntilMs = new Map<string, number>();
-/** Somebody is looking at what these streams hold. */
+/** Streams that are visible on a screen. */
 const shownStreams = new Set<ReadonlySet<string>>();
 const addedKeys = new Listeners<[pubkeys: readonly string[], areLent: boolean]>();
 const staleLogins = new Listeners<[relay: string]>();
 
-/** Without relays, or with none that is an address, the keys are good everywhere. Returns the keys that changed. */
+/** Without a valid relay, the keys apply to all relays. Returns the keys that changed. */
 export function registerStreamAuthKeys(added: readonly StreamAuthKey[], relays: readonly string[] = []): string[] {
   const changed = addKeys(added, normalizeRelayList(relays));
   for (const { pk } of added) delete keys.get(pk)?.readers;
@@ -64,8 +64,8 @@ export function registerStreamAuthKeys(added: readonly StreamAuthKey[], relays: 
 }
 
 /**
- * For streams that somebody reads now and then: until the release their keys log in, and no later socket hears of them.
- * What is registered as well stays.
+ * For streams that are read only now and then: their keys log in until the release, but not on later sockets.
+ * Registered keys aren't affected.
  */
 export function lendStreamAuthKeys(lent: readonly StreamAuthKey[], relays: readonly string[]): Release {
   const urls = normalizeRelayList(relays);
@@ -90,7 +90,7 @@ function addKeys(added: readonly StreamAuthKey[], relays: readonly string[]): st
   return added.filter((key) => registerKey(key, relays)).map(({ pk }) => pk);
 }
 
-/** Whether this told anything new. */
+/** Returns whether anything changed. */
 function registerKey({ pk, sk }: StreamAuthKey, relays: readonly string[]): boolean {
   const known = keys.get(pk);
   if (!known) {
@@ -123,14 +123,14 @@ export const streamAuthKeysFor = (relay: string): string[] => {
   return [...keys].flatMap(([pubkey, { relays }]) => (!relays || relays.has(url) ? [pubkey] : []));
 };
 
-/** The keys whose login the relay has neither taken nor refused. */
+/** The keys whose login the relay has neither accepted nor refused. */
 export function streamKeysAwaitingAuth(relay: string): string[] {
   if (isStreamAuthBlocked(relay)) return [];
   const { acked, rejected } = streamAuthStateFor(relay);
   return streamAuthKeysFor(relay).filter((pubkey) => canSign(pubkey) && !acked.has(pubkey) && !rejected.has(pubkey));
 }
 
-/** The keys to log in with once more. They count as being signed from now on. */
+/** Returns the keys that must log in once more, and marks them as being signed. */
 export function takeStaleStreamKeys(relay: string): string[] {
   const { inFlight } = streamAuthStateFor(relay);
   const stale = streamKeysAwaitingAuth(relay).filter((pubkey) => !inFlight.has(pubkey));
@@ -138,7 +138,9 @@ export function takeStaleStreamKeys(relay: string): string[] {
   return stale;
 }
 
-/** The keys to log in with now. They count as being signed from now on. A blocked relay gets one key, as a probe. */
+/**
+ * Returns the keys that should log in now, and marks them as being signed. A blocked relay gets one key, as a probe.
+ */
 export function pickStreamKeysToSign(
   relay: string,
   candidates: readonly string[] = streamAuthKeysFor(relay),
@@ -155,11 +157,11 @@ export function pickStreamKeysToSign(
   return picked;
 }
 
-/** Hears of the keys that are new or good for more than before. */
+/** Notifies of keys that are new or apply to more relays than before. */
 export const onStreamKeysAdded = (listener: (pubkeys: readonly string[], areLent: boolean) => void): Release =>
   addedKeys.subscribe(listener);
 
-/** Hears of a relay, by its normalised address, that has left logins unanswered for too long. */
+/** Notifies when a relay, given by its normalised address, has left logins unanswered for too long. */
 export const onStreamAuthStale = (listener: (relay: string) => void): Release => staleLogins.subscribe(listener);
 
 export const streamAuthTemplate = (challenge: string, relay: string, createdAt: number): EventTemplate => ({
@@ -172,11 +174,11 @@ export const streamAuthTemplate = (challenge: string, relay: string, createdAt: 
   created_at: createdAt,
 });
 
-/** With a key that is forgotten at once. */
+/** An anonymous login, signed with a throwaway key. */
 export const signNobodysLogin = (challenge: string, relay: string): NostrEvent =>
   finalizeEvent(streamAuthTemplate(challenge, relay, nowSeconds()), generateSecretKey());
 
-/** Signs here and now; for a few keys. */
+/** Signs on the main thread; for a few keys. */
 export const signStreamAuthNow = (
   challenge: string,
   relay: string,
@@ -189,7 +191,7 @@ export const signStreamAuthNow = (
   });
 };
 
-/** Signs any number of logins in the workers, and gives each batch as soon as it is ready. */
+/** Signs any number of logins in the workers, and yields each batch as soon as it is ready. */
 export async function* signStreamAuthBatches(
   challenge: string,
   relay: string,
@@ -240,7 +242,7 @@ export function noteStreamChallenge(relay: string, challenge: string): void {
   state.challengedAtMs = steadyMs();
 }
 
-/** Each socket starts anew. Blocks outlast it. */
+/** Logins are per socket. Blocks stay. */
 export const dropStreamAuthState = (relay: string): void => void states.delete(relayKey(relay));
 
 export function noteStreamAuthSent(relay: string, eventId: string, pubkey: string): void {
@@ -266,7 +268,7 @@ export function noteStreamAuthAnswer(relay: string, eventId: string, accepted: b
   }
 }
 
-/** Whether the relay takes no stream keys for now: it has refused several and accepted none. */
+/** Whether the relay doesn't accept stream keys for now: it has refused several and accepted none. */
 export function isStreamAuthBlocked(relay: string): boolean {
   const key = relayKey(relay);
   const untilMs = blockedUntilMs.get(key);
@@ -277,14 +279,14 @@ export function isStreamAuthBlocked(relay: string): boolean {
 }
 
 /**
- * Whether a reader of these streams need not wait for their logins. Asked again and again: when logins stay unanswered
- * for too long it has them sent anew, with growing pauses, and lets the reader go on.
+ * Whether a reader of these streams needn't wait for their logins. Meant for polling: when logins stay unanswered for
+ * too long, it has them sent again, with growing pauses, and returns true.
  */
 export function streamAuthSettled(relay: string, pubkeys: readonly string[]): boolean {
   const state = states.get(relayKey(relay));
   if (!state?.challenged || isStreamAuthBlocked(relay)) return true;
   const { acked, rejected } = state;
-  // Many relays take one login a socket and refuse the others.
+  // Many relays accept one login per socket and refuse the others.
   const isAnswered = (pubkey: string) => acked.has(pubkey) || rejected.has(pubkey);
   if (pubkeys.every((pubkey) => isAnswered(pubkey) || (keys.has(pubkey) && !canSign(pubkey)))) return true;
   const waitMs = Math.min(LONGEST_WAVE_MS, FIRST_WAVE_MS * 2 ** state.waves);
@@ -295,7 +297,7 @@ export function streamAuthSettled(relay: string, pubkeys: readonly string[]): bo
   return true;
 }
 
-/** Whether a relay shows the stream: many hide it from whoever hasn't logged in with its key, and say that it is empty. */
+/** Whether a relay serves the stream. Many relays claim that it is empty until its key has logged in. */
 export function isStreamOpen(relay: string, pubkey: string): boolean {
   const state = states.get(relayKey(relay));
   return !state?.challenged || state.acked.has(pubkey);

@@ -12,7 +12,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** Sends a login, and after a while what the relay answers then. */
+/** Sends a login, and returns the logins that count as accepted after `waitMs`. */
 function logIn(id: string, waitMs: number): readonly string[] {
   logins.add(id);
   vi.advanceTimersByTime(1);

@@ -4,10 +4,10 @@ import { readLocal, writeLocal } from '../local-storage.ts';
 import { SILENT_RELAYS_KEY } from '../names/storage-keys.ts';
 
 const SILENCE_MS = 2_500;
-/** Timers can be early. */
+/** Timers can fire early. */
 const SPARE_MS = 20;
 
-/** Whoever comes back need not find it out again. */
+/** Remembered, so that the next visit needn't find it out again. */
 const MAX_REMEMBERED = 20;
 
 const silentRelays = (): string[] => readLocal(SILENT_RELAYS_KEY)?.split(' ') ?? [];
@@ -19,18 +19,19 @@ function rememberSilence(relay: string, isSilent: boolean): void {
 }
 
 /**
- * The logins that a relay has yet to answer. Some take them without a word: a login counts as taken when the relay has
- * answered something that left later, and some time has passed. From then on that relay is not waited for.
+ * The logins that a relay hasn't answered yet. Some relays accept logins without answering: a login counts as accepted
+ * when the relay has answered something that was sent later, and some time has passed. From then on, logins to that
+ * relay aren't waited for.
  */
 export class UnansweredLogins {
   readonly #relay: string;
-  /** When each login left. */
+  /** When each login was sent. */
   readonly #leftMs = new Map<string, number>();
-  /** Those that count as taken. */
+  /** Logins that count as accepted without an answer. */
   readonly #passed = new Set<string>();
-  /** Relays read in order what a socket brings, so all that left before this has been read. */
+  /** Relays read a socket's messages in order, so everything sent before this time has been read. */
   #readMs = -Infinity;
-  /** Unknown until it has taken a login. */
+  /** Whether the relay accepts logins without answering; unknown until it has accepted one. */
   #isSilent: boolean | undefined;
 
   constructor(relay: string) {
@@ -43,12 +44,12 @@ export class UnansweredLogins {
     return this.#leftMs.size;
   }
 
-  /** How long after a login it can be told whether that counts as taken. */
+  /** How long after a login its missing answer can count as acceptance. */
   get patienceMs(): number {
     return this.#isSilent ? 0 : SILENCE_MS + SPARE_MS;
   }
 
-  /** What is known of the relay stays. */
+  /** What is known about the relay stays. */
   forgetSocket(): void {
     this.#leftMs.clear();
     this.#passed.clear();
@@ -59,7 +60,7 @@ export class UnansweredLogins {
     this.#leftMs.set(eventId, steadyMs());
   }
 
-  /** Whether this login was still waited for. */
+  /** Returns whether this login was still unanswered. */
   noteAnswer(eventId: string, accepted: boolean): boolean {
     const isAwaited = this.#leftMs.delete(eventId);
     const wasOnlySlow = this.#passed.delete(eventId);
@@ -67,12 +68,12 @@ export class UnansweredLogins {
     return isAwaited;
   }
 
-  /** The relay has answered what left then. */
+  /** Call it when the relay has answered something that was sent at this time. */
   noteRead(sentMs: number): void {
     this.#readMs = Math.max(this.#readMs, sentMs);
   }
 
-  /** Those that count as taken from now on. */
+  /** Returns the logins that count as accepted from now on. */
   takeSilent(): string[] {
     const nowMs = steadyMs();
     const isOver = (leftMs: number) => leftMs < this.#readMs && nowMs - leftMs >= SILENCE_MS;

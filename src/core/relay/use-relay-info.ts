@@ -3,7 +3,6 @@ import { useEffect } from 'react';
 import { sleep } from '../clock.ts';
 import { fetchRelayInfo, parseRelayInfo, type RelayInfo, relayInfoHttpUrl, relayInfos } from './relay-info.ts';
 
-/** The `RelayInfo` of a relay. */
 const relayInfoKey = (relayUrl: string) => ['relay-info', relayUrl] as const;
 
 const HOUR_MS = 3_600_000;
@@ -22,13 +21,13 @@ export const relayInfoQuery = (relayUrl = '') =>
     queryFn: ({ signal }) => fetchRelayInfo(relayUrl, signal),
     enabled: relayInfoHttpUrl(relayUrl) !== undefined,
     initialData: () => storedInfo(relayUrl),
-    initialDataUpdatedAt: 0, // It is asked again all the same.
+    initialDataUpdatedAt: 0, // stored data is shown, but always fetched again
     staleTime: FRESH_MS,
     gcTime: KEPT_MS,
     retry: 1,
   });
 
-/** For whoever can go on without it: relays answer all the same. */
+/** For callers that can do without it, since relays also work without their description. */
 export const relayInfoSoon = (client: QueryClient, relayUrl: string): Promise<RelayInfo | undefined> =>
   Promise.race([
     client.ensureQueryData(relayInfoQuery(relayUrl)).catch(() => undefined),

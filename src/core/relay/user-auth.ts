@@ -4,21 +4,21 @@ import type { Signer } from '../contracts/signer.ts';
 import { syncLog } from '../debug/sync-log.ts';
 import { streamAuthTemplate } from './stream-auth.ts';
 
-/** Who logs in to relays. */
+/** The account that logs in to relays. */
 export interface AuthAccount {
   readonly pubkey: string;
-  /** Used for logins to relays only, so no proof of work, no decrypt cache and no nudge belong around it. */
+  /** Used for relay logins only, so don't wrap it with proof of work, the decrypt cache or nudges. */
   readonly signer: Pick<Signer, 'signEvent'>;
-  /** The key lies on this device: signing asks nobody. */
+  /** The key is on this device, so signing doesn't involve the user. */
   readonly isLocalKey: boolean;
 }
 
 interface RelayLogins {
   answer?: { readonly challenge: string; readonly event: NostrEvent };
   inProgress?: Promise<NostrEvent>;
-  /** Grows with each login that begins, so that one that has waited knows whether it is still the latest. */
+  /** Increases with each login that begins, so that a delayed one can tell whether it is still the latest. */
   begun: number;
-  /** Before this, nobody is asked to sign for the relay again. */
+  /** Until then the signer isn't asked again for this relay. */
   heldUntilMs: number;
   count: number;
   countedAtMs: number;
@@ -28,11 +28,11 @@ const LOCAL_HOLD_MS = 5_000;
 const LONGEST_HOLD_MS = 60_000;
 const COUNT_WINDOW_MS = 900_000;
 
-/** How long after the n-th login on a relay the next may be signed. A remote signer may ask a person each time. */
+/** How long after the n-th login on a relay the next may be signed. A remote signer may ask the user each time. */
 const userAuthHoldMs = (count: number, isLocalKey: boolean): number =>
   isLocalKey ? LOCAL_HOLD_MS : Math.min(LOCAL_HOLD_MS * 4 ** (count - 1), LONGEST_HOLD_MS);
 
-/** Signs the account's logins to relays (NIP-42): one at a time for each relay, and not too often. */
+/** Signs the account's logins to relays (NIP-42): one at a time per relay, and not too often. */
 export class UserAuth {
   readonly #account: () => AuthAccount | undefined;
   readonly #relays = new Map<string, RelayLogins>();
@@ -41,7 +41,7 @@ export class UserAuth {
     this.#account = account;
   }
 
-  /** `latestChallenge` is asked when the wait is over; a relay may have sent a newer one. */
+  /** `latestChallenge` is called after the wait, because the relay may have sent a newer one. */
   sign(url: string, challenge: string, latestChallenge: () => string | undefined): Promise<NostrEvent> {
     const logins = this.#loginsOn(url);
     if (logins.answer?.challenge === challenge) return Promise.resolve(logins.answer.event);
@@ -53,14 +53,14 @@ export class UserAuth {
     return login;
   }
 
-  /** A new socket has new challenges. Holds stay: they spare the person, not the relay. */
+  /** A new socket has new challenges. The pauses between logins stay: they spare the user, not the relay. */
   forgetSocket(url: string): void {
     const logins = this.#loginsOn(url);
     logins.answer = undefined;
     logins.inProgress = undefined;
   }
 
-  /** Another account signs from now on. */
+  /** Call it when another account signs in. */
   reset(): void {
     this.#relays.clear();
   }

@@ -15,7 +15,7 @@ const [one, two, three] = [sign('1'), sign('2'), sign('3')];
 const altered = { ...one, content: 'altered' };
 const forged = { ...two, sig: one.sig };
 
-/** With an empty memo. */
+/** A new module with no remembered ids. */
 let verifier: typeof import('./verify-events.ts');
 beforeEach(async () => {
   vi.resetModules();

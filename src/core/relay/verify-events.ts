@@ -1,5 +1,5 @@
-// An event is trusted when its id is the hash of its content and its author has signed that id (NIP-01, BIP-340).
-// Relays send the same events again and again, so ids once found valid are remembered, also over a reload.
+// An event is valid when its id is the hash of its fields and its author has signed that id (NIP-01, BIP-340). Relays
+// send the same events again and again, so the ids of valid ones are remembered, also across reloads.
 import { BoundedSet } from '../bounded-set.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { KvStore } from '../contracts/store.ts';
@@ -13,10 +13,10 @@ import type { SignatureTriple } from './types.ts';
 
 export { workerVerifyBatch };
 
-/** Answers one boolean for each triple, in their order. Anything but `true` is a no; failing is no answer. */
+/** Returns one boolean per triple, in order. Anything but `true` means invalid; a rejection says nothing. */
 export type BatchVerifier = (triples: readonly SignatureTriple[]) => Promise<readonly unknown[]>;
 
-/** Half an id tells events apart, and the log holds twice as many. */
+/** Half an id is enough to distinguish events, and the log can hold twice as many. */
 const PREFIX_CHARS = 32;
 const CHUNK_IDS = 256;
 const KEPT_CHUNKS = 96;
@@ -27,7 +27,7 @@ let verifiedIdMemo = new BoundedSet<string>(MAX_VERIFIED);
 let log: ChunkedIdLog | undefined;
 let logLoading: Promise<void> | undefined;
 
-/** Lets the memo outlive the page. Called once, by the program's start. */
+/** Makes verified ids outlive the page. Called once at start-up. */
 export function initVerifiedIdLog(kv: () => KvStore): void {
   log ??= new ChunkedIdLog(kv, {
     prefix: VERIFIED_IDS_PREFIX,
@@ -38,7 +38,7 @@ export function initVerifiedIdLog(kv: () => KvStore): void {
   });
 }
 
-/** Never throws: a malformed event is not valid. */
+/** Never throws: a malformed event is invalid. */
 export function verifyEvent(event: NostrEvent): boolean {
   const startMs = performance.now();
   const known = decideFromMemo(event);
@@ -50,7 +50,7 @@ export function verifyEvent(event: NostrEvent): boolean {
   return valid;
 }
 
-/** One boolean for each event, in their order. Signatures not seen before go to the verifier in one call. */
+/** Returns one boolean per event, in order. Signatures not seen before go to the verifier in one call. */
 export async function verifyEvents(
   events: readonly NostrEvent[],
   verifyBatch: BatchVerifier = workerVerifyBatch,
@@ -81,7 +81,7 @@ export async function verifyEvents(
   return verdicts.map((verdict) => verdict === true);
 }
 
-/** A verifier that fails, or answers too little, has said nothing about the events. */
+/** When the verifier fails or returns too few results, the signatures are verified here. */
 async function answersOf(verifyBatch: BatchVerifier, triples: readonly SignatureTriple[]): Promise<readonly unknown[]> {
   const answers = await verifyBatch(triples).catch(() => []);
   return answers.length === triples.length
@@ -91,7 +91,10 @@ async function answersOf(verifyBatch: BatchVerifier, triples: readonly Signature
 
 const tripleKey = ({ sig, id, pubkey }: SignatureTriple): string => `${id}|${sig}|${pubkey}`;
 
-/** The verdict where no signature needs a check. The id commits to the author, so a known id is valid with any `sig`. */
+/**
+ * The verdict if no signature has to be verified. The id is a hash that includes the author, so a known id is valid
+ * with any `sig`.
+ */
 function decideFromMemo(event: NostrEvent): boolean | undefined {
   loadLog();
   if (!eventIdMatches(event)) return false;
@@ -106,7 +109,7 @@ function remember(id: string): void {
 function loadLog(): void {
   if (logLoading || !log) return;
   logLoading = log.load().then((kept) => {
-    // What was checked meanwhile is the newest.
+    // Ids verified meanwhile are the newest.
     verifiedIdMemo = new BoundedSet(MAX_VERIFIED, [...kept, ...verifiedIdMemo]);
   });
 }

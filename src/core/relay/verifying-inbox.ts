@@ -5,14 +5,14 @@ import { eventIdMatches } from './signature-engine.ts';
 import { verifyEvents, type BatchVerifier } from './verify-events.ts';
 
 export interface VerifyingInboxOptions {
-  /** Events whose signature need not be checked; their id always is. */
+  /** Events whose signature needn't be verified. Their id always is. */
   readonly skipVerify?: (event: NostrEvent) => boolean;
   readonly ecVerify?: BatchVerifier;
 }
 
 /**
- * Lets only events pass whose id and signature hold. While a batch is being checked the next one gathers. Events and
- * the marks that end them stay in order; everything else overtakes them.
+ * Passes on only events with a valid id and signature. While one batch is being verified, the next one collects. Events
+ * and the frames that end them (EOSE, CLOSED) stay in order; everything else overtakes them.
  */
 export class VerifyingInbox {
   readonly #dispatch: (frame: RelayFrame) => void;
@@ -45,7 +45,7 @@ export class VerifyingInbox {
       this.#waiting = [];
       const valid = await this.#validEvents(round);
       for (const frame of round) {
-        // Whoever waits for the end of an answer must get it, whatever happened to the events.
+        // The end of an answer must always arrive, even if its events are invalid.
         if (frame[0] !== 'EVENT' || valid.has(frame[2])) this.#deliver(frame);
       }
     }
@@ -70,7 +70,7 @@ export class VerifyingInbox {
     try {
       this.#dispatch(frame);
     } catch {
-      // One reader's mistake must not stop the others' events.
+      // An error in one reader must not keep events from the others.
     }
   }
 }

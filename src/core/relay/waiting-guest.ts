@@ -2,18 +2,18 @@ import { normalizeRelayUrl } from '../config/relay-url.ts';
 import { RelaySubscriptionClosedError } from '../contracts/errors.ts';
 import type { RelayPool } from '../contracts/relay.ts';
 
-/** Whether a call to this relay waits until the reader asks for it. */
+/** Whether connecting to this relay waits until the reader asks for it. */
 export type IsRelayHeld = (url: string) => boolean;
 
-/** Any relay that nobody knows. */
+/** Represents any unknown relay. */
 const UNKNOWN_RELAY = 'wss://relay.invalid';
 
-/** Some calls may wait here: asked for, they can find more. */
+/** Whether connections can be held back here. If the reader asks for them, more may be found. */
 export const holdsRelays = (isHeld: IsRelayHeld | undefined): boolean => isHeld?.(UNKNOWN_RELAY) ?? false;
 
 /**
- * The way to relays that only a message names. Whoever runs one would learn who reads the message, so it is called by
- * itself only when this page uses it anyway.
+ * Access to relays that are named only in a message. Their operators could learn who reads the message. So until the
+ * reader asks for them, only relays that this page uses anyway are queried.
  */
 export const waitingGuest = (
   pool: Pick<RelayPool, 'asGuest'> & Partial<Pick<RelayPool, 'relays'>>,

@@ -12,7 +12,7 @@ export interface CompiledFilter {
   readonly limit: number;
   readonly search: SearchQuery;
   readonly neverMatch: boolean;
-  /** Everything but the terms, which only the tenant can tell. */
+  /** Tests everything except the search terms, which only the tenant knows. */
   readonly matches: (rumor: Rumor) => boolean;
   readonly matchesTerms: (terms: readonly string[]) => boolean;
 }

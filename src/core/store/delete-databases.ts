@@ -1,21 +1,22 @@
-// A database that another tab holds open can't be deleted at once. Its name is noted until it is really gone.
+// A database that another tab has open can't be deleted immediately. Its name is recorded until it is gone.
 import { sleep } from '../clock.ts';
 import { OWED_DELETIONS_KEY } from '../names/storage-keys.ts';
 
 /**
- * Other tabs let go as soon as their running transactions end; a tab that hangs must not hold up a logout. Browsers say
- * that it does only to the first who asks, so nobody waits longer than this.
+ * Other tabs close their connections as soon as their running transactions end, but a hung tab must not block a logout.
+ * Browsers report that a deletion is blocked only to the first request for it, so every deletion waits no longer than
+ * this.
  */
 export const LONGEST_WAIT_MS = 2000;
 
-/** Deletes databases, and waits only a moment for those that are held open: the next start finishes them. */
+/** Deletes databases, but waits only a moment for those that are open elsewhere: the next start finishes them. */
 export async function deleteDatabases(names: readonly string[]): Promise<void> {
   const owed = [...new Set(names)];
   noteOwed([...readOwed(), ...owed]);
   await Promise.all(owed.map(deleteDatabase));
 }
 
-/** Asks for what earlier deletions have left. Whoever opens such a database afterwards finds it empty. */
+/** Requests the deletions that earlier ones have left. A database that is opened after this call is empty. */
 export function finishOwedDeletions(): void {
   for (const name of readOwed()) void deleteDatabase(name);
 }
@@ -30,7 +31,7 @@ function deleteDatabase(name: string): Promise<void> {
     request.onerror = () => resolve();
     void sleep(LONGEST_WAIT_MS).then(resolve);
   });
-  return deleted.catch(() => {}); // A browser that refuses the request leaves the name noted.
+  return deleted.catch(() => {}); // If the browser refuses the request, the name stays recorded.
 }
 
 function readOwed(): string[] {
@@ -47,6 +48,6 @@ function noteOwed(names: readonly string[]): void {
     if (names.length > 0) localStorage.setItem(OWED_DELETIONS_KEY, JSON.stringify([...new Set(names)]));
     else localStorage.removeItem(OWED_DELETIONS_KEY);
   } catch {
-    // Without local storage a deletion that another tab blocks still runs as soon as that tab lets go.
+    // Without local storage, a blocked deletion still runs as soon as the other tab closes the database.
   }
 }

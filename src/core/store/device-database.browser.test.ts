@@ -24,10 +24,10 @@ test('two tabs share the database, and a wipe in one leaves nothing in either', 
 
   const writing = otherTab.tenant('t2:c').event({ ...letters[0]!, id: 'f'.repeat(64) });
   await wipeLocalDatabases();
-  await writing.catch(() => {}); // may come too late to be stored
+  await writing.catch(() => {}); // this write may come too late to be stored
   expect(await ownDatabases()).toEqual([]);
 
-  // The other tab has not heard of the logout yet. What it still writes must not bring the database back.
+  // The other tab doesn't know of the logout yet. Its writes must not recreate the database.
   await otherTab.kv.set('k', 'late');
   await expect(otherTab.tenant('t2:c').event(letters[0]!)).rejects.toThrow('closed');
   expect(await ownDatabases()).toEqual([]);

@@ -1,4 +1,4 @@
-// One contract, kept by the browser's database and by those of the shells.
+// Tests the behaviour that the browser's database and those of the shells have in common.
 import 'fake-indexeddb/auto';
 import { IDBFactory } from 'fake-indexeddb';
 import { beforeEach, describe, expect, test } from 'vitest';
@@ -14,7 +14,7 @@ beforeEach(() => {
 
 const rumor = (id: string): Rumor => ({ id, pubkey: 'ana', created_at: 1, kind: 9, tags: [], content: '' });
 
-/** A shell's database with the JSON texts that really cross, over the browser's one. Notes each crossing. */
+/** A shell's database that exchanges real JSON and stores the data in the browser's database. Records each call. */
 function shellBridge(db: SarvikDB, crossings: string[] = []): SarvikDbBridge {
   const noted = <T>(line: string, answer: Promise<T>) => (crossings.push(line), answer);
   return {
@@ -143,9 +143,9 @@ describe('the browser', () => {
   test('what one tab forgets, another neither keeps nor stores again', async () => {
     const [here, there] = [new IndexedDBSarvikDB(), new IndexedDBSarvikDB()];
     const store = there.tenant('main');
-    await store.event(rumor('kept')); // knows by now what had been forgotten
+    await store.event(rumor('kept')); // by now it has loaded the ids of deleted events
     await here.forget(['x']);
-    await store.event(rumor('x')); // has not heard of it yet
+    await store.event(rumor('x')); // the notification hasn't arrived yet
     await expect.poll(() => store.query([{}])).toEqual([rumor('kept')]);
     await store.event(rumor('x'));
     expect(await store.query([{}])).toEqual([rumor('kept')]);

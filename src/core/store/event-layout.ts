@@ -1,4 +1,4 @@
-// How the events of one tenant lie in their database.
+// The layout of a tenant's event database.
 import type { Rumor } from '../contracts/events.ts';
 import { openDatabase } from './idb.ts';
 
@@ -8,11 +8,11 @@ export const BY_AUTHOR = 'by-author';
 export const BY_KIND = 'by-kind';
 export const BY_TIME = 'by-time';
 
-/** The name under which search terms stand beside the tags. No tag of that name is indexed. */
+/** Search terms are indexed like tags with this name. Real tags with this name aren't indexed. */
 export const TERM_TAG = '~';
 
 export interface EventRecord extends Rumor {
-  /** Always empty: the device keeps no signatures. */
+  /** Always empty: the device stores no signatures. */
   readonly sig: '';
   readonly tagKeys: readonly (readonly [name: string, value: string, createdAt: number])[];
 }
@@ -27,7 +27,7 @@ export const openEventDatabase = (name: string): Promise<IDBDatabase> =>
     events.createIndex(BY_TIME, 'created_at');
   });
 
-/** Long values are content rather than something to look up. */
+/** Long values are content, not something to look up. */
 export const isIndexedTag = (name: string | undefined, value: string | undefined): boolean =>
   !!name && name !== TERM_TAG && name.length <= 20 && !!value && value.length < 200;
 
@@ -52,6 +52,6 @@ export const toRumor = ({ id, pubkey, created_at, kind, tags, content }: Rumor):
   content,
 });
 
-/** Newest first; in one second the lower id first. */
+/** Newest first; on equal timestamps the lower id first. */
 export const newestFirst = (a: Rumor, b: Rumor): number =>
   b.created_at - a.created_at || (a.id < b.id ? -1 : a.id > b.id ? 1 : 0);

@@ -1,5 +1,5 @@
-// Where screens and services store and read ordinary events. It finds each event's tenant and refuses
-// what may not be kept.
+// Where screens and services store and read ordinary events. It finds each event's tenant and rejects events that must
+// not be stored.
 import { isUserBlocked } from '../blocklist/blocklist.ts';
 import { getActivePubkey } from '../config/active-account.ts';
 import { normalizeRelayUrl } from '../config/relay-url.ts';
@@ -15,15 +15,15 @@ type Options = { relay?: string; signal?: AbortSignal };
 
 let eventStore: Promise<EventStore> | undefined;
 
-/** The program's one event store. */
+/** The app's only event store. */
 export const getEventStore = (): Promise<EventStore> => (eventStore ??= Promise.resolve(createEventStore(getLocalDb)));
 
-/** `getDb` is asked each time, since a wipe puts a fresh database in the place of the old one. */
+/** `getDb` is called each time, because wiping the device replaces the database. */
 export function createEventStore(getDb: () => SarvikDB): EventStore {
   const main = () => getDb().tenant(STORE_TENANTS.main);
   const lookUpByAuthor = mergeAuthorLookups((filters) => main().query(filters));
 
-  /** Nothing for a relay address that is none. */
+  /** `undefined` for an invalid relay address. */
   const storeOf = (relay: string | undefined): RumorStore | undefined => {
     if (relay === undefined) return main();
     const url = normalizeRelayUrl(relay);
@@ -35,7 +35,7 @@ export function createEventStore(getDb: () => SarvikDB): EventStore {
 
     async event(event: NostrEvent | Rumor, { relay }: Options = {}) {
       if (isEphemeralKind(event.kind) || isUserBlocked(event.pubkey)) return;
-      // A group's events mean something only together with their relay.
+      // A group's events are only meaningful together with their relay.
       const store = isRelayScopedEvent(event) ? relay && storeOf(relay) : main();
       if (store) await store.event(toRumor(event));
     },
@@ -55,6 +55,6 @@ export function createEventStore(getDb: () => SarvikDB): EventStore {
   };
 }
 
-/** NIP-29: metadata and membership of groups, and whatever names a group. */
+/** Events of relay groups (NIP-29): their metadata and membership, and all events that name a group. */
 export const isRelayScopedEvent = ({ kind, tags }: Pick<Rumor, 'kind' | 'tags'>): boolean =>
   kind === 13_534 || (kind >= 39_000 && kind <= 39_005) || tags.some(([name, group]) => name === 'h' && !!group);

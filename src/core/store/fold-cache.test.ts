@@ -64,7 +64,7 @@ test('a value that could not be stored is not taken for stored', async () => {
   expect(await readFolded(key)).toBeUndefined();
   await writeFolded(key, 'new');
   expect(await readFolded(key)).toBe('new');
-  // Stores keep in memory what finds no room, so it shows.
+  // Values that don't fit stay in memory, so listeners are notified.
   expect(heard).toHaveBeenCalledTimes(2);
   release();
 });
@@ -99,7 +99,7 @@ test('what another tab writes or deletes is read again, and told', async () => {
   await Promise.all([otherTab.set(`folded:${key}`, '{"n":2}'), otherTab.set(`folded:${key}:none`, '3')]);
   await expect.poll(() => heard).toEqual([key, key, `${key}:none`]);
   expect([await readFoldedCached(key), await readFoldedCached(`${key}:none`)]).toEqual([{ n: 2 }, 3]);
-  // What stands here once more is written once more.
+  // After the other tab's change, the same value must be written again.
   await writeFolded(key, first);
   expect(await otherTab.get(`folded:${key}`)).toBe('{"n":1}');
   await otherTab.delete(`folded:${key}`);

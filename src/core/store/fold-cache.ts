@@ -1,5 +1,5 @@
-// Derived values (folded states, cursors, lists) kept on the device, so that a cold start shows the last known state.
-// A bounded memory layer lies in front of the store; values are large, so an unchanged one is never decoded twice.
+// Derived values (folded states, cursors, lists) kept on the device, so that a cold start shows the last known state. A
+// bounded cache in memory sits in front of the store; values can be large, so an unchanged one is never decoded twice.
 import { BoundedMap } from '../bounded-map.ts';
 import type { Release } from '../contracts/release.ts';
 import { perfSample } from '../debug/performance-timeline.ts';
@@ -10,23 +10,23 @@ import { getLocalDb } from './local-db.ts';
 
 /** The last known text of each key, least recently used first. */
 const texts = new BoundedMap<string, string>(4_096, (key) => decoded.delete(key));
-/** Valid only while `texts` holds the same text for the key. */
+/** Valid only while `texts` has the same text for the key. */
 const decoded = new Map<string, { readonly text: string; readonly value: unknown }>();
 const loads = new Map<string, Promise<unknown>>();
 const missing = new Set<string>();
 const listeners = new Listeners<[key: string]>();
-/** What a worker has written out already. Values never change, and some are long. */
+/** Values that a worker has already encoded. Values never change, and some are large. */
 const writtenOut = new WeakMap<object, string>();
-/** Counts what was forgotten on purpose, so that a read begun before doesn't bring it back. */
+/** Counts deliberate removals, so that a read that began earlier doesn't restore a removed value. */
 let removals = 0;
-/** Stands in `texts` for what another tab has replaced. No value has this text. */
+/** Marks keys in `texts` whose value another tab has replaced. No value has this text. */
 const REPLACED = '';
 let stopWatching: Release | undefined;
 
-/** Spares whoever stores the value to write it out: `text` is what `encodeFolded` makes of it. */
+/** Saves encoding the value again when it is stored. `text` must equal `encodeFolded(value)`. */
 export const noteFoldedText = (value: object, text: string): void => void writtenOut.set(value, text);
 
-/** Stores a value and tells the listeners. It never fails: what is not stored comes back with the next write. */
+/** Stores a value and notifies the listeners. Never rejects: if storing fails, the next write tries again. */
 export async function writeFolded(key: string, value: unknown): Promise<void> {
   watchOtherTabs();
   const text = writtenOut.get(value as object) ?? encodeFolded(value);
@@ -39,18 +39,18 @@ export async function writeFolded(key: string, value: unknown): Promise<void> {
   try {
     await getLocalDb().kv.set(foldedKey(key), text);
   } catch {
-    // The store may have it in memory and try again; the next write must not take it for stored.
+    // The store may keep it in memory and try again, but the next write must not consider it stored.
     if (texts.get(key) === text) forget(key);
   }
   listeners.notify(key);
 }
 
-/** Always reads the store. The caller says which type it has written under the key. */
+/** Always reads the store. The caller must know the type that was written under the key. */
 export async function readFolded<T>(key: string): Promise<T | undefined> {
   return decode(await readText(key)) as T | undefined;
 }
 
-/** From memory when it can. The value is shared: callers must not change it. */
+/** Reads from memory if possible. The value is shared, so callers must not change it. */
 export async function readFoldedCached<T>(key: string): Promise<T | undefined> {
   const hit = fresh(key);
   if (hit) {
@@ -76,20 +76,19 @@ export async function deleteFolded(key: string): Promise<void> {
   try {
     await getLocalDb().kv.delete(foldedKey(key));
   } catch {
-    // Left behind, it is overwritten by the next write or removed with the database.
+    // If it stays, the next write overwrites it, or it is removed with the database.
   }
 }
 
-/** The keys that begin with `prefix`. */
 export async function listFoldedKeys(prefix: string): Promise<string[]> {
   const entries = await getLocalDb().kv.list({ prefix: foldedKey(prefix) });
   return entries.map(({ key }) => key.slice(FOLDED_PREFIX.length));
 }
 
-/** Calls `listener` with the key after each write that changed a value, in whichever tab. */
+/** Notifies with the key after each write that changed a value, in any tab. */
 export const subscribeFolded = (listener: (key: string) => void): Release => listeners.subscribe(listener);
 
-/** Empties the memory; the store keeps its values. */
+/** Clears the memory; the stored values stay. */
 export function clearFoldCache(): void {
   stopWatching?.();
   stopWatching = undefined;
@@ -100,7 +99,7 @@ export function clearFoldCache(): void {
   missing.clear();
 }
 
-/** They are read when somebody asks for them. */
+/** Other tabs' changes are read only when the value is needed. */
 function watchOtherTabs(): void {
   stopWatching ??= getLocalDb().kv.watch(FOLDED_PREFIX, (stored) => {
     const keys = stored.map((key) => key.slice(FOLDED_PREFIX.length));
@@ -120,7 +119,7 @@ async function readText(key: string): Promise<string | undefined> {
   try {
     const stored = await getLocalDb().kv.get(foldedKey(key));
     const text = typeof stored === 'string' ? stored : undefined;
-    // What was written or deleted meanwhile is newer than what was read.
+    // A value written or deleted during the read is newer than what was read.
     if (texts.get(key) !== known || removals !== removalsBefore) return text;
     if (text !== undefined) texts.renew(key, text);
     else if (known === REPLACED) forget(key);
@@ -142,7 +141,7 @@ async function loadDecoded(key: string): Promise<unknown> {
   const text = await readText(key);
   const written = fresh(key);
   if (written) return written.value;
-  // Two tabs often come to the same value.
+  // Two tabs often compute the same value.
   const before = decoded.get(key);
   const value = text !== undefined && before?.text === text ? before.value : decode(text);
   if (text !== undefined && value !== undefined && texts.get(key) === text) decoded.set(key, { text, value });

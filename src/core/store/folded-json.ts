@@ -1,14 +1,14 @@
-// The text form of derived values: JSON that also carries big integers, bytes, maps and sets.
+// The text form of derived values: JSON that also supports big integers, bytes, maps and sets.
 import { bytesToHex } from '@noble/hashes/utils.js';
 
-/** Marks an object that stands for a value JSON doesn't know. */
+/** Marks an object that represents a value unknown to JSON. */
 const TAG = '__t';
 
 export function encodeFolded(value: unknown): string {
   return JSON.stringify(value, replaceTagged) ?? 'null';
 }
 
-/** Nothing when any part of the text can't be read. */
+/** `undefined` when any part of the text is invalid. */
 export function parseFoldedJson(text: string): unknown {
   try {
     return revive(JSON.parse(text));
@@ -23,7 +23,8 @@ function replaceTagged(_key: string, value: unknown): unknown {
   if (value instanceof Uint8Array) return tagged('u8', bytesToHex(value));
   if (value instanceof Map) return tagged('map', [...value]);
   if (value instanceof Set) return tagged('set', [...value]);
-  // Other people's content may use the tag's name for itself. Written as entries it can't pass for one of ours.
+  // Other people's content may have a field with the tag's name. Encoded as entries, it can't be mistaken for one of
+  // ours.
   if (Object.hasOwn(value, TAG))
     return tagged(
       'object',
@@ -34,7 +35,7 @@ function replaceTagged(_key: string, value: unknown): unknown {
 
 const tagged = (type: string, v: unknown) => ({ [TAG]: type, v });
 
-/** Children first, in place: the tree comes fresh from the parser. */
+/** Children first. Changes the tree in place, since it comes fresh from the parser. */
 function revive(node: unknown): unknown {
   if (typeof node !== 'object' || node === null) return node;
   const members = node as Record<string, unknown>;
@@ -59,7 +60,7 @@ function revive(node: unknown): unknown {
   }
 }
 
-/** Two digits a byte; anything that is no digit counts as 0, an odd last digit is left out. */
+/** Two digits per byte. Anything that isn't a digit counts as 0, and an odd last digit is left out. */
 function lenientHexToBytes(hex: string): Uint8Array {
   const bytes = new Uint8Array(hex.length >> 1);
   for (let i = 0; i < bytes.length; i++) {

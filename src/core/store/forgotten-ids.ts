@@ -1,19 +1,19 @@
-// Which events were forgotten for good. Every write asks, and few events are ever forgotten, so that their ids stay in
-// memory; the tabs tell each other of further ones.
+// The events that were deleted permanently. Every write checks them and there are only few, so their ids stay in
+// memory. Tabs notify each other of further ones.
 import { FORGOTTEN_IDS_CHANNEL } from '../names/databases.ts';
 import { openTabChannel } from './tab-channel.ts';
 
 interface ForgottenIdsSetup {
   readonly readStored: () => Promise<readonly string[]>;
-  /** Another tab has forgotten them, and this one may have stored them since. */
+  /** Another tab has deleted them, and this one may have stored them since. */
   readonly onForgottenElsewhere: (ids: readonly string[]) => void;
 }
 
 export class ForgottenIds {
   readonly #setup: ForgottenIdsSetup;
-  /** Opened before the ids are read, so that none is missed between. */
+  /** Opened before the ids are read, so that none is missed in between. */
   readonly #channel: BroadcastChannel | undefined;
-  /** Since this tab was opened. */
+  /** Ids added since this tab was opened. */
   readonly #recent = new Set<string>();
   #stored: Promise<ReadonlySet<string>> | undefined;
 
@@ -25,11 +25,11 @@ export class ForgottenIds {
     });
   }
 
-  /** From now on `among` names them. `store` keeps them for later visits. */
+  /** From now on `among` includes these ids. `store` keeps them for later visits. */
   async add(ids: readonly string[], store: () => Promise<void>): Promise<void> {
     this.#note(ids);
     await store();
-    // Only now, since a tab that opens later finds them stored.
+    // Posted after storing, so that a tab opened in between finds the ids in storage.
     this.#channel?.postMessage(ids);
   }
 
@@ -51,11 +51,11 @@ export class ForgottenIds {
     try {
       return await reading;
     } catch {
-      // Without a database nothing is written either; the next write asks again.
+      // Without a database nothing is written either. The next write tries again.
       this.#stored = undefined;
       return new Set();
     } finally {
-      // Nobody tells this tab what others forget.
+      // Without a channel this tab isn't notified of other tabs' deletions, so it reads them each time.
       if (!this.#channel) this.#stored = undefined;
     }
   }

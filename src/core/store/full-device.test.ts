@@ -1,4 +1,4 @@
-// A device without room. The browser ends the whole transaction of a write that finds none.
+// A full device: the browser aborts the whole transaction of a write that finds no space.
 import 'fake-indexeddb/auto';
 import { IDBFactory, IDBObjectStore } from 'fake-indexeddb';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -38,7 +38,7 @@ const message = (id: string, created_at: number): Rumor => ({
   tags: [],
   content: id,
 });
-/** As the next visit finds it. */
+/** The database as the next visit finds it. */
 const reopened = () => new IndexedDBSarvikDB();
 
 test('what is known stays known beside a write that fails', async () => {

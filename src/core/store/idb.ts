@@ -1,6 +1,5 @@
-// The browser's database as promises. A connection of ours never stands in the way of another tab.
+// IndexedDB with promises. Our connections never block another tab.
 
-/** True when this environment has a database at all. */
 export const hasIndexedDb = (): boolean => typeof indexedDB !== 'undefined' && indexedDB !== null;
 
 export function requested<T>(request: IDBRequest<T>): Promise<T> {
@@ -10,19 +9,19 @@ export function requested<T>(request: IDBRequest<T>): Promise<T> {
   });
 }
 
-/** Settles with the whole transaction, so a resolved write is a stored one. */
+/** Settles with the whole transaction, so after a resolved write the data is stored. */
 export function committed(transaction: IDBTransaction): Promise<void> {
   const done = new Promise<void>((resolve, reject) => {
     transaction.oncomplete = () => resolve();
     transaction.onabort = () =>
       reject(transaction.error ?? new DOMException('The transaction was aborted', 'AbortError'));
   });
-  // A caller may hear of the failure from one of its requests first, and never come to wait for this.
+  // The caller may get the error from one of its requests first, and then never await this promise.
   done.catch(() => {});
   return done;
 }
 
-/** `upgrade` may find any part of the layout in place. A database of a newer build opens as it is. */
+/** `upgrade` must expect that parts of the layout already exist. A database of a newer build is opened as it is. */
 export async function openDatabase(
   name: string,
   version: number,
@@ -41,14 +40,17 @@ export async function openDatabase(
   return db;
 }
 
-/** Error handler of an `add`: what the store holds already stays, and the transaction goes on. */
+/** Error handler for `add`: existing records stay, and the transaction goes on. */
 export function keepExisting(event: Event): void {
   if ((event.target as IDBRequest).error?.name !== 'ConstraintError') return;
   event.preventDefault();
   event.stopPropagation();
 }
 
-/** One database of this page: opened at the first use, closed as soon as another connection must change or delete it. */
+/**
+ * The page's shared connection to one database. It is opened on first use, and closed as soon as another connection
+ * must change or delete the database.
+ */
 export class SharedConnection {
   readonly #open: () => Promise<IDBDatabase>;
   #connection: Promise<IDBDatabase> | undefined;
@@ -58,7 +60,7 @@ export class SharedConnection {
     this.#open = open;
   }
 
-  /** Fails once the database was deleted: opening it again would bring it back empty. */
+  /** Rejects once the database was deleted, because opening it would recreate it empty. */
   get(): Promise<IDBDatabase> {
     if (this.#ended) return Promise.reject(new DOMException('The database is closed', 'InvalidStateError'));
     if (this.#connection) return this.#connection;
@@ -82,7 +84,7 @@ export class SharedConnection {
     return connection;
   }
 
-  /** For good. Transactions that have begun still finish. */
+  /** Permanently. Transactions that have begun still finish. */
   close(): void {
     this.#ended = true;
     this.#connection?.then((db) => db.close()).catch(() => {});

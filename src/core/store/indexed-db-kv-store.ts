@@ -1,5 +1,5 @@
-// The key-value store of the browser build, with the device database's own notes: which tenants exist,
-// whose search terms are indexed, and which events were forgotten for good.
+// The key-value store in the browser. It also has the device database's own records: existing tenants, tenants whose
+// search terms are indexed, and permanently deleted events.
 import type { Release } from '../contracts/release.ts';
 import type { KvEntry, KvSelector, KvUsage, SharedKvStore } from '../contracts/store.ts';
 import { perfTimed } from '../debug/performance-timeline.ts';
@@ -13,14 +13,14 @@ import { UnstoredItems } from './unstored-items.ts';
 const VERSION = 3;
 const KV = 'kv';
 export const TENANTS = 'tenants';
-/** Holds term generations by tenant, and the markers of forgotten events. */
+/** Holds the generation of search terms by tenant, and the markers of permanently deleted events. */
 export const TERMED = 'termed';
 
 const REMOVED = '\0removed:';
 const removedMarkerKey = (eventId: string) => REMOVED + eventId;
 const removedMarkers = () => IDBKeyRange.bound(REMOVED, `${REMOVED}\uffff`);
 
-/** What becomes of a key: its value, or nothing. */
+/** The key's new value; undefined if the key is deleted. */
 type Change = { readonly value: unknown } | undefined;
 
 interface Write {
@@ -37,7 +37,7 @@ interface Operation {
   /** Absent for reads. */
   readonly write?: Write;
   readonly run: (store: IDBObjectStore, transaction: Promise<void>) => Promise<void>;
-  /** No connection: reads find nothing, writes are lost. */
+  /** Called when there is no connection: reads find nothing, writes are lost. */
   readonly skip: () => void;
   readonly fail: (error: unknown) => void;
 }
@@ -46,12 +46,12 @@ export class IndexedDBKvStore implements SharedKvStore {
   readonly #connection: SharedConnection;
   readonly #tenants = new Set<string>();
   #pending: Operation[] = [];
-  /** The last write of each key that is on its way. */
+  /** The last unfinished write of each key. */
   readonly #latest = new Map<string, Write>();
   readonly #unstored = new UnstoredItems<Write>((_, write) => this.#storeAlone(write));
   readonly #changes = new KvChanges();
 
-  /** `onCreated` gets the empty store before anybody else. */
+  /** `onCreated` gets the empty store before anything else uses it. */
   constructor(name: string, onCreated?: (kv: IDBObjectStore) => void) {
     this.#connection = new SharedConnection(() =>
       perfTimed('db.open kv', () =>
@@ -64,7 +64,7 @@ export class IndexedDBKvStore implements SharedKvStore {
         }),
       ),
     );
-    // Opened ahead of the first use. Whoever uses it then finds out about a failure.
+    // Opened ahead of the first use, which will report a failure.
     this.#connection.get().catch(() => {});
   }
 
@@ -102,7 +102,7 @@ export class IndexedDBKvStore implements SharedKvStore {
   }
 
   update(key: string, change: (value: unknown) => unknown): Promise<unknown> {
-    // What was asked for before it comes first.
+    // Earlier operations must run first.
     void this.#flush();
     return perfTimed('kv.update', () => this.#updateAlone(key, change));
   }
@@ -110,7 +110,7 @@ export class IndexedDBKvStore implements SharedKvStore {
   watch = (prefix: string, listener: (keys: readonly string[]) => void): Release =>
     this.#changes.watch(prefix, listener);
 
-  /** Notes that a tenant exists. Once a page is enough. */
+  /** Records that a tenant exists; once per page is enough. */
   async rememberTenant(id: string): Promise<void> {
     if (this.#tenants.has(id)) return;
     this.#tenants.add(id);
@@ -135,7 +135,7 @@ export class IndexedDBKvStore implements SharedKvStore {
     }
   }
 
-  /** Whether every stored event of the tenant is found by the terms of this generation. */
+  /** Whether all stored events of the tenant are indexed by the search terms of this generation. */
   async isTermed(id: string, generation: number): Promise<boolean> {
     try {
       const db = await this.#connection.get();
@@ -146,7 +146,7 @@ export class IndexedDBKvStore implements SharedKvStore {
   }
 
   async setTermed(id: string, generation: number): Promise<void> {
-    // Unmarked, the terms are only indexed once more at the next start.
+    // If this fails, the next start only indexes the terms once more.
     await this.#note(TERMED, (store) => store.put(generation, id)).catch(() => {});
   }
 
@@ -156,7 +156,7 @@ export class IndexedDBKvStore implements SharedKvStore {
     });
   }
 
-  /** The ids of all events that were forgotten. */
+  /** The ids of all permanently deleted events. */
   async removedIds(): Promise<string[]> {
     const db = await this.#connection.get();
     const markers = await requested(db.transaction(TERMED).objectStore(TERMED).getAllKeys(removedMarkers()));
@@ -182,7 +182,8 @@ export class IndexedDBKvStore implements SharedKvStore {
 
   #read<T>(read: (store: IDBObjectStore) => Promise<T>, none: T): Promise<T> {
     return new Promise((resolve) => {
-      // A write beside it that fails ends the whole transaction, which says nothing about what is stored.
+      // If another write in the transaction fails, the whole transaction is aborted. That says nothing about what is
+      // stored, so read again.
       const readAlone = async () => {
         const db = await this.#connection.get();
         resolve(await read(db.transaction(KV).objectStore(KV)));
@@ -213,7 +214,7 @@ export class IndexedDBKvStore implements SharedKvStore {
           try {
             apply(store, write);
           } catch (error) {
-            // No database takes it, so there is no use in trying again.
+            // No database can store this value, so there is no point in trying again.
             this.#settle([write]);
             throw error;
           }
@@ -226,7 +227,7 @@ export class IndexedDBKvStore implements SharedKvStore {
     });
   }
 
-  /** By itself: what is written beside it could be what finds no room. */
+  /** In a transaction of its own, because another write may have been the one that didn't fit. */
   async #storeAlone(write: Write): Promise<void> {
     const db = await this.#connection.get();
     const transaction = db.transaction(KV, 'readwrite');
@@ -259,7 +260,7 @@ export class IndexedDBKvStore implements SharedKvStore {
     if (this.#pending.length === 1) nextTask(() => void this.#flush());
   }
 
-  /** Everything that was asked for within one task shares a transaction, in the order it was asked. */
+  /** Operations requested within one task share a transaction and keep their order. */
   async #flush(): Promise<void> {
     const operations = this.#pending;
     if (operations.length === 0) return;
@@ -277,16 +278,16 @@ export class IndexedDBKvStore implements SharedKvStore {
       const transaction = db.transaction(KV, writes.length > 0 ? 'readwrite' : 'readonly');
       const store = transaction.objectStore(KV);
       const done = this.#kept(committed(transaction), writes);
-      // A value that can't be stored fails its own operation alone.
+      // A value that can't be stored only fails its own operation.
       for (const operation of operations) operation.run(store, done).catch(operation.fail);
-      // Otherwise a page that is closed now would take its writes along.
+      // Otherwise closing the page now would lose the writes.
       transaction.commit?.();
     } catch (error) {
       for (const operation of operations) operation.fail(error);
     }
   }
 
-  /** Settles with the transaction, once everybody can read what it could not store. */
+  /** Settles with the transaction. By then, writes that it couldn't store can be read from memory. */
   #kept(transaction: Promise<void>, writes: readonly Write[]): Promise<void> {
     const kept = transaction.then(
       () => {
@@ -299,18 +300,18 @@ export class IndexedDBKvStore implements SharedKvStore {
         throw error;
       },
     );
-    kept.catch(() => {}); // Each write tells its caller.
+    kept.catch(() => {}); // Each write informs its caller.
     return kept;
   }
 
-  /** Returns those that no newer one has replaced meanwhile. */
+  /** Returns the writes that no newer one has replaced. */
   #settle(writes: readonly Write[]): Write[] {
     const latest = writes.filter((write) => this.#latest.get(write.key) === write);
     for (const { key } of latest) this.#latest.delete(key);
     return latest;
   }
 
-  /** Writes to the notes. Without a usable database there is nothing to take notes of. */
+  /** Writes to the database's own records. Without a usable database there is nothing to record. */
   async #note(name: string, write: (store: IDBObjectStore) => void): Promise<void> {
     const db = await this.#connection.get().catch(() => undefined);
     if (!db) return;

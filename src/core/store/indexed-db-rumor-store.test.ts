@@ -31,7 +31,7 @@ const rumor = (id: string, fields: Partial<Rumor> = {}): Rumor => ({
 
 const idsOf = (rows: readonly Rumor[]) => rows.map(({ id }) => id);
 
-/** What a filter means, written as plainly as possible. */
+/** The expected result of a filter, computed as simply as possible. */
 function expected(events: readonly Rumor[], filters: readonly NostrFilter[]): string[] {
   const newest = (rows: Rumor[]) => rows.sort((a, b) => b.created_at - a.created_at || (a.id < b.id ? -1 : 1));
   const found = filters.flatMap(({ ids, authors, kinds, since = 0, until = Infinity, limit, ...tags }) => {
@@ -54,7 +54,7 @@ function expected(events: readonly Rumor[], filters: readonly NostrFilter[]): st
 const names = fc.constantFrom('ana', 'ben', 'cho');
 const kinds = fc.constantFrom(0, 7, 9);
 const times = fc.integer({ min: 1, max: 12 });
-/** Most fields stay away, so that most filters find something. */
+/** Most fields are missing, so that most filters match something. */
 const maybe = <T>(value: fc.Arbitrary<T>) =>
   fc.oneof({ weight: 3, arbitrary: fc.constant(undefined) }, { weight: 1, arbitrary: value });
 const few = <T>(values: fc.Arbitrary<T>) => fc.array(values, { minLength: 1, maxLength: 3 });
@@ -170,7 +170,7 @@ const letters = [
 const peerTerms = ({ tags }: Rumor) => tags.map(([, peer]) => `conv:${peer}`);
 
 describe('search', () => {
-  /** Stored before the terms are known, as in a build that had none. */
+  /** Stores events before the terms are known, as an older build did. */
   async function openLetters() {
     const name = `letters ${++stores}`;
     const before = openStore(name);

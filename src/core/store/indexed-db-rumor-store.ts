@@ -1,4 +1,4 @@
-// The events of one tenant in the browser's database.
+// The events of one tenant in the browser.
 import type { NostrEvent, NostrFilter, Rumor } from '../contracts/events.ts';
 import type { QueryOptions, RumorStore, SearchTermFn } from '../contracts/store.ts';
 import { perfSample, perfTimed } from '../debug/performance-timeline.ts';
@@ -28,7 +28,7 @@ interface QueuedEvent {
   readonly waiters: { readonly resolve: () => void; readonly reject: (error: unknown) => void }[];
 }
 
-/** The tenant's marks in the key-value database: does the index hold the terms of this generation? */
+/** The tenant's marks in the key-value database: whether the search terms of this generation are indexed. */
 interface TermMarks {
   readonly isTermed: () => Promise<boolean>;
   readonly setTermed: () => Promise<void>;
@@ -40,9 +40,12 @@ export class IndexedDBRumorStore implements RumorStore {
   readonly #removedAmong: (ids: readonly string[]) => Promise<ReadonlySet<string>>;
   readonly #connection: SharedConnection;
   readonly #written = new WrittenIdSet();
-  /** They can be read like all others, but not counted as stored: a relay may have to send them again. */
+  /**
+   * Events that couldn't be stored. They can be read like all others but don't count as stored: a relay may have to
+   * send them again.
+   */
   readonly #unstored = new UnstoredItems<Rumor>((_, rumor) => this.#addKept([rumor]));
-  /** Events that wait for the next flush, each with those who wait for it. */
+  /** Events waiting for the next flush, with their callers. */
   #gate = new Map<string, QueuedEvent>();
   readonly #flushes = new Set<Promise<void>>();
   #terms: SearchTermFn | undefined;
@@ -60,7 +63,7 @@ export class IndexedDBRumorStore implements RumorStore {
     this.#connection = new SharedConnection(() => openEventDatabase(databaseName));
   }
 
-  /** Makes events findable by their terms, also those that are stored already. */
+  /** Makes events searchable by their terms, including stored ones. */
   installTerms(terms: SearchTermFn, marks: TermMarks): void {
     if (this.#terms === terms) return;
     this.#terms = terms;
@@ -90,7 +93,7 @@ export class IndexedDBRumorStore implements RumorStore {
       const counted = others.length === 0 ? await countEvents(db, filter) : undefined;
       if (counted === undefined) return (await this.#find(filters, signal)).length;
       const ids = this.#unstored.entries().flatMap(([id, rumor]) => (filter.matches(rumor) ? id : []));
-      // One of them may have been stored before.
+      // Some of them may already have been stored.
       return ids.length > 0 ? counted + ids.length - (await readEvents(db, compileFilter({ ids }))).length : counted;
     });
     return { count, approximate: false };
@@ -99,19 +102,19 @@ export class IndexedDBRumorStore implements RumorStore {
   async remove(filters: readonly NostrFilter[], { signal }: QueryOptions = {}): Promise<void> {
     signal?.throwIfAborted();
     await this.#termsIndexed(filters);
-    // What was removed may be written again.
+    // Deleted events may be written again.
     this.#written.clear();
     await this.#timed('remove', async () => {
-      // A filter that shows one event of each value doesn't say which of them to delete.
+      // A filter that returns one event per value doesn't determine which events to delete.
       const plain = filters.filter((filter) => compileFilter(filter).search.distinct === undefined);
       const rows = await this.#find(plain, signal);
       await this.#delete(rows.map(({ id }) => id));
     });
-    // Also what was still being written when this began.
+    // Again, because of writes that were underway when this began.
     this.#written.clear();
   }
 
-  /** Resolves when the event is stored, or when there is nothing to store. */
+  /** Resolves when the event is stored or needn't be. */
   event(event: Rumor | NostrEvent): Promise<void> {
     if (this.#written.has(event.id)) {
       perfSample(`db.write ${this.#label} (skipped)`, 0, 1, 'events');
@@ -128,7 +131,7 @@ export class IndexedDBRumorStore implements RumorStore {
     });
   }
 
-  /** Resolves when no write is on its way. */
+  /** Resolves when no write is underway. */
   async quiesce(): Promise<void> {
     this.#startFlush();
     while (this.#flushes.size > 0) await Promise.all(this.#flushes);
@@ -165,7 +168,7 @@ export class IndexedDBRumorStore implements RumorStore {
       for (const { waiters } of gate.values()) for (const { reject } of waiters) reject(error);
       return;
     }
-    // Some may have been forgotten while they were on their way.
+    // Some may have been deleted permanently during the write.
     const forgotten = await this.#removedAmong(ids);
     if (forgotten.size > 0) await this.#delete([...forgotten]).catch(() => {});
   }
@@ -184,15 +187,15 @@ export class IndexedDBRumorStore implements RumorStore {
     }
   }
 
-  /** Some may have been forgotten since they found no room. */
+  /** Some may have been deleted permanently since they couldn't be stored. */
   async #addKept(rumors: readonly Rumor[]): Promise<void> {
     const removed = await this.#removedAmong(rumors.map(({ id }) => id));
     await this.#add(rumors.filter(({ id }) => !removed.has(id)));
   }
 
   /**
-   * Adds all in one transaction; an event never changes, so one that is stored stays as it is.
-   * Returns what could not be stored, and why.
+   * Adds all events in one transaction. Events never change, so stored ones stay as they are. Returns the errors of
+   * events that couldn't be stored, by id.
    */
   async #add(rumors: readonly Rumor[]): Promise<Map<string, unknown>> {
     const failures = new Map<string, unknown>();
@@ -217,7 +220,7 @@ export class IndexedDBRumorStore implements RumorStore {
     await done;
   }
 
-  /** What is lost by a power failure comes again from the relays, so no write waits for the disk. */
+  /** Relays can send again what a power failure destroys, so writes don't wait for the disk. */
   async #write(): Promise<{ store: IDBObjectStore; done: Promise<void> }> {
     const db = await this.#connection.get();
     const transaction = db.transaction(EVENTS, 'readwrite', { durability: 'relaxed' });
@@ -265,7 +268,7 @@ export class IndexedDBRumorStore implements RumorStore {
     if (await isTermed()) return;
     let after = '';
     for (;;) {
-      // Read and written in one transaction: an event that is deleted meanwhile must not come back.
+      // Read and written in one transaction, so that an event deleted meanwhile doesn't come back.
       const { store, done } = await this.#write();
       const rows = await requested<EventRecord[]>(store.getAll(IDBKeyRange.lowerBound(after, true), BACKFILL_ROWS));
       for (const row of rows) store.put(this.#record(row));
@@ -276,7 +279,7 @@ export class IndexedDBRumorStore implements RumorStore {
     await setTermed();
   }
 
-  /** The first operation opens the database, so it is measured under a label of its own. */
+  /** The first operation also opens the database, so it is measured under its own label. */
   async #timed<T>(operation: string, run: () => Promise<T>, units?: number): Promise<T> {
     const label = `db.${operation} ${this.#label}${this.#warm ? '' : ' (cold)'}`;
     try {

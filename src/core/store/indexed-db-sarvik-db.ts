@@ -1,4 +1,4 @@
-// The device database in a browser: one event database a tenant, and one for everything with a key.
+// The device database in a browser: one event database per tenant, and one for all key-value data.
 import type { DbUsage, SarvikDB, TermOptions } from '../contracts/store.ts';
 import { perfMark, perfTimed } from '../debug/performance-timeline.ts';
 import { KV_DATABASE, tenantDatabaseName } from '../names/databases.ts';
@@ -52,7 +52,7 @@ export class IndexedDBSarvikDB implements SarvikDB {
     const forgotten = [...new Set(ids)].filter(Boolean);
     if (forgotten.length === 0) return;
     await perfTimed('db.forget', async () => {
-      // From here on no tenant stores them again; what is on its way gets removed with the rest.
+      // From now on no tenant stores these events; those being written are deleted with the rest.
       await this.#forgotten.add(forgotten, () => this.kv.addRemoved(forgotten));
       await this.#removeFrom(await this.tenantIds(), forgotten);
     });

@@ -3,12 +3,12 @@ import { KV_CHANGES_CHANNEL } from '../names/databases.ts';
 import { Listeners } from '../listeners.ts';
 import { openTabChannel } from './tab-channel.ts';
 
-/** Tells the other tabs which keys have changed. Values stay where they are, since some of them are secrets. */
+/** Notifies other tabs of changed keys. Values aren't sent, since some of them are secrets. */
 export class KvChanges {
   readonly #heard = new Listeners<[keys: readonly string[]]>();
   #channel = openTabChannel<readonly string[]>(KV_CHANGES_CHANNEL, (keys) => this.#heard.notify(keys));
 
-  /** Once they are stored: whoever hears of them reads them. */
+  /** Call it after the values are stored, because other tabs then read them. */
   tell(keys: readonly string[]): void {
     if (keys.length > 0) this.#channel?.postMessage(keys);
   }

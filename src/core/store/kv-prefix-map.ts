@@ -7,21 +7,21 @@ import { getLocalDb } from './local-db.ts';
 
 const maps = new Set<{ reset(): void }>();
 
-/** Forgets what every map holds in memory, as a logout does before and after the device is wiped. */
+/** Clears the memory of all maps. A logout does so before and after wiping the device. */
 export function resetKvPrefixMaps(): void {
   for (const map of maps) map.reset();
 }
 
 interface KvPrefixMapSetup {
   readonly prefix: string;
-  /** False for what is true of this page alone, such as what it reads live. */
+  /** False for data about this page only, such as what it reads live. */
   readonly hearsOtherTabs?: boolean;
 }
 
 /**
- * Small bookkeeping that outlives the page: a map in memory, written through to the key-value store under one prefix.
- * Memory is the truth for this page, so a failing store is never reported. Once the stored entries have been read, it
- * takes over what other tabs store. Await `ready` before you rely on a gap.
+ * Small records that outlive the page: a map in memory, written through to the key-value store under one prefix. The
+ * memory counts for this page, so storage errors aren't reported. Once loaded, the map adopts other tabs' changes.
+ * Await `ready` before relying on a missing entry.
  */
 export class KvPrefixMap<Value> {
   readonly #prefix: string;
@@ -31,13 +31,15 @@ export class KvPrefixMap<Value> {
   #warming: Promise<void> | undefined;
   #warmed = false;
   #stopWatching: Release | undefined;
-  /** Raised by each reset, so that a read begun before brings nothing back. */
+  /** Increases with each reset, so that a read that began earlier restores nothing. */
   #generation = 0;
-  /** Deleted while the store was still being read. */
+  /** Ids deleted while the store was still being read. */
   #deleted = new Set<string>();
-  /** Not taken by the store, as on a full device: only this page has them. */
+  /** Ids whose value the store has refused, for example because the device is full: only this page has them. */
   readonly #refused = new Set<string>();
-  /** The ids that each read under way is about. What changes here meanwhile is newer, and leaves them. */
+  /**
+   * For each read underway, the ids whose result counts. Changing an entry removes its id, because the change is newer.
+   */
   readonly #readings = new Set<Set<string>>();
 
   constructor({ prefix, hearsOtherTabs = true }: KvPrefixMapSetup) {
@@ -60,7 +62,7 @@ export class KvPrefixMap<Value> {
   }
 
   set(id: string, value: Value): void {
-    // Asked for before anybody hears of it: who then reads the store at once must not find the old value.
+    // Written before the listeners are notified: one that reads the store immediately must not find the old value.
     const stored = getLocalDb().kv.set(this.#prefix + id, value);
     this.#change(id, value);
     stored.then(
@@ -76,12 +78,13 @@ export class KvPrefixMap<Value> {
   }
 
   /**
-   * For a value that builds on the old one. `change` gets what is here and, once more, what is stored, which another tab
-   * may have changed; nothing deletes the entry. Resolves when the device has it.
+   * Changes a value based on the old one. `change` is called with the value in memory and, once more, with the stored
+   * value, which another tab may have changed. If it returns `undefined`, the entry is deleted. Resolves when the value
+   * is stored.
    */
   async update(id: string, change: (value: Value | undefined) => Value | undefined): Promise<void> {
     this.#change(id, change(this.#entries.get(id)));
-    // Whoever has heard of it may be reading what is stored until now.
+    // Listeners may have begun to read the previous stored value.
     this.#dropReadings(id);
     const changeStored = (stored: unknown) => change((stored ?? undefined) as Value | undefined);
     try {
@@ -92,7 +95,7 @@ export class KvPrefixMap<Value> {
     }
   }
 
-  /** The entry as the device has it now, for whoever has waited for another tab. */
+  /** Reads the stored entry again, for callers that have waited for another tab. */
   async latest(id: string): Promise<Value | undefined> {
     await this.#readAgain([id]);
     return this.#entries.get(id);
@@ -107,7 +110,7 @@ export class KvPrefixMap<Value> {
     return this.#listeners.subscribe(listener);
   }
 
-  /** Deletes all entries, also the stored ones. */
+  /** Deletes all entries, including stored ones. */
   async clear(): Promise<void> {
     this.#empty();
     this.#warmed = true;
@@ -117,15 +120,15 @@ export class KvPrefixMap<Value> {
     const { kv } = getLocalDb();
     try {
       const stored = await kv.list({ prefix: this.#prefix });
-      // What was set since then stays.
+      // Entries set since then stay.
       const old = stored.filter(({ key }) => !this.#entries.has(key.slice(this.#prefix.length)));
       await Promise.all(old.map(({ key }) => kv.delete(key)));
     } catch {
-      // What is left shows up again at the next start.
+      // Remaining entries reappear at the next start.
     }
   }
 
-  /** Forgets what is in memory; the stored entries stay. */
+  /** Clears the memory; the stored entries stay. */
   reset(): void {
     this.#empty();
     this.#warmed = false;
@@ -173,13 +176,14 @@ export class KvPrefixMap<Value> {
     return this.#read(ids, async (kv) => {
       const keys = [SCHEMA_VERSION_KEY, ...ids.map((id) => this.#prefix + id)];
       const [version, ...values] = await Promise.all(keys.map((key) => kv.get(key)));
-      // Without a usable database reads find nothing, and the device can't have what it has refused.
+      // Without a usable database reads find nothing, and refused values were never stored. In both cases the value in
+      // memory stays.
       const isKept = (id: string) => version === undefined || this.#refused.has(id);
       return ids.map((id, at) => values[at] ?? (isKept(id) ? this.#entries.get(id) : undefined));
     });
   }
 
-  /** Takes over the values that `read` resolves to, one for each id. */
+  /** Adopts the values that `read` resolves to, one per id. */
   async #read(ids: readonly string[], read: (kv: SharedKvStore) => Promise<readonly unknown[]>): Promise<void> {
     const current = new Set(ids);
     this.#readings.add(current);
@@ -188,7 +192,7 @@ export class KvPrefixMap<Value> {
       let isChanged = false;
       for (const [at, id] of ids.entries()) {
         const before = this.#entries.get(id);
-        // Two tabs often come to the same value, and what has not changed need not be drawn again.
+        // Two tabs often compute the same value, and an unchanged one needn't re-render anything.
         const value = replaceEqualDeep(before, values[at] ?? undefined) as Value | undefined;
         if (!current.has(id) || value === before) continue;
         this.#put(id, value);
@@ -203,7 +207,7 @@ export class KvPrefixMap<Value> {
   async #warm(): Promise<void> {
     const generation = this.#generation;
     try {
-      // Before they are read, so that no change is missed.
+      // Before reading, so that no change is missed.
       this.#watch();
       const stored = await getLocalDb().kv.list({ prefix: this.#prefix });
       if (generation !== this.#generation) return;

@@ -1,14 +1,14 @@
 import type { KvSelector } from '../contracts/store.ts';
 
 export interface KvRange {
-  /** The first key that belongs to the range. */
+  /** The first key of the range. */
   readonly lower?: string;
-  /** The first key behind it. */
+  /** The first key after the range. */
   readonly upper?: string;
   readonly prefix: string;
-  /** Nothing can lie between the bounds. */
+  /** No key can be within the bounds. */
   readonly empty: boolean;
-  /** False when stores may order the bounds differently: then each key is tested with `inKvRange`. */
+  /** False when stores may sort the bounds differently. Then test each key with `inKvRange`. */
   readonly exact: boolean;
 }
 
@@ -33,7 +33,7 @@ export function resolveKvSelector({ prefix = '', start, end }: KvSelector): KvRa
 export const inKvRange = (key: string, { lower, upper, prefix }: KvRange): boolean =>
   key.startsWith(prefix) && (lower === undefined || key >= lower) && (upper === undefined || key < upper);
 
-/** The smallest text behind all that begin with `prefix`. */
+/** The smallest string after all that begin with `prefix`. */
 function behindPrefix(prefix: string): string | undefined {
   const last = prefix.charCodeAt(prefix.length - 1);
   if (!prefix || last === 0xffff) return undefined;

@@ -1,7 +1,7 @@
 import type { KvEntry, KvUsage } from '../contracts/store.ts';
 import { FOLDED_PREFIX } from '../names/kv-prefixes.ts';
 
-/** What each purpose takes of the key-value store, in bytes of UTF-8, largest first. */
+/** How much of the key-value store each group of keys uses, in bytes of UTF-8, largest first. */
 export function kvUsage(entries: readonly KvEntry[]): KvUsage {
   const groups = new Map<string, { group: string; entries: number; bytes: number }>();
   const encoder = new TextEncoder();
@@ -20,7 +20,7 @@ export function kvUsage(entries: readonly KvEntry[]): KvUsage {
   return { entries: entries.length, bytes: total, groups: sorted };
 }
 
-/** Folded values share a prefix, so their purpose is the part behind it. */
+/** Folded values share a prefix, so their group includes the next part of the key. */
 const groupOf = (key: string): string =>
   key
     .split(':')

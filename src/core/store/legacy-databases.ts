@@ -1,5 +1,5 @@
-// Earlier builds kept their databases under other names. These are the steps by which the start-up moves them,
-// before anything opens the new ones.
+// Earlier builds used other database names. Start-up moves these databases with the functions below, before anything
+// opens the new ones.
 import { sleep } from '../clock.ts';
 import {
   FORMER_DATABASE_PREFIX,
@@ -27,10 +27,10 @@ export interface StoreSchema {
 }
 
 const PAGE = 500;
-/** A database that another tab holds back must not hold up the start. */
+/** A database that another tab blocks must not hold up the start. */
 const OPEN_TIMEOUT_MS = 8_000;
 
-/** Nothing when there is no database of that name; asking doesn't create one. */
+/** `undefined` when there is no database with this name. It isn't created. */
 export function openExistingDatabase(name: string): Promise<IDBDatabase | undefined> {
   const request = indexedDB.open(name);
   let missing = false;
@@ -65,13 +65,13 @@ export function readStoreSchemas(db: IDBDatabase): StoreSchema[] {
   });
 }
 
-/** The database to copy into, with every store and index of the schemas. Events get the layout of this build. */
+/** Opens the database to copy into, with every store and index of the schemas. Events get this build's layout. */
 export async function openCopyTarget(
   name: string,
   version: number,
   schemas: readonly StoreSchema[],
 ): Promise<IDBDatabase> {
-  // What a logout could not delete goes first, and nothing of what is copied now.
+  // Deletes what a logout has left, before anything is copied that would be deleted with it.
   finishOwedDeletions();
   if (isTenantDatabase(name)) return inTime(openEventDatabase(name));
   const extend = (db: IDBDatabase, transaction: IDBTransaction) => addMissing(db, transaction, schemas);
@@ -88,7 +88,7 @@ export async function openCopyTarget(
   return inTime(openDatabase(name, existing.version + 1, extend));
 }
 
-/** Copies a store's records. What the target holds already is newer and stays. */
+/** Copies a store's records. Records that the target already has are newer and stay. */
 export async function copyStorePages(source: IDBDatabase, target: IDBDatabase, storeName: string): Promise<void> {
   if (!target.objectStoreNames.contains(storeName)) return;
   const convert = converterFor(target.name, storeName);
@@ -116,7 +116,7 @@ export async function copyStorePages(source: IDBDatabase, target: IDBDatabase, s
   }
 }
 
-/** Their names, those that only may exist included when the browser doesn't list its databases. */
+/** The names of the former databases. If the browser can't list its databases, some of them may not exist. */
 export async function listLegacyDatabases(): Promise<string[]> {
   try {
     const names = (await indexedDB.databases()).flatMap(({ name }) => name ?? []);
@@ -142,7 +142,7 @@ const isTenantDatabase = (name: string) => name.startsWith(tenantDatabaseName(''
 
 function converterFor(database: string, storeName: string): (value: unknown) => unknown {
   if (isTenantDatabase(database) && storeName === EVENTS) return (value) => toEventRecord(value as EventRecord);
-  // Copied events have no search terms yet: of these notes only the marks of forgotten events still hold.
+  // Copied events have no search terms yet, so only the markers of permanently deleted events still apply.
   if (database === KV_DATABASE && storeName === TERMED) return (value) => (value === true ? value : undefined);
   return (value) => value;
 }
@@ -158,7 +158,7 @@ function addMissing(db: IDBDatabase, transaction: IDBTransaction, schemas: reado
   }
 }
 
-/** Fails when the database doesn't open in time; should it open later, it is closed again. */
+/** Rejects when the database doesn't open in time. If it opens later, it is closed again. */
 async function inTime<Opened extends IDBDatabase | undefined>(opening: Promise<Opened>): Promise<Opened> {
   const wait = new AbortController();
   const late = sleep(OPEN_TIMEOUT_MS, wait.signal).then((): never => {

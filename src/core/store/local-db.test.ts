@@ -18,7 +18,7 @@ beforeEach(async () => {
 });
 afterEach(() => void vi.unstubAllGlobals());
 
-/** A page that has just been loaded: modules fresh, storage as it was left. */
+/** A page that has just been loaded: new modules, unchanged storage. */
 async function startPage() {
   vi.resetModules();
   localDb = await import('./local-db.ts');
@@ -53,14 +53,14 @@ test('what another page holds open is deleted by the next start', async () => {
   await localDb.getLocalDb().tenant('main').event(letter);
   await open('ostrel:t:main');
   const { deleteDatabases } = await import('./delete-databases.ts');
-  // The second request waits behind the first one, and no browser says so.
+  // The second request waits for the first, and no browser reports that it is blocked.
   const wiping = localDb.wipeLocalDatabases().then(() => deleteDatabases(['ostrel:t:main']));
   while (!(await settled(wiping))) vi.advanceTimersByTime(100);
   vi.useRealTimers();
   const noted = [...storage];
   expect(noted.join()).toContain('ostrel:t:main');
 
-  // The browser has dropped the request together with the page, and the database is still there.
+  // The browser has dropped the request together with the page, so the database still exists.
   globalThis.indexedDB = new IDBFactory();
   storage.clear();
   await startPage();

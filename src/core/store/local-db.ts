@@ -1,4 +1,4 @@
-// The device's one database: the shell's own where there is one, else the browser's.
+// The device database: the shell's own if there is one, otherwise the browser's.
 import { sleep } from '../clock.ts';
 import type { SarvikDB } from '../contracts/store.ts';
 import { isAndroid, isIos } from '../config/platform.ts';
@@ -15,7 +15,7 @@ import { STORE_TENANTS } from './tenants.ts';
 let database: SarvikDB | undefined;
 let openShellDatabase: (() => NativeSarvikDB) | undefined;
 
-/** Comes before everything that reads or writes the device; only the shells have to wait for it. */
+/** Must finish before anything reads or writes the device database. Only the shells have to wait for it. */
 export async function loadShellDatabase(): Promise<void> {
   if (!isInPhoneShell() && !isInDesktopShell()) return;
   const [{ NativeSarvikDB: ShellDatabase }, { desktopDbBridge, phoneDbBridge }] = await Promise.all([
@@ -28,23 +28,26 @@ export async function loadShellDatabase(): Promise<void> {
 const isInPhoneShell = (): boolean => (isAndroid() || isIos()) && isNativePluginAvailable(DATABASE_PLUGIN);
 const isInDesktopShell = (): boolean => getDesktopShell()?.sarvikDb?.available === true;
 
-/** Chosen and opened at the first call, the same for the rest of the page's life. */
+/** Opened by the first call, and kept until the device is wiped. */
 export const getLocalDb = (): SarvikDB => (database ??= openLocalDb());
 
 function openLocalDb(): SarvikDB {
   if (openShellDatabase) return openShellDatabase();
-  // What the browser's database would take here, nobody would find again.
+  // Data written to the browser's database here would never be found again.
   if (isInPhoneShell() || isInDesktopShell()) throw new Error('The database of the shell has not been loaded');
-  // Browsers work off the requests for a database in order, so this one opens empty if it was still to be deleted.
+  // Browsers handle requests for a database in order, so if this one was still to be deleted, it opens empty.
   finishOwedDeletions();
   return new IndexedDBSarvikDB(markNewDatabase);
 }
 
-/** Deletes everything that the device database holds. It never fails; see `deleteDatabases` for what is held open. */
+/**
+ * Deletes everything in the device database. Never rejects; see `deleteDatabases` for databases that are open
+ * elsewhere.
+ */
 export async function wipeLocalDatabases(): Promise<void> {
   const current = getLocalDb();
   if (!(current instanceof IndexedDBSarvikDB)) return (current as NativeSarvikDB).wipe().catch(() => {});
-  // It does not open while another tab that hangs holds up an earlier deletion.
+  // Listing the tenants can hang while a hung tab blocks an earlier deletion.
   const tenants = await Promise.race([current.tenantIds().catch(() => []), sleep(LONGEST_WAIT_MS).then(() => [])]);
   current.close();
   database = undefined;

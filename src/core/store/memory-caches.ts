@@ -1,8 +1,9 @@
-// Applications and reports that were opened in this page, by public key and wrap id; nothing for those that can't be opened.
+// Applications and reports decrypted in this page, by public key and wrap id; undefined for those that can't be
+// decrypted.
 
-/** Of the person who applies. */
+/** For applicants. */
 export const decryptMemo = new Map<string, unknown>();
-/** Of the staff. */
+/** For staff. */
 export const reviewDecryptMemo = new Map<string, unknown>();
 
 export function clearMemoryCaches(): void {

@@ -8,8 +8,8 @@ interface Waiter {
 }
 
 /**
- * A list of fifty people asks for fifty profiles within one render. Lookups that differ only in their author
- * become one query. The returned function gives nothing for filters that can't be merged.
+ * Merges lookups that differ only in their author into one query, because a list of fifty users requests fifty profiles
+ * within one render. The returned function gives `undefined` for filters that can't be merged.
  */
 export function mergeAuthorLookups(query: (filters: readonly NostrFilter[]) => Promise<Rumor[]>) {
   const pending = new Map<string, { readonly filter: NostrFilter; readonly waiters: Waiter[] }>();
@@ -47,7 +47,7 @@ export function mergeAuthorLookups(query: (filters: readonly NostrFilter[]) => P
   };
 }
 
-/** Everything but the author. Nothing for filters whose answers depend on more than the author's own events. */
+/** Everything but the author. `undefined` for filters whose answers depend on more than the author's own events. */
 function eventStoreBatchKey(filter: NostrFilter): string | undefined {
   const { authors, kinds, limit, since, until, ids, search, ...tags } = filter;
   const bounded = [limit, since, until, ids, search].some((field) => field !== undefined);

@@ -11,13 +11,13 @@ type WireOperation =
 
 interface Operation {
   readonly wire: WireOperation;
-  /** What was asked for after it must wait for what it writes. */
+  /** Later operations must wait for the write of this one. */
   readonly isUpdate?: boolean;
   answer(slot: unknown): void;
   fail(error: unknown): void;
 }
 
-/** The key-value store of a shell. Everything asked for in one moment crosses together. */
+/** The key-value store of a shell. Operations requested at the same moment are sent together. */
 export class NativeKvStore implements SharedKvStore {
   readonly #bridge: SarvikDbBridge;
   readonly #pending: Operation[] = [];
@@ -58,7 +58,7 @@ export class NativeKvStore implements SharedKvStore {
     return perfTimed('kv.update', () => new Promise(update));
   }
 
-  /** A shell has one page. */
+  /** A shell has only one page. */
   watch = (): Release => () => {};
 
   #read<T>(wire: WireOperation, parse: (slot: unknown) => T, none: T): Promise<T> {

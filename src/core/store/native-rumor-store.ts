@@ -12,15 +12,18 @@ interface Batch {
   settle(result: Promise<void>): void;
 }
 
-/** The events of one tenant in a shell's database. Each crossing is dear, so writes of one moment cross together. */
+/**
+ * The events of one tenant in a shell's database. Each call to the shell is expensive, so writes made at the same
+ * moment are sent together.
+ */
 export class NativeRumorStore implements RumorStore {
   readonly #bridge: SarvikDbBridge;
   readonly #tenantId: string;
   readonly #label: string;
   readonly #written = new WrittenIdSet();
-  /** Takes further writes until it is sent. */
+  /** Collects writes until it is sent. */
   #open: Batch | undefined;
-  /** The newest batch; those before it are sent by then. */
+  /** The newest batch. When it has been sent, so have all before it. */
   #newest: Batch | undefined;
   #draining = false;
 
@@ -63,7 +66,7 @@ export class NativeRumorStore implements RumorStore {
 
   async remove(filters: readonly NostrFilter[], { signal }: QueryOptions = {}): Promise<void> {
     await this.#writesSent(signal);
-    // What was removed may be written again.
+    // Deleted events may be written again.
     this.#written.clear();
     await perfTimed(`db.remove ${this.#label}`, () => this.#bridge.remove(this.#payload(filters)));
   }
@@ -92,7 +95,7 @@ export class NativeRumorStore implements RumorStore {
     for (const { id } of rumors) this.#written.add(id);
   }
 
-  /** Whoever reads sees what was written before, unless its signal ends the wait. */
+  /** Readers see everything written before, unless their signal ends the wait. */
   async #writesSent(signal?: AbortSignal): Promise<void> {
     signal?.throwIfAborted();
     if (!this.#draining || !this.#newest) return;
@@ -114,7 +117,7 @@ function openBatch(): Batch {
   const sent = new Promise<void>((resolve) => {
     settle = resolve;
   });
-  // Each writer sees a failure; the batch itself may have none that still listens.
+  // Every writer gets the error, but there may be none left that listens.
   sent.catch(() => {});
   return { rumors: [], sent, settle };
 }

@@ -5,7 +5,7 @@ import { NativeRumorStore } from './native-rumor-store.ts';
 import { phoneDbBridge, type SarvikDbBridge } from './sarvik-db-bridge.ts';
 import { tenantUsage } from './tenants.ts';
 
-/** The device database of the phone and desktop shells. It indexes search terms by itself. */
+/** The device database of the phone and desktop shells. The shell indexes the search terms itself. */
 export class NativeSarvikDB implements SarvikDB {
   readonly kv: NativeKvStore;
   readonly #bridge: SarvikDbBridge;

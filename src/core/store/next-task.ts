@@ -1,7 +1,7 @@
 const waiting: (() => void)[] = [];
 let port: MessagePort | undefined;
 
-/** Runs `action` once the current task is over, also in a hidden tab, where browsers hold back timers for a second. */
+/** Runs `action` after the current task, also in a hidden tab, where browsers delay timers by up to a second. */
 export function nextTask(action: () => void): void {
   waiting.push(action);
   port ??= openPort();

@@ -1,4 +1,4 @@
-// Texts that the signer has decrypted while the page is open, by event. A signer may ask a person each time.
+// Texts that the signer has decrypted while the page is open, by event id. A signer may have to ask the user each time.
 import { registerExitReset } from '../exit-resets.ts';
 
 const plaintexts = new Map<string, string>();
@@ -11,7 +11,7 @@ export function setDecryptedPlaintext(eventId: string, plaintext: string): void 
   plaintexts.set(eventId, plaintext);
 }
 
-/** Everyone who asks for one event shares one decryption. A failure is not remembered. */
+/** Concurrent calls for one event share one decryption. Failures aren't cached. */
 export function decryptContentOnce<Context>(
   context: Context,
   { id, content }: { readonly id: string; readonly content: string },
@@ -24,7 +24,7 @@ export function decryptContentOnce<Context>(
   const isCurrent = () => underway.get(id) === decryption;
   const decryption = decrypt(context, content)
     .then((plaintext) => {
-      // Otherwise it was forgotten while the signer was at it.
+      // Otherwise the text was deleted from the memory while the signer was working.
       if (isCurrent()) setDecryptedPlaintext(id, plaintext);
       return plaintext;
     })

@@ -1,4 +1,4 @@
-// Notes that the page and the service worker share, so that the worker knows what not to notify about.
+// Records shared by the page and the service worker, so that the worker knows what not to notify about.
 import { deviceMs } from '../clock.ts';
 import { FORMER_PUSH_STATE_CACHE, PUSH_STATE_DATABASE } from '../names/databases.ts';
 import { committed, openDatabase, requested } from './idb.ts';
@@ -13,14 +13,14 @@ const FORMER_PATH = '/.sarvik-push-state/';
 interface PushStateEntry {
   readonly value: unknown;
   readonly at: number;
-  /** Tells writes of one millisecond apart. */
+  /** Distinguishes writes made in the same millisecond. */
   readonly n: number;
 }
 
 let writes = 0;
 let cached: { readonly factory: IDBFactory; readonly db: Promise<IDBDatabase> } | undefined;
 
-/** The open database, shared while the page has the same database factory. */
+/** The open database, shared as long as the page has the same database factory. */
 export function openPushStateDb(): Promise<IDBDatabase> {
   const factory = globalThis.indexedDB as IDBFactory | undefined;
   if (!factory) return Promise.reject(new Error('IndexedDB unavailable'));
@@ -48,13 +48,13 @@ export async function pushStateDelete(key: string): Promise<void> {
   await write((store) => store.delete(key));
 }
 
-/** The oldest first. */
+/** Oldest first. */
 export async function pushStateKeysByAge(prefix: string): Promise<string[]> {
   const db = await openPushStateDb();
   return keysByAge(db.transaction(STATE).objectStore(STATE), prefix);
 }
 
-/** Deletes the oldest keys of a prefix until `keep` are left. */
+/** Deletes the oldest keys with a prefix until `keep` are left. */
 export async function trimPushState(prefix: string, keep: number): Promise<void> {
   await write(async (store) => {
     const keys = await keysByAge(store, prefix);
@@ -66,14 +66,14 @@ export async function trimPushState(prefix: string, keep: number): Promise<void>
 export const isOwnEventId = async (id: string): Promise<boolean> =>
   (await pushStateGet(OWN_EVENT + encodeURIComponent(id))) !== undefined;
 
-/** Keeps the worker from notifying about what this account has published itself. */
+/** Keeps the worker from notifying about events that this account has published itself. */
 export async function recordOwnEventId(id: string): Promise<void> {
   if (!id) return;
   try {
     await pushStatePut(OWN_EVENT + encodeURIComponent(id), true);
     await trimPushState(OWN_EVENT, MAX_OWN_EVENTS);
   } catch {
-    // At worst the person is notified once about an event of their own.
+    // At worst the user gets one notification about their own event.
   }
 }
 
@@ -109,19 +109,19 @@ async function openMigrated(onClosed: () => void): Promise<IDBDatabase> {
   return db;
 }
 
-/** Earlier builds kept these notes in Cache Storage. What the database holds already is newer. */
+/** Earlier builds kept these records in Cache Storage. Records that are already in the database are newer. */
 async function migrateLegacyPushState(db: IDBDatabase): Promise<void> {
   if (await requested(db.transaction(STATE).objectStore(STATE).getKey(MIGRATED))) return;
   let former: Map<string, unknown>;
   try {
     former = await readFormerState();
   } catch {
-    return; // The next opening tries again.
+    return; // Opening it next time tries again.
   }
   const transaction = db.transaction(STATE, 'readwrite');
   const done = committed(transaction);
   const store = transaction.objectStore(STATE);
-  // The worker may have done it meanwhile.
+  // The worker may have migrated them meanwhile.
   const known = new Set(await requested(store.getAllKeys()));
   if (!known.has(MIGRATED)) {
     for (const [key, value] of former) if (!known.has(key)) store.put(entryOf(value), key);

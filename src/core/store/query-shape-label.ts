@@ -2,7 +2,7 @@ import type { NostrFilter } from '../contracts/events.ts';
 
 const SHOWN = 3;
 
-/** What a query asks for without its values, so that equal questions are measured together. */
+/** Describes a query without its values, so that similar queries are measured together. */
 export function queryShapeLabel(filters: readonly NostrFilter[]): string {
   const shapes = [...new Set(filters.map(filterShape))].sort();
   const more = shapes.length - SHOWN;

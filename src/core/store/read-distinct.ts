@@ -1,9 +1,9 @@
-// One event for each value of a namespace, such as the last message of every conversation.
+// Finds one event per value of a namespace, such as the last message of every conversation.
 import type { CompiledFilter } from './compiled-filter.ts';
 import { BY_TAG, type EventRecord, EVENTS, newestFirst, TERM_TAG, termsOf } from './event-layout.ts';
 import { requested } from './idb.ts';
 
-/** Of rows that come newest first. Rows without a value in the namespace are left out. */
+/** Expects rows sorted newest first. Leaves out rows without a value in the namespace. */
 export function newestOfEachValue(rows: readonly EventRecord[], namespace: string, limit: number): EventRecord[] {
   const seen = new Set<string>();
   const newest = rows.filter((row) => {
@@ -15,7 +15,10 @@ export function newestOfEachValue(rows: readonly EventRecord[], namespace: strin
   return newest.slice(0, limit);
 }
 
-/** Reads one index entry a value instead of every row; nothing when the filter asks for more than times. */
+/**
+ * Reads one index entry per value instead of every row. `undefined` when the filter has conditions other than a time
+ * range.
+ */
 export async function readNewestOfEachValue(
   db: IDBDatabase,
   filter: CompiledFilter,
@@ -40,9 +43,9 @@ interface TermEntry {
 function newestEntries(index: IDBIndex, namespace: string, { since, until }: CompiledFilter): Promise<TermEntry[]> {
   return new Promise((resolve, reject) => {
     const entries: TermEntry[] = [];
-    // ";" is the character behind ":", so the range holds exactly the terms of the namespace.
+    // ";" is the character after ":", so the range contains exactly the terms of the namespace.
     const range = IDBKeyRange.bound([TERM_TAG, `${namespace}:`], [TERM_TAG, `${namespace};`], false, true);
-    // Of equal entries this direction gives the one with the lowest id.
+    // With this direction, the entry with the lowest id is returned if several are equal.
     const request = index.openKeyCursor(range, 'prevunique');
     request.onerror = () => reject(request.error);
     request.onsuccess = () => {

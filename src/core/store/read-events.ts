@@ -1,4 +1,4 @@
-// Reads the newest events that match a filter, in as few and as short steps as the indexes allow.
+// Reads the newest events that match a filter, with as few and as small reads as the indexes allow.
 import type { CompiledFilter } from './compiled-filter.ts';
 import { type EventRecord, EVENTS, newestFirst } from './event-layout.ts';
 import { requested } from './idb.ts';
@@ -6,7 +6,7 @@ import { exactSource, type Source, sourcesOf, timeRange } from './read-plan.ts';
 
 type Test = (row: EventRecord) => boolean;
 
-/** The part of one index range that is not read yet: up to and including the second `until`. */
+/** The unread part of an index range: everything up to and including the second `until`. */
 interface Stream {
   readonly index: IDBIndex;
   readonly prefix: readonly (string | number)[];
@@ -14,12 +14,12 @@ interface Stream {
   done: boolean;
 }
 
-/** So many rows are read at once rather than looking for a shorter way. */
+/** With this few rows, reading all of them is faster than looking for a better index. */
 const FEW_ROWS = 256;
-/** Asking once more costs as much as this many rows. */
+/** One more read costs as much as this many rows. */
 const MIN_PAGE = 32;
 
-/** `accept` tells what the filter's own fields can't. */
+/** `accept` tests what the filter's own fields can't express. */
 export async function readEvents(
   db: IDBDatabase,
   filter: CompiledFilter,
@@ -36,7 +36,7 @@ export async function readEvents(
   return filter.limit === Infinity ? readAll(store, filter, fits) : readNewest(store, filter, fits, signal);
 }
 
-/** Counts without reading a row; nothing when rows must be looked at. */
+/** Counts without reading rows; undefined when rows have to be read. */
 export async function countEvents(db: IDBDatabase, filter: CompiledFilter): Promise<number | undefined> {
   if (filter.neverMatch) return 0;
   const source = exactSource(filter);
@@ -61,7 +61,7 @@ async function readAll(store: IDBObjectStore, filter: CompiledFilter, fits: Test
   return newest(unique(lists.map((list) => list.filter(fits))));
 }
 
-/** Goes back in time page by page, until nothing unread can be newer than the last row that is wanted. */
+/** Reads back in time, page by page, until no unread event can be newer than the last wanted one. */
 async function readNewest(
   store: IDBObjectStore,
   filter: CompiledFilter,
@@ -71,7 +71,8 @@ async function readNewest(
   const { limit } = filter;
   let [first, ...others] = sourcesOf(filter);
   let streams = await startStreams(store, first, filter);
-  // A few more show that the last second is complete. Where the index alone can't tell what matches, half may not.
+  // A few extra rows show whether the last second is complete. If the index alone doesn't determine the matches, up to
+  // half of the rows may not match.
   const wanted = others.length > 0 ? limit * 2 : limit;
   let size = Math.ceil(Math.min(wanted, (wanted * 2) / streams.length)) + 2;
   let since = filter.since;
@@ -96,11 +97,11 @@ async function readNewest(
   return found;
 }
 
-/** How many rows hold `missing` matches if as large a share of them matches as before; some more, to be safe. */
+/** How many rows contain `missing` matches if the share of matches stays the same, plus a margin. */
 const rowsToFind = (missing: number, share: number): number =>
   missing > 0 ? Math.max(Math.ceil((missing / share) * 1.25), MIN_PAGE) : Infinity;
 
-/** The newest unread rows of a stream. An index can't put the lower id first within a second. */
+/** The newest unread rows of a stream. Within a second, an index can't sort the lower id first. */
 async function readPage(stream: Stream, since: number, size: number): Promise<EventRecord[]> {
   const { index, prefix } = stream;
   const rows = await newestRows(index, timeRange(prefix, since, stream.until), size);
@@ -109,16 +110,16 @@ async function readPage(stream: Stream, since: number, size: number): Promise<Ev
     stream.done = true;
     return rows;
   }
-  // The page may end within this second, so the next one begins with all of it.
+  // The page may end in the middle of this second, so the next one begins with all of it.
   stream.until = oldest;
   if (rows[0]?.created_at !== oldest) return rows;
   stream.until = oldest - 1;
   return requested<EventRecord[]>(index.getAll(timeRange(prefix, oldest, oldest)));
 }
 
-/** At most `count` rows of a range from its newest end. */
+/** The newest `count` rows of a range, or all if there are fewer. */
 async function newestRows(index: IDBIndex, range: IDBKeyRange, count: number): Promise<EventRecord[]> {
-  // Browsers that know this function also read lists backwards.
+  // Browsers with this function also support `getAll` in reverse order.
   if ('getAllRecords' in index) {
     const options = { query: range, count, direction: 'prev' } as unknown as IDBKeyRange;
     return requested<EventRecord[]>(index.getAll(options));
@@ -130,7 +131,7 @@ async function newestRows(index: IDBIndex, range: IDBKeyRange, count: number): P
   return rows.reverse().slice(0, count);
 }
 
-/** The key that stands `count` entries before the end of a range; nothing when it has fewer. */
+/** The key `count` entries before the end of a range; undefined when the range has fewer. */
 function keyFromEnd(index: IDBIndex, range: IDBKeyRange, count: number): Promise<IDBValidKey | undefined> {
   return new Promise((resolve, reject) => {
     const request = index.openKeyCursor(range, 'prev');
@@ -153,7 +154,7 @@ async function startStreams(store: IDBObjectStore, source: Source, { until }: Co
   return prefixes.map((prefix) => ({ index, prefix, until, done: false }));
 }
 
-/** One prefix for each kind that an author has written, found by jumping from one kind to the next. */
+/** One prefix for each kind that an author has used, found by jumping from one kind to the next. */
 function withKinds(index: IDBIndex, [author = '']: readonly (string | number)[]): Promise<(string | number)[][]> {
   return new Promise((resolve, reject) => {
     const prefixes: (string | number)[][] = [];
@@ -169,10 +170,10 @@ function withKinds(index: IDBIndex, [author = '']: readonly (string | number)[])
   });
 }
 
-/** Everything of one author: a list sorts behind every number. */
+/** All entries of one author: an array sorts after every number. */
 const authorRange = (author: string | number) => IDBKeyRange.bound([author], [author, []]);
 
-/** A source that has fewer entries than `rows`, and so is the shorter way. */
+/** A source with fewer than `rows` entries, which is faster to read. */
 async function findShorter(
   store: IDBObjectStore,
   sources: readonly Source[],
@@ -184,7 +185,7 @@ async function findShorter(
   return least < rows ? sources[counts.indexOf(least)] : undefined;
 }
 
-/** Counting an entry costs a small part of reading its row; a range with many is not counted to its end. */
+/** Counting an entry costs a fraction of reading its row, and counting stops at `cap`. */
 async function countUpTo(store: IDBObjectStore, source: Source, filter: CompiledFilter, cap: number): Promise<number> {
   const index = store.index(source.index);
   const counts = await Promise.all(

@@ -1,22 +1,23 @@
-// Which index can answer a filter. Every index ends in the time, so each range is read from its newest end.
+// Determines which index can answer a filter. The last part of every index key is the time, so ranges are read from
+// their newest end.
 import type { CompiledFilter } from './compiled-filter.ts';
 import { BY_AUTHOR, BY_KIND, BY_TAG, BY_TIME, isIndexedTag, TERM_TAG } from './event-layout.ts';
 
 type Prefix = readonly (string | number)[];
 
-/** A way to find all events that a filter can match, and perhaps others. */
+/** A way to find all events that match a filter, and possibly others. */
 export interface Source {
   readonly index: typeof BY_TAG | typeof BY_AUTHOR | typeof BY_KIND | typeof BY_TIME;
-  /** What stands before the time in the index, one range for each. */
+  /** The parts of the index key before the time. Each prefix is one range. */
   readonly prefixes: readonly Prefix[];
-  /** The prefixes name authors alone: their kinds still stand between them and the time. */
+  /** The prefixes only contain authors, so the kinds are still between them and the time. */
   readonly lacksKinds?: boolean;
 }
 
-/** Beyond this many ranges one longer range is cheaper. */
+/** With more ranges than this, one longer range is faster. */
 const MAX_AUTHOR_RANGES = 1000;
 
-/** The likely best first; never empty. A filter with ids needs none of them. */
+/** Probably best first; never empty. Filters with ids don't need a source. */
 export function sourcesOf({ authors, kinds, tags, search }: CompiledFilter): readonly [Source, ...Source[]] {
   const sources: Source[] = search.terms.slice(0, 1).map((term) => ({ index: BY_TAG, prefixes: [[TERM_TAG, term]] }));
   for (const { name, values } of tags) {
@@ -36,7 +37,10 @@ export function sourcesOf({ authors, kinds, tags, search }: CompiledFilter): rea
   return [first, ...others];
 }
 
-/** The one source whose entries are exactly the matching events, each once; nothing when rows must be looked at. */
+/**
+ * The only source whose entries are exactly the matching events, without duplicates; undefined when rows have to be
+ * read.
+ */
 export function exactSource(filter: CompiledFilter): Source | undefined {
   const { ids, authors, kinds, tags, search, limit } = filter;
   const { required, negated, terms } = search;

@@ -1,4 +1,4 @@
-// Messages that a person has removed from this device only. Relays send them again; nothing shows them any more.
+// Messages that the user has removed from this device only. Relays send them again, but they are no longer shown.
 import { getActivePubkey } from '../config/active-account.ts';
 import type { EventId, Pubkey } from '../contracts/ids.ts';
 import type { Release } from '../contracts/release.ts';
@@ -8,7 +8,7 @@ import { Listeners } from '../listeners.ts';
 
 const MAX_REMOVED = 5000;
 
-/** Of one account at a time, oldest first. */
+/** Only one account at a time; ids are oldest first. */
 let known: { readonly viewer: Pubkey; readonly ids: ReadonlySet<string> } | undefined;
 const changes = new Listeners();
 let stopWatching: Release | undefined;
@@ -24,16 +24,16 @@ export function isRemovedMessage(rumorId: string): boolean {
 export function markRemovedMessage(viewer: Pubkey, rumorId: EventId): void {
   const before = removedBy(viewer);
   if (before.has(rumorId)) return;
-  // Another tab may have written since this one has read.
+  // Another tab may have written the list since this one has read it.
   const ids = [...new Set([...readIds(viewer), ...before, rumorId])].slice(-MAX_REMOVED);
   known = { viewer, ids: new Set(ids) };
   writeLocal(removedMessagesKey(viewer), JSON.stringify(ids));
   changes.notify();
 }
 
-/** Also hears of other tabs. */
+/** Also notifies of changes by other tabs. */
 export function subscribeRemovedMessages(listener: () => void): Release {
-  // Many listen. The list is read again once for all of them.
+  // There are many listeners, so the list is read again once for all of them.
   if (changes.size === 0) stopWatching = watchOtherTabsLocal(removedMessagesKey(''), readAgain);
   const stop = changes.subscribe(listener);
   return () => {

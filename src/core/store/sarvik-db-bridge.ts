@@ -1,9 +1,9 @@
-// The database of the phone and desktop shells. Both answer the same calls, with JSON texts both ways.
+// The database of the phone and desktop shells. Both support the same calls.
 import { nativePlugin } from '../native/native-plugin.ts';
 import { getDesktopShell } from '../desktop/desktop-shell.ts';
 import { DATABASE_PLUGIN } from '../names/databases.ts';
 
-/** Each text is JSON. */
+/** All strings except `tenant` are JSON. */
 export interface SarvikDbBridge {
   query(payload: { tenant: string; filters: string }): Promise<{ rumors: string }>;
   event(payload: { tenant: string; rumors: string }): Promise<unknown>;
@@ -11,7 +11,7 @@ export interface SarvikDbBridge {
   remove(payload: { tenant: string; filters: string }): Promise<unknown>;
   tenants(): Promise<{ tenants: string }>;
   forget(payload: { ids: string }): Promise<unknown>;
-  /** Older shells reject it. */
+  /** Rejects in older shells. */
   usage(): Promise<{ usage: string }>;
   wipe(): Promise<unknown>;
   kvOps(payload: { ops: string }): Promise<{ results: string }>;

@@ -1,12 +1,12 @@
-// The search texts of stored events: words, -negated words, "quoted words", namespace:value terms
-// and distinct:namespace, which keeps the newest event of each value.
+// The search syntax for stored events: words, -negated words, "quoted words", namespace:value terms, and
+// distinct:namespace, which returns only the newest event of each value.
 
 export interface SearchQuery {
   readonly required: readonly string[];
   readonly negated: readonly string[];
   readonly terms: readonly string[];
   readonly distinct?: string;
-  /** The text asks for something that no event can be. */
+  /** The text asks for something that no event can match. */
   readonly neverMatch: boolean;
 }
 
@@ -35,7 +35,7 @@ export function parseSearch(text: string): SearchQuery {
   return { required, negated, terms, distinct: namespace, neverMatch: badDistinct || (text.trim() !== '' && !says) };
 }
 
-/** A search for the words as a person typed them: none of them becomes a term or a negation. */
+/** Searches for the words as the user typed them: none is interpreted as a term or a negation. */
 export const quoteSearchWords = (text: string): string =>
   text
     .split(/\s+/)

@@ -4,7 +4,7 @@ import { clearFoldCache } from './fold-cache.ts';
 import { resetKvPrefixMaps } from './kv-prefix-map.ts';
 import { clearMemoryCaches } from './memory-caches.ts';
 
-/** Sees to it that nothing of an account stays in memory when it is left. */
+/** Makes sure that nothing of an account stays in memory when it logs out or is switched. */
 export function startStore(): Release {
   const releases = [
     registerExitReset('memory caches', clearMemoryCaches),

@@ -1,4 +1,4 @@
-// For developers: what the device database holds, by tenant and kind.
+// For developers: counts the events in the device database by tenant and kind.
 import { getLocalDb } from './local-db.ts';
 import { countOrZero, STORE_TENANTS } from './tenants.ts';
 
@@ -19,7 +19,7 @@ export interface TenantCensus {
   readonly byKind: readonly { readonly kind: number; readonly what: string; readonly count: number }[];
 }
 
-/** The largest tenant first. It never fails: what can't be counted counts as nothing. */
+/** Largest tenant first. Never rejects: what can't be counted counts as 0. */
 async function storageCensus(): Promise<TenantCensus[]> {
   const db = getLocalDb();
   const known = await db.tenantIds().catch(() => []);

@@ -1,4 +1,7 @@
-/** A way to the other tabs; nothing in an old browser and in a page without storage rights, which runs as a single tab. */
+/**
+ * A channel to the other tabs; undefined in old browsers and on pages without storage permission, which then work as a
+ * single tab.
+ */
 export function openTabChannel<Message>(
   name: string,
   onMessage: (message: Message) => void,

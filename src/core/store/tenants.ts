@@ -1,21 +1,21 @@
-// Tenants are event stores of their own inside the device database.
+// Tenants are separate event stores within the device database.
 import type { NostrFilter } from '../contracts/events.ts';
 import type { Pubkey, RelayUrl } from '../contracts/ids.ts';
 import type { DbUsage, RumorStore, SarvikDB } from '../contracts/store.ts';
 
 export const STORE_TENANTS = { main: 'main', t2Park: 't2park', serviceQueue: 'svc' } as const;
 
-/** Events that mean something only on their relay (NIP-29). Each account is shown others of them. */
+/** Events that are only meaningful on their relay (NIP-29). Relays show different ones to each account. */
 export const nip29TenantId = (relay: RelayUrl, account: Pubkey | null) =>
   account ? `nip29:${account} ${relay}` : `nip29:${relay}`;
 
-/** For measurements: all communities share one label, and so do all relays. */
+/** For measurements: all communities share one label, and so do all group relays. */
 export function tenantLabel(id: string): string {
   const colon = id.indexOf(':');
   return colon < 0 ? id : `${id.slice(0, colon)}:*`;
 }
 
-/** How much each tenant holds; empty ones are left out, and so are those that can't be counted. */
+/** The number of events per tenant, without empty tenants and those that can't be counted. */
 export async function tenantUsage(db: SarvikDB): Promise<DbUsage['tenants']> {
   const ids = (await db.tenantIds()).sort();
   const counts = await Promise.all(ids.map((id) => countOrZero(db.tenant(id), {})));

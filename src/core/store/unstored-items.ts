@@ -1,16 +1,16 @@
-// What the device could not store, most often because it is full. It stays in memory, where reads find it, and is tried
-// again until there is room.
+// Items that the device couldn't store, usually because it is full. They stay readable in memory, and storing them is
+// retried until it succeeds.
 import type { Release } from '../contracts/release.ts';
 import { Listeners } from '../listeners.ts';
 import { nextTask } from './next-task.ts';
 
 const RETRY_MS = 2_000;
-/** Beyond this the eldest go. What came from relays comes again. */
+/** Beyond this number the oldest are dropped. Relays can send their events again. */
 const MAX_ITEMS = 10_000;
 
 const fullListeners = new Listeners();
 
-/** Calls back whenever something finds no room on the device. */
+/** Notifies whenever something can't be stored because the device is full. */
 export const onDeviceFull = (listener: () => void): Release => fullListeners.subscribe(listener);
 
 export class UnstoredItems<Item> {
@@ -20,7 +20,7 @@ export class UnstoredItems<Item> {
   #isTrying = false;
   #isOver = false;
 
-  /** `store` fails while there is no room. */
+  /** `store` rejects while there is no space. */
   constructor(store: (key: string, item: Item) => Promise<void>) {
     this.#store = store;
   }
@@ -37,7 +37,7 @@ export class UnstoredItems<Item> {
     return [...this.#items];
   }
 
-  /** Keeps what has just failed. */
+  /** Keeps items whose write has just failed. */
   hold(items: Iterable<readonly [key: string, item: Item]>, error: unknown): void {
     if (this.#isOver) return;
     const isFirst = this.#items.size === 0;
@@ -51,11 +51,11 @@ export class UnstoredItems<Item> {
     }
     if (this.#items.size === 0) return;
     if (error instanceof DOMException && error.name === 'QuotaExceededError') fullListeners.notify();
-    // One that is too large takes those of its transaction along, and they may find room by themselves.
+    // An item that is too large makes its whole transaction fail, and the others may fit by themselves.
     if (isFirst) nextTask(() => void this.#tryAgain());
   }
 
-  /** It was stored, replaced or deleted. */
+  /** Call it when the item was stored, replaced or deleted. */
   drop(key: string): void {
     this.#items.delete(key);
   }

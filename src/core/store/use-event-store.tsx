@@ -10,14 +10,14 @@ export function useEventStore(): Promise<EventStore> {
   return store;
 }
 
-/** Opens the device database as the tree mounts, before anything in it asks for data. */
+/** Opens the device database when the tree mounts, before any component requests data. */
 export function EventStoreProvider({ db, children }: { db?: SarvikDB; children: ReactNode }) {
   const [store] = useState(() => openEarly(db ? Promise.resolve(createEventStore(() => db)) : getEventStore()));
   return <EventStoreContext value={store}>{children}</EventStoreContext>;
 }
 
 function openEarly(store: Promise<EventStore>): Promise<EventStore> {
-  // The first read opens the main tenant. Whoever needs it next meets a failure again, and can act on it.
+  // The first read opens the main tenant. If that fails, the next caller gets an error too and can handle it.
   store.then((opened) => opened.query([{ kinds: [0], limit: 1 }])).catch(() => {});
   return store;
 }

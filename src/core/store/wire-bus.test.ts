@@ -5,7 +5,7 @@ import { announceWireScopes, subscribeWireScopes } from './wire-bus.ts';
 const heard: string[][] = [];
 const sent: unknown[] = [];
 let release = () => {};
-/** Another tab, as the bus sees it. */
+/** Another tab. */
 const otherTab = new BroadcastChannel(WIRE_BUS_CHANNEL);
 otherTab.onmessage = ({ data }) => sent.push(data);
 

@@ -1,12 +1,12 @@
-// Says which scopes of the device's store have changed, to this tab and to the others.
-// A scope is a short text (core/names/wire-scopes.ts); whoever shows one reads it again when it is named here.
+// Tells this tab and the others which scopes of the device's store have changed. A scope is a short text
+// (core/names/wire-scopes.ts); code that displays one reads the store again when the scope is named here.
 import type { Release } from '../contracts/release.ts';
 import { WIRE_BUS_CHANNEL } from '../names/databases.ts';
 import { isTabLocalScope } from '../names/wire-scopes.ts';
 import { Listeners } from '../listeners.ts';
 import { openTabChannel } from './tab-channel.ts';
 
-/** One burst of writes becomes one notice. */
+/** Combines a burst of writes into one notification. */
 const BATCH_MS = 50;
 
 const listeners = new Listeners<[scopes: ReadonlySet<string>]>();
@@ -15,7 +15,7 @@ let outgoing = new Set<string>();
 let timer: ReturnType<typeof setTimeout> | undefined;
 let channel: BroadcastChannel | undefined;
 
-/** Marks scopes as changed. Listeners of every tab hear of them within a moment, each scope once a batch. */
+/** Marks scopes as changed. Listeners in all tabs are notified shortly after, once per scope and batch. */
 export function announceWireScopes(scopes: Iterable<string>): void {
   for (const scope of scopes) {
     pending.add(scope);

@@ -1,9 +1,9 @@
 import { BoundedSet } from '../bounded-set.ts';
 
-/** Each costs 100 bytes for as long as the page is open, and what comes again comes soon. */
+/** Each id takes 100 bytes as long as the page is open, and duplicates come soon after each other. */
 const MAX_IDS = 5_000;
 
-/** The ids written last: a relay sends many events again that are stored already. */
+/** The ids written last, because relays send many events again that are already stored. */
 export class WrittenIdSet extends BoundedSet<string> {
   constructor() {
     super(MAX_IDS);

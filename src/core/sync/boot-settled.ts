@@ -1,4 +1,4 @@
-// The first content of the page comes before everything that can wait.
+// The page's first content has priority over everything that can wait.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '../contracts/release.ts';
 import { Listeners } from '../listeners.ts';
@@ -8,7 +8,7 @@ const LATEST_MS = 5_000;
 let settled = false;
 const waiting = new Listeners();
 
-/** The first content is on the screen. */
+/** Call it when the first content is on the screen. */
 export function markBootSettled(): void {
   if (settled) return;
   settled = true;
@@ -17,7 +17,7 @@ export function markBootSettled(): void {
 
 export const isBootSettled = (): boolean => settled;
 
-/** Calls back once, at once when the page has settled already. */
+/** Runs the action once, immediately if the first content is already there. */
 export function onBootSettled(action: () => void): Release {
   if (settled) {
     action();
@@ -28,7 +28,7 @@ export function onBootSettled(action: () => void): Release {
 
 export const useBootSettled = (): boolean => useSyncExternalStore(onBootSettled, isBootSettled, () => false);
 
-/** A page that never says that it has settled counts as settled after a while. */
+/** After some seconds, a page counts as settled even if it never reports that. */
 export function limitBootTime(): Release {
   const timer = setTimeout(markBootSettled, LATEST_MS);
   return () => clearTimeout(timer);

@@ -1,4 +1,4 @@
-// The phone app behind other apps. After a moment it rests, when the phone's own service watches the relays for it.
+// The phone app in the background. It rests after a moment if the phone's own service watches the relays for it.
 import type { Release } from '../contracts/release.ts';
 import { Listeners } from '../listeners.ts';
 import { onAppStateChange } from './app-state.ts';
@@ -13,13 +13,13 @@ const changes = new Listeners();
 export const isIdle = (): boolean => idle;
 export const onIdleChange = (listener: () => void): Release => changes.subscribe(listener);
 
-/** Whether something else brings messages while the app rests; without it the app never does. */
+/** Whether something else delivers messages while the app rests. If not, the app never rests. */
 export function setIdleEnabled(next: boolean): void {
   enabled = next;
   if (!next) setIdle(false);
 }
 
-/** Keeps the app awake, as a call does. */
+/** Keeps the app awake, for example during a call. */
 export function holdAwake(): Release {
   const hold = Symbol('hold');
   holds.add(hold);
@@ -27,7 +27,7 @@ export function holdAwake(): Release {
   return () => void holds.delete(hold);
 }
 
-/** Follows the phone shell; elsewhere the app is never idle. */
+/** Follows the state of the phone app. Elsewhere the app is never idle. */
 export function watchIdle(): Release {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const wake = () => setIdle(false);
@@ -36,7 +36,7 @@ export function watchIdle(): Release {
     if (isActive) wake();
     else timer = setTimeout(() => setIdle(enabled && holds.size === 0 && !isMediaPlaying()), IDLE_DELAY_MS);
   });
-  // Media events don't bubble, but they can be caught on their way down.
+  // Media events don't bubble, but they can be captured.
   globalThis.document?.addEventListener('play', wake, true);
   return () => {
     clearTimeout(timer);

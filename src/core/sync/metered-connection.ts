@@ -1,6 +1,6 @@
 import type { Release } from '../contracts/release.ts';
 
-/** Not every browser has it. */
+/** Not supported by every browser. */
 interface NetworkInformation extends EventTarget {
   readonly type?: string;
   readonly saveData?: boolean;
@@ -11,7 +11,7 @@ const METERED_TYPES = new Set(['cellular', 'bluetooth', 'wimax']);
 const connection = (): NetworkInformation | undefined =>
   (globalThis.navigator as (Navigator & { readonly connection?: NetworkInformation }) | undefined)?.connection;
 
-/** Whether data costs money here, as far as the browser tells. */
+/** Whether the connection is metered, as far as the browser reveals it. */
 export function isMeteredConnection(): boolean {
   const { saveData = false, type = '' } = connection() ?? {};
   return saveData || METERED_TYPES.has(type);

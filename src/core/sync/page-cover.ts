@@ -1,4 +1,5 @@
-// A first sign-in covers the page until that shows what it was opened for. Meanwhile nothing else asks for attention.
+// After the first sign-in, the page is covered until it shows what it was opened for. Meanwhile nothing else may ask
+// for the user's attention.
 import { useEffect, useSyncExternalStore } from 'react';
 import { Listeners } from '../listeners.ts';
 
@@ -14,7 +15,7 @@ export const useIsPageCovered = (): boolean =>
 export const coverPage = (): void => change(true);
 export const uncoverPage = (): void => change(false);
 
-/** For pages: `isStanding` once there is nothing left to wait for but the person. */
+/** For pages: `isStanding` is true once the page only waits for the user. */
 export function useUncoverPage(isStanding: boolean): void {
   useEffect(() => {
     if (isStanding) uncoverPage();

@@ -1,28 +1,28 @@
 import type { SyncPriority } from './types.ts';
 
-/** A topic that somebody wants and that is not running. */
+/** A wanted topic that isn't running. */
 export interface SyncCandidate {
   readonly topic: string;
   readonly priority: SyncPriority;
-  /** How much longer it may not run at all. */
+  /** How much longer it must not run at all. */
   readonly restMs: number;
-  /** Runs however fresh it is. */
+  /** Runs even if its data is fresh. */
   readonly isForced: boolean;
-  /** How much longer its last success counts. */
+  /** How much longer its last success counts as fresh. */
   readonly freshMs: number;
 }
 
 export interface SyncPlan {
   readonly start: readonly string[];
-  /** Due, but there is no slot. */
+  /** Due, but without a free slot. */
   readonly queue: readonly string[];
   readonly later: readonly string[];
-  /** In how many milliseconds the first of the later ones is due. */
+  /** In how many milliseconds the first of the later topics is due. */
   readonly nextInMs?: number;
 }
 
 const RANKS = { visible: 2, background: 1, prefetch: 0 } as const satisfies Record<SyncPriority, number>;
-/** Background and prefetch share theirs. */
+/** Background and prefetch topics share one slot. */
 const SLOTS = { visible: 3, others: 1 };
 
 const slotOf = (priority: SyncPriority) => (priority === 'visible' ? 'visible' : 'others');
@@ -30,7 +30,7 @@ const slotOf = (priority: SyncPriority) => (priority === 'visible' ? 'visible' :
 export const highestPriority = (priorities: Iterable<SyncPriority>): SyncPriority =>
   [...priorities].reduce((highest, priority) => (RANKS[priority] > RANKS[highest] ? priority : highest), 'prefetch');
 
-/** Which topics run next, the most urgent and longest due first. */
+/** Determines which topics run next: highest priority first, then those due longest. */
 export function planSyncPass(candidates: readonly SyncCandidate[], running: readonly SyncPriority[]): SyncPlan {
   const free = { ...SLOTS };
   for (const priority of running) free[slotOf(priority)]--;
@@ -48,7 +48,7 @@ export function planSyncPass(candidates: readonly SyncCandidate[], running: read
   };
 }
 
-/** Negative by as much as the topic is overdue. */
+/** Negative if the topic is overdue. */
 const waitOf = ({ restMs, isForced, freshMs }: SyncCandidate): number =>
   isForced ? restMs : Math.max(restMs, freshMs);
 

@@ -1,15 +1,16 @@
-// Whoever comes back has most of it on the device, and the live subscription brings the rest. What is only looked through
-// once more leaves the relays alone in the first minute: they have enough to answer then, and many of them count.
+// Returning users have most data on their device, and the live subscription brings the rest. So in the first minute,
+// relays get no requests that only check for missing data: they are busy enough then, and many of them limit the number
+// of requests.
 import { useEffect, useState } from 'react';
 import { steadyMs } from '../clock.ts';
 import { getBootActivePubkey } from '../config/active-account.ts';
 
 const REST_MS = 60_000;
 
-/** The page was opened a moment ago by somebody who is at home on this device. */
+/** Whether the page was opened within the last minute by a user who was already signed in. */
 export const isReturnVisit = (): boolean => getBootActivePubkey() !== null && steadyMs() < REST_MS;
 
-/** False for as long as it is such a visit. */
+/** False during the first minute of a return visit. */
 export function useRested(): boolean {
   const [isRested, setRested] = useState(() => !isReturnVisit());
   useEffect(() => {

@@ -1,4 +1,4 @@
-// What is being read in the background, for the indicator that says so.
+// What is being read in the background, for the indicator that shows it.
 import type { Release } from '../contracts/release.ts';
 import { Listeners } from '../listeners.ts';
 
@@ -30,7 +30,7 @@ export function beginSyncActivity(label: string, { scope }: { readonly scope?: s
   };
 }
 
-/** Oldest first; a new list after each change. */
+/** Oldest first. A new array after each change. */
 export const listSyncActivities = (): readonly SyncActivity[] => activities;
 
 export const subscribeSyncActivities = (listener: () => void): Release => changes.subscribe(listener);

@@ -5,7 +5,7 @@ import type { SyncPause, SyncRun, SyncTopicPolicy } from './types.ts';
 
 type Scheduler = typeof import('./sync-scheduler.ts');
 
-/** Everything that the store was asked before has been answered. */
+/** Resolves when all earlier requests to the store have been answered. */
 async function storeAnswers() {
   const { kv } = (await import('../store/local-db.ts')).getLocalDb();
   for (let turn = 0; turn < 2; turn++) await kv.get('');
@@ -17,7 +17,7 @@ let boot: typeof import('./boot-settled.ts');
 let idle: typeof import('./idle.ts');
 let stop = () => {};
 
-/** Another page of the same device. */
+/** Loads the page again on the same device. */
 async function openPage(morePauses?: readonly SyncPause[]) {
   stop();
   vi.resetModules();
@@ -28,7 +28,7 @@ async function openPage(morePauses?: readonly SyncPause[]) {
   await storeAnswers();
 }
 
-/** A policy whose jobs end when the test says so, and how they were started and cut off. */
+/** A policy whose jobs end when the test says so. Records which ones were started and aborted. */
 function watchJobs(prefix: string, policy: Partial<SyncTopicPolicy> = {}) {
   const started: string[] = [];
   const aborted: string[] = [];
@@ -96,7 +96,7 @@ describe('once the page has settled', () => {
     await jobs.end('t2');
     await jobs.end('t7');
     expect(jobs.started.slice(4)).toEqual(['t4', 't6']);
-    // What comes into view while it runs makes room for the next guess.
+    // A running topic that becomes visible frees its slot for the next prefetch.
     sync.wantSyncTopic('t6');
     sync.wantSyncTopic('t8', 'prefetch');
     await pass(0);
@@ -124,7 +124,7 @@ describe('once the page has settled', () => {
     expect(reloaded.started).toEqual(['fresh']);
     await reloaded.end('fresh');
 
-    // Asked for, it runs again, but not at once.
+    // A forced topic runs again, but only after the minimal interval.
     sync.forceSyncTopic('fresh');
     await pass(4_999);
     expect(reloaded.started).toHaveLength(1);

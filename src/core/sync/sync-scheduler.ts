@@ -1,7 +1,8 @@
-// Jobs that keep something current, each a topic. Screens say what they want and how urgently; here it is decided when
-// each job runs, how many at once, and when nothing runs at all.
+// Jobs that keep something up to date, each identified by a topic. Screens say which topics they want and how urgently;
+// the scheduler decides when each job runs, how many run concurrently, and when none may run.
 //
-// Pauses count by `performance.now()`, which nobody sets back. What outlives the page has to go by the device's clock.
+// Pauses are measured with `performance.now()`, which can't be set back. Times that outlive the page use the device
+// clock.
 import { reasonOf } from '../reason-of.ts';
 import { deviceMs } from '../clock.ts';
 import type { Release } from '../contracts/release.ts';
@@ -16,7 +17,7 @@ import { highestPriority, planSyncPass, type SyncCandidate } from './plan-sync-p
 import type { SyncPause, SyncPriority, SyncTopicPolicy, SyncTopicState } from './types.ts';
 
 interface Policy extends SyncTopicPolicy {
-  /** All topics of the policy rest until then. */
+  /** Until then, all topics of the policy must wait. */
   restsUntilMs: number;
 }
 
@@ -45,7 +46,7 @@ const IDLE_STATE: SyncTopicState = { status: 'idle' };
 
 const policies = new Map<string, Policy>();
 const topics = new Map<string, Topic>();
-/** When each topic last succeeded, also before this page was opened. */
+/** When each topic last succeeded, including earlier visits. */
 const freshness = new KvPrefixMap<number>({ prefix: SYNC_FRESH_PREFIX });
 
 /** Empty until the scheduler is started. */
@@ -54,7 +55,7 @@ let isStopped = false;
 let isPassQueued = false;
 let timer: { readonly id: ReturnType<typeof setTimeout>; readonly endsMs: number } | undefined;
 
-/** `morePauses` are conditions that only higher folders know, such as a window that rests in the tray. */
+/** `morePauses` are conditions known only to higher folders, such as a window that is minimised to the tray. */
 export function startSync(morePauses: readonly SyncPause[] = []): Release {
   pauses = [{ isActive: isIdle, onChange: onIdleChange }, ...morePauses];
   const releases = [
@@ -80,7 +81,7 @@ export function startSync(morePauses: readonly SyncPause[] = []): Release {
   };
 }
 
-/** Ends all runs for the rest of the page's life: the account is being left. */
+/** Ends all runs for the rest of the page's lifetime, because the account logs out or is switched. */
 export function stopSync(): void {
   isStopped = true;
   clearTimer();
@@ -89,13 +90,13 @@ export function stopSync(): void {
 
 export const isSyncStopped = (): boolean => isStopped;
 
-/** Topics get the policy of the longest prefix that they begin with; without one they don't run. */
+/** A topic gets the policy with the longest matching prefix. Topics without a policy don't run. */
 export function registerSyncTopic(prefix: string, policy: SyncTopicPolicy): void {
   policies.set(prefix, { ...policy, restsUntilMs: policies.get(prefix)?.restsUntilMs ?? 0 });
   wake();
 }
 
-/** Keeps a topic current until released. Forced, it also runs when it is fresh. */
+/** Keeps a topic up to date until released. With `force` it also runs if it is fresh. */
 export function wantSyncTopic(
   name: string,
   priority: SyncPriority = 'visible',
@@ -155,7 +156,9 @@ function policyOf(name: string): Policy | undefined {
   return policies.get(longest);
 }
 
-/** A success ahead of the clock is from before the clock was set back, and would keep the topic asleep until then. */
+/**
+ * A success in the future was recorded before the clock was set back. It would keep the topic from running until then.
+ */
 function lastSuccessMs(name: string): number | undefined {
   const ms = freshness.get(name);
   return ms !== undefined && ms <= deviceMs() ? ms : undefined;
@@ -180,7 +183,7 @@ function noteFreshness(): void {
   wake();
 }
 
-/** Several reasons to look again make one pass. */
+/** Several calls at the same moment cause only one pass. */
 function wake(): void {
   if (isPassQueued) return;
   isPassQueued = true;
@@ -275,7 +278,7 @@ function logFailure({ name, failures }: Topic, error: unknown): void {
   syncLog('sync', `topic ${name} failed (attempt ${failures}): ${message}`, { error });
 }
 
-/** What is cut off runs again as soon as it may. */
+/** Interrupted topics run again as soon as that is allowed. */
 function interruptRuns(isMeant: (policy: SyncTopicPolicy) => boolean = () => true): void {
   for (const topic of topics.values()) {
     if (!topic.run || !isMeant(topic.run.policy)) continue;

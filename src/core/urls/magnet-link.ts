@@ -1,6 +1,6 @@
 const MAX_LENGTH = 8192;
 
-/** A BitTorrent magnet link with an info hash. */
+/** Whether the text is a BitTorrent magnet link with an info hash. */
 export function isMagnetLink(text: string): boolean {
   if (text.length > MAX_LENGTH || !/^magnet:\?/i.test(text)) return false;
   const params = new URLSearchParams(text.slice(text.indexOf('?') + 1));

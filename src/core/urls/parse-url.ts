@@ -1,4 +1,4 @@
-/** An absolute address, or nothing when the text is none. (`URL.parse` is too young for some browsers we support.) */
+/** Parses an absolute URL; undefined when it is invalid. (`URL.parse` is too new for some supported browsers.) */
 export function parseUrl(text: string): URL | undefined {
   try {
     return new URL(text);
@@ -7,5 +7,5 @@ export function parseUrl(text: string): URL | undefined {
   }
 }
 
-/** What stands behind "#" is for the reader's browser alone, and often a key: no service may be sent it. */
+/** The fragment is only for the reader's browser and often contains a key, so no service may get it. */
 export const withoutFragment = (address: string): string => address.replace(/#.*/s, '');

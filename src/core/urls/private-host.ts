@@ -1,18 +1,18 @@
 import { getBuildList } from '../config/build-config.ts';
 import { parseUrl } from './parse-url.ts';
 
-/** The relays and media servers of a build that runs all of them on this machine; no published build sets them. */
+/** The relays and media servers of a build that runs all of them on this machine. Published builds never set them. */
 const LOCAL_HOSTS: ReadonlySet<string> = new Set(getBuildList('LOCAL_HOSTS'));
 
 const PRIVATE_HOST_SUFFIXES = ['.localhost', '.local', '.localdomain', '.internal', '.lan', '.home.arpa'];
 const PRIVATE_HOSTS = ['::1', '::', '0.0.0.0'];
 
-/** Of a network on this machine, as the build's settings name it. */
+/** Whether the address belongs to the local network that is configured in the build's settings. */
 export const isConfiguredLocalHost = (address: string): boolean => LOCAL_HOSTS.has(parseUrl(address)?.host ?? '');
 
 /**
- * Whether an address points at this device or into a private network, where a stranger's link has no business.
- * It reads the host as the URL parser writes it, so that no other notation of an address slips by.
+ * Whether a URL leads to this device or into a private network, where links from strangers must not lead. Checks the
+ * host as normalised by the URL parser, so that no other notation of an IP address gets through.
  */
 export function isPrivateHost(address: string | null | undefined): boolean {
   const url = address ? parseUrl(address) : undefined;
@@ -21,7 +21,7 @@ export function isPrivateHost(address: string | null | undefined): boolean {
     .toLowerCase()
     .replace(/^\[|\]$/g, '')
     .replace(/\.$/, '');
-  // One word is a name that only the reader's own network knows, such as "nas".
+  // A host without a dot, such as "nas", is only known in the reader's own network.
   if (/^[^.:]+$/.test(host)) return true;
   if (PRIVATE_HOSTS.includes(host) || PRIVATE_HOST_SUFFIXES.some((suffix) => host.endsWith(suffix))) return true;
   const ipv4 = embeddedIpv4(host) ?? parseIpv4(host);
@@ -34,7 +34,7 @@ function parseIpv4(text: string): Ipv4 | undefined {
   return /^\d{1,3}(\.\d{1,3}){3}$/.test(text) ? text.split('.').map(Number) : undefined;
 }
 
-/** The IPv4 address in a mapped, compatible or NAT64 IPv6 one, written as two groups or with dots. */
+/** The IPv4 address in a mapped, compatible or NAT64 IPv6 address, written as two groups or with dots. */
 function embeddedIpv4(host: string): Ipv4 | undefined {
   const tail = /^(?:::ffff:|::|64:ff9b::)([^:]+(?::[^:]+)?)$/.exec(host)?.[1] ?? '';
   const groups = /^([0-9a-f]{1,4}):([0-9a-f]{1,4})$/.exec(tail);

@@ -1,4 +1,4 @@
-// Cleans links of the parameters that only tell who shared them. What needs no cleaning comes back as it was written.
+// Removes URL parameters that only reveal who shared a link. Links without any are returned unchanged.
 import { parseUrl } from './parse-url.ts';
 import {
   GLOBAL_TRACKING_PARAMS,
@@ -24,7 +24,7 @@ export function stripUrlTrackingParams(text: string): string {
   if (!url || (url.protocol !== 'https:' && url.protocol !== 'http:')) return text;
   const rule = trackingRuleForHost(url.hostname);
 
-  // The text is cut, not the parsed address: the parameters that stay keep their exact spelling.
+  // Edits the text instead of the parsed URL, so that the remaining parameters keep their exact spelling.
   const [beforeFragment, fragment] = splitBefore(text, '#');
   const [address, query] = splitBefore(beforeFragment, '?');
 
@@ -38,7 +38,7 @@ export function stripUrlTrackingParams(text: string): string {
   return base + (kept.length ? `?${kept.join('&')}` : '') + fragment;
 }
 
-/** Takes the punctuation of the sentence off a link that was found in a text; closing brackets of its own stay. */
+/** Separates a link found in a text from the sentence's punctuation. Closing brackets that belong to the link stay. */
 export function splitTrailingPunctuation(text: string): { url: string; trailing: string } {
   let end = text.length;
   while (end > 0 && '.,;:!?)]'.includes(text.charAt(end - 1))) end--;
@@ -48,7 +48,7 @@ export function splitTrailingPunctuation(text: string): { url: string; trailing:
     end++;
     unclosed--;
   }
-  // What is left of a link this short would be little more than its scheme.
+  // If the link is this short, hardly more than its scheme would remain.
   if (end <= 10) end = text.length;
   return { url: text.slice(0, end), trailing: text.slice(end) };
 }
@@ -71,10 +71,10 @@ function trackingRuleForHost(host: string): TrackingRule | undefined {
   );
 }
 
-/** The domain itself or a name under it. */
+/** Whether the host is the domain or one of its subdomains. */
 const hostMatchesDomain = (host: string, domain: string): boolean => host === domain || host.endsWith(`.${domain}`);
 
-/** The text up to the first `mark`, and the rest with the mark. */
+/** The text before the first `mark`, and the rest including the mark. */
 function splitBefore(text: string, mark: string): [string, string] {
   const at = text.indexOf(mark);
   return at < 0 ? [text, ''] : [text.slice(0, at), text.slice(at)];

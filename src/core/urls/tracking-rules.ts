@@ -1,12 +1,12 @@
-// Which query parameters only tell who shared a link and where. Names are in lower case.
+// Query parameters that only reveal who shared a link and where. Names are in lower case.
 
 export interface TrackingRule {
-  /** Domains with all their subdomains. */
+  /** Domains, including all their subdomains. */
   readonly hosts: readonly string[];
   readonly matchHost?: (host: string) => boolean;
   readonly params: readonly string[];
   readonly prefixes?: readonly string[];
-  /** The short path of the same page, where the service has one. */
+  /** The short path of the same page, if the service has one. */
   readonly canonical?: (url: URL) => { readonly pathname: string; readonly dropQuery: boolean } | undefined;
 }
 
@@ -18,7 +18,7 @@ export const GLOBAL_TRACKING_PARAMS: ReadonlySet<string> = new Set(
 );
 export const GLOBAL_TRACKING_PREFIXES = words('utm_ pk_ piwik_ matomo_ mtm_ hsa_ vero_ oly_');
 
-/** The first rule that matches a host is the one that counts. */
+/** Only the first rule that matches a host applies. */
 export const TRACKING_PARAM_RULES: readonly TrackingRule[] = [
   {
     hosts: words('youtube.com youtu.be youtube-nocookie.com youtubekids.com'),
@@ -102,7 +102,7 @@ export const TRACKING_PARAM_RULES: readonly TrackingRule[] = [
   { hosts: words('pinterest.com'), params: words('nic_v1 nic_v2 nic_v3 sender') },
 ];
 
-/** The search service under any of its national endings. */
+/** The search service under any of its national domains. */
 function isGoogleHost(host: string): boolean {
   return /(^|\.)google(\.[a-z]{2,3})+$/.test(host);
 }

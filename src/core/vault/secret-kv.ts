@@ -3,16 +3,16 @@ import { SerialTasks } from '../run-serial-by-key.ts';
 import { isSealed, openSecret, sealSecret } from './vault.ts';
 import { VaultError } from './vault-error.ts';
 
-/** What is under way for each key of a store. */
+/** The unfinished tasks of each store. */
 const tasksOf = new WeakMap<KvStore, SerialTasks>();
 
 /**
- * The same store, with every value sealed as a whole; its keys stay readable. Plain values of older builds are read as
- * they are. A value whose key is gone counts as absent. While the system's secret store is locked, reads fail instead,
- * so that nobody takes a kept secret for a missing one and writes over it.
+ * The same store with encrypted values; the keys stay readable. Plain values of older builds are returned as they are.
+ * A value whose encryption key is gone counts as absent. While the system's secret store is locked, reads reject
+ * instead, so that callers don't mistake an existing secret for a missing one and overwrite it.
  */
 export function secretKv(kv: KvStore): KvStore {
-  // Sealing takes longer for some values than for others; without turns an older value could be stored last.
+  // Sealing takes longer for some values than for others, so without this order an older value could be stored last.
   const tasks = tasksOf.get(kv) ?? new SerialTasks();
   tasksOf.set(kv, tasks);
   return {

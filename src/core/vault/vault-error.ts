@@ -1,7 +1,7 @@
 /**
- * - `unavailable`: this browser can't keep a key, so nothing can be sealed.
- * - `locked`: the system's secret store does not answer or is locked. The sealed text may open later: keep it.
- * - `unreadable`: sealed with a key that this device no longer has, or damaged. It never opens again.
+ * - `unavailable`: this browser can't store a key, so nothing can be sealed.
+ * - `locked`: the system's secret store is locked or doesn't answer. Keep the sealed text, because it may open later.
+ * - `unreadable`: damaged, or sealed with a key that this device no longer has. It can never be opened again.
  */
 export type VaultErrorCode = 'unavailable' | 'locked' | 'unreadable';
 

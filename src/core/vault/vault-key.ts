@@ -1,5 +1,5 @@
-// The key that seals this device's secrets. It lies in the browser's database as a key object that no script can read
-// out; in the phone shell its bytes lie in the phone's secure storage instead.
+// The key that seals this device's secrets. It is kept in the browser's database as a non-extractable key; in the phone
+// shell its bytes are in the phone's secure storage instead.
 import { base64ToBytes, bytesToBase64 } from '../base64.ts';
 import { VAULT_DATABASE } from '../names/databases.ts';
 import { VAULT_PHONE_KEY } from '../names/storage-keys.ts';
@@ -8,7 +8,7 @@ import { VaultError } from './vault-error.ts';
 
 const STORE = 'keys';
 const RECORD = 'secrets';
-/** Stands in the database for a key that the phone keeps. */
+/** Recorded in the database when the phone keeps the key. */
 const KEPT_BY_PHONE = 'secure-storage';
 
 const ALGORITHM = 'AES-GCM';
@@ -17,7 +17,7 @@ const USAGES: KeyUsage[] = ['encrypt', 'decrypt'];
 let loading: Promise<CryptoKey | undefined> | undefined;
 let creating: Promise<CryptoKey> | undefined;
 
-/** Makes the key when there is none yet. */
+/** Creates the key if there is none. */
 export async function vaultKeyForSealing(): Promise<CryptoKey> {
   const key = await vaultKeyForOpening();
   if (key) return key;
@@ -25,10 +25,10 @@ export async function vaultKeyForSealing(): Promise<CryptoKey> {
   return creating;
 }
 
-/** Nothing when no secret was ever sealed on this device, or when the key was forgotten. */
+/** `undefined` when no secret was ever sealed on this device, or when the key was deleted. */
 export function vaultKeyForOpening(): Promise<CryptoKey | undefined> {
   const current = (loading ??= readKey());
-  // Neither a failure nor the absence of a key is remembered: another tab may make one, and a phone can be unlocked.
+  // Neither an error nor a missing key is cached: another tab may create the key, and the phone may be unlocked.
   const forget = () => {
     if (loading === current) loading = undefined;
   };
@@ -36,13 +36,13 @@ export function vaultKeyForOpening(): Promise<CryptoKey | undefined> {
   return current;
 }
 
-/** For the wipe at logout: nothing that was sealed can be opened again. */
+/** For wiping the device at logout: after this, nothing that was sealed can be opened. */
 export async function forgetVaultKey(): Promise<void> {
   loading = undefined;
-  // The phone rejects the removal of what it doesn't have.
+  // The phone rejects the removal of a missing key.
   if (hasSecureStorage()) await secureStorage.remove({ key: VAULT_PHONE_KEY }).catch(() => {});
   await inKeyStore('readwrite', (store) => store.delete(RECORD));
-  loading = undefined; // Someone may have read the key meanwhile.
+  loading = undefined; // The key may have been read meanwhile.
 }
 
 async function readKey(): Promise<CryptoKey | undefined> {
@@ -58,8 +58,8 @@ async function readKey(): Promise<CryptoKey | undefined> {
     if (record === undefined) await inKeyStore('readwrite', (store) => store.put(KEPT_BY_PHONE, RECORD));
     return key;
   } catch (cause) {
-    // The phone doesn't tell "nothing stored" from "can't read now". The record does: a key that exists must not be
-    // replaced, or everything sealed with it would be lost.
+    // The phone doesn't distinguish "nothing stored" from "can't be read now", but the record does. An existing key
+    // must not be replaced, or everything sealed with it would be lost.
     if (record === undefined) return undefined;
     throw new VaultError('locked', 'the phone does not give out the key of its secrets now', { cause });
   }
@@ -72,7 +72,7 @@ async function createKey(): Promise<CryptoKey> {
     await inKeyStore('readwrite', (store) => store.put(KEPT_BY_PHONE, RECORD));
   } else {
     const key = await crypto.subtle.generateKey({ name: ALGORITHM, length: 256 }, false, USAGES);
-    // Two tabs can arrive here together: the first one's key stays, and both read it back.
+    // Two tabs can get here at the same time. The first tab's key stays, and both read it back.
     await inKeyStore('readwrite', (store) => store.add(key, RECORD)).catch((error: unknown) => {
       if ((error as Error).name !== 'ConstraintError') throw error;
     });
@@ -82,7 +82,7 @@ async function createKey(): Promise<CryptoKey> {
   return key;
 }
 
-/** Opens the database for one request only, so that no tab stands in the way of a wipe. */
+/** Opens the database for one request only, so that no tab blocks a wipe. */
 async function inKeyStore<Result>(
   mode: IDBTransactionMode,
   action: (store: IDBObjectStore) => IDBRequest<Result>,

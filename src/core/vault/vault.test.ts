@@ -5,7 +5,7 @@ import { installPhoneShell } from '../native/scripted-phone-shell.ts';
 
 const SECRET = 'nsec1 of alice, ключ 🔑';
 
-/** The program after a reload: nothing in memory, the same storage. */
+/** The modules after a reload: nothing in memory, the same storage. */
 async function reload() {
   vi.resetModules();
   const { sealSecret, openSecret } = await import('./vault.ts');
@@ -30,7 +30,7 @@ afterEach(() => vi.unstubAllGlobals());
 
 test('a sealed secret hides its text, opens after a reload and is lost with its key', async () => {
   const { sealSecret } = await reload();
-  // Two tabs or two services that seal first at the same time must end up with one key.
+  // Two tabs or two services that seal for the first time at once must end up with one key.
   const other = await reload();
   const sealed = await Promise.all([sealSecret(SECRET), sealSecret(SECRET), other.sealSecret(SECRET)]);
   expect(new Set(sealed).size).toBe(3);
@@ -69,7 +69,7 @@ test('a store of secrets seals whole values, reads plain old ones and drops thos
   expect(JSON.stringify([...kv.values])).not.toContain('topsecret');
   expect(await secrets.get('old')).toEqual({ root: 'topsecret', epoch: 2 });
 
-  // Written without waiting: the last write wins, however long each takes to seal.
+  // Written without awaiting: the last write wins, however long each value takes to seal.
   void secrets.set('key', 'x'.repeat(2_000_000));
   void secrets.set('key', 'short');
   expect(await secrets.get('key')).toBe('short');

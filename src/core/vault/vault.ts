@@ -1,16 +1,16 @@
-// Secrets at rest: secret keys, community and channel keys, wallet strings and invite secrets are stored only as what
-// `sealSecret` returns.
+// Encrypts secrets at rest. Secret keys, community and channel keys, wallet strings and invite secrets may only be
+// stored as returned by `sealSecret`.
 //
-// The desktop shell seals with the operating system's secret store; elsewhere, and when that store refuses, AES-GCM
-// seals with the key of vault-key.ts. Without a database for that key, `sealSecret` fails and the caller says so.
-// A page served over plain http has no WebCrypto: only there texts stay as they are, since anyone on the way could read
-// them from the page itself.
+// The desktop shell uses the operating system's secret store. Elsewhere, and when that store refuses, AES-GCM is used
+// with the key of vault-key.ts. If that key can't be stored, `sealSecret` rejects and the caller reports it. Only on a
+// page served over plain http, which has no WebCrypto, texts stay unencrypted: anyone on the network could read them
+// from the page anyway.
 import { base64ToBytes, bytesToBase64 } from '../base64.ts';
 import { desktopDecryptSecret, desktopEncryptSecret } from '../desktop/desktop-secrets.ts';
 import { VaultError } from './vault-error.ts';
 import { vaultKeyForOpening, vaultKeyForSealing } from './vault-key.ts';
 
-/** The first is also what older builds of the desktop program have stored. */
+/** Older desktop builds also stored the first one. */
 type Method = 'safeStorage' | 'vault';
 
 interface Sealed {
@@ -33,7 +33,7 @@ export async function sealSecret(text: string): Promise<string> {
   return writeSealed({ enc: 'vault', data: bytesToBase64(data) });
 }
 
-/** The secret, or a `VaultError` that says whether to try again. A plain text of an older build is returned as it is. */
+/** The secret, or a `VaultError` that shows whether to try again. Plain text of an older build is returned as it is. */
 export async function openSecret(stored: string): Promise<string> {
   const sealed = parseSealed(stored);
   if (!sealed) return stored;

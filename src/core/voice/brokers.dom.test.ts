@@ -19,7 +19,7 @@ const [A, B, C] = ['https://a.example', 'https://b.example', 'https://c.example'
 const TOKEN = { token: 'x', url: 'wss://media.example', identity: 'me' };
 
 let asked: string[];
-/** What brokers say by their origin; whoever is missing is out of reach. */
+/** The brokers' answers by origin. Any other broker is unreachable. */
 const answerWith = (answers: Readonly<Record<string, (request: RequestInit) => Response>>) =>
   vi.stubGlobal('fetch', async (url: string, request: RequestInit) => {
     const { origin } = new URL(url);

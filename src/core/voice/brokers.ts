@@ -1,4 +1,4 @@
-// Voice brokers give tokens for the rooms of a media server to whoever holds a room's key.
+// Voice brokers issue tokens for a media server's rooms to everyone who has the room's key.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, concatBytes, hexToBytes, randomBytes, utf8ToBytes } from '@noble/hashes/utils.js';
 import { finalizeEvent } from 'nostr-tools/pure';
@@ -32,7 +32,7 @@ export const MAX_COMMUNITY_BROKERS = 5;
 const PROBE_TIMEOUT_MS = 5_000;
 const TOKEN_TIMEOUT_MS = 8_000;
 
-/** The key of one room: whoever has it may enter. */
+/** The key of one room. Everyone who has it may enter. */
 export interface VoiceRoomKey {
   readonly pk: string;
   readonly sk: Uint8Array;
@@ -40,31 +40,31 @@ export interface VoiceRoomKey {
 
 export interface VoiceToken {
   readonly token: string;
-  /** Of the media server. */
+  /** The media server's URL. */
   readonly url: string;
-  /** How the media server will call this device. */
+  /** The name of this device on the media server. */
   readonly identity: string;
-  /** The broker that has given it. */
+  /** The broker that issued the token. */
   readonly origin: string;
 }
 
-/** A voice broker's origin; nothing for any address that is not https, and for one that brings a login along. */
+/** The origin of a voice broker's URL; undefined unless the URL is https and has no credentials. */
 export function normalizeBrokerUrl(text: string): string | undefined {
   const url = parseUrl(text.trim());
   if (!url || url.username || url.password || !url.host) return undefined;
-  // The network on the developer's own machine has no certificates.
+  // The local development network has no certificates.
   return url.protocol === 'https:' || (url.protocol === 'http:' && isConfiguredLocalHost(url.href))
     ? url.origin
     : undefined;
 }
 
-/** The chosen voice server as an origin; nothing when what was typed can't be one. */
+/** The origin of the voice server chosen by the user; undefined when the text isn't a valid address. */
 export function preferredVoiceServerOrigin(typed = getPreferredVoiceServer()): string | undefined {
   const address = typed.replace(/^ws(s?):\/\//i, 'http$1://');
   return typed ? normalizeBrokerUrl(/^https?:\/\//i.test(address) ? address : `https://${address}`) : undefined;
 }
 
-/** For communities that name none: the person's own choice alone, or those of this deployment. */
+/** For communities that name none: only the one chosen by the user, or those of this deployment. */
 export function defaultVoiceBrokers(): readonly string[] {
   const preferred = preferredVoiceServerOrigin();
   return preferred ? [preferred] : TAVRINE_AV_SERVERS;
@@ -88,13 +88,16 @@ const distinctOrigins = (urls: readonly string[]): string[] => [
 const rendezvousScore = (roomPk: string, origin: string): string =>
   bytesToHex(sha256(concatBytes(hexToBytes(roomPk), utf8ToBytes(origin))));
 
-/** All members rank them alike, so that they meet at the same one, and rooms spread over all of them. */
+/**
+ * Rendezvous hashing: all members get the same order and so meet at the same broker, while rooms spread over all of
+ * them.
+ */
 function rankVoiceBrokers(roomPk: string, urls: readonly string[]): string[] {
   const scored = distinctOrigins(urls).map((origin) => ({ origin, score: rendezvousScore(roomPk, origin) }));
   return scored.toSorted((a, b) => (a.score < b.score ? -1 : 1)).map(({ origin }) => origin);
 }
 
-/** Where to ask for the room, in this order. A community that names brokers uses no others. */
+/** The brokers to try for a room, in order. If a community names brokers, no others are used. */
 export function voiceBrokerCandidates(
   roomPk: string,
   defaults: readonly string[],
@@ -104,10 +107,10 @@ export function voiceBrokerCandidates(
   return ranked.length > 0 ? ranked : distinctOrigins(defaults);
 }
 
-/** Communities and callers may name any address; only the person's own choice may lie in a private network. */
+/** Communities and callers can name any address, but only one chosen by the user may be in a private network. */
 const mayAsk = (origin: string): boolean => !isPrivateHost(origin) || origin === preferredVoiceServerOrigin();
 
-/** Whether it is there, and gives out tokens. */
+/** Whether the broker is reachable and issues tokens. */
 export async function probeVoiceBroker(origin: string, signal?: AbortSignal): Promise<boolean> {
   if (!mayAsk(origin)) return false;
   try {
@@ -128,7 +131,7 @@ export const firstReachableVoiceBroker = (
 ): Promise<string | undefined> =>
   firstReachable(voiceBrokerCandidates(roomPk, defaultVoiceBrokers(), communityBrokers), signal);
 
-/** One after another: the first in the order counts, not the fastest. */
+/** Tried one after another, because the first in the order counts, not the fastest. */
 export async function firstReachable(candidates: readonly string[], signal?: AbortSignal): Promise<string | undefined> {
   for (const origin of candidates) {
     if (signal?.aborted) return undefined;
@@ -137,7 +140,7 @@ export async function firstReachable(candidates: readonly string[], signal?: Abo
   return undefined;
 }
 
-/** Proves that this device holds the room's key, for one request (NIP-98). */
+/** Proves for one request that this device has the room's key (NIP-98). */
 function brokerAuthHeader({ sk }: VoiceRoomKey, url: string): string {
   const tags = [
     ['u', url],
@@ -167,7 +170,7 @@ export async function requestVoiceToken(origin: string, roomKey: VoiceRoomKey): 
   return { token, url, identity, origin };
 }
 
-/** Asks one after another. When all fail, the last one says why. */
+/** Tries one broker after another. If all fail, rejects with the last error. */
 export async function requestVoiceTokenFromAny(
   origins: readonly (string | undefined)[],
   roomKey: VoiceRoomKey,

@@ -30,11 +30,11 @@ const GROUP_FILTER = { kinds: [1059], '#h': ['group'] };
 
 const wrap = (pubkey: string, created_at: number, tags: string[][] = []): NostrEvent => {
   const event = { kind: 1059, pubkey, created_at, tags, content: `${wrapCount++}` };
-  // Nobody checks the signatures of wraps before they are opened.
+  // The signatures of wraps aren't verified before they are opened.
   return { ...event, id: getEventHash(event), sig: '0'.repeat(128) };
 };
 let wrapCount = 0;
-/** In all channels by turns, the newest first. */
+/** Alternates between all channels, newest first. */
 const messages = (count: number, secsOf = (index: number) => NOW - 20 - index) =>
   Array.from({ length: count }, (_, index) => wrap(CHANNELS[index % CHANNELS.length]!, secsOf(index)));
 
@@ -99,7 +99,7 @@ describe('everything arrives that came meanwhile', () => {
   });
 });
 
-/** Until the release, the relay with a limit of 100 answers no such request. */
+/** Delays the answers to such requests by the relay with a limit of 100, until the release. */
 function holdPages(isHeld: (filter: NostrFilter) => boolean): Release {
   let release = () => {};
   const released = new Promise<void>((resolve) => {
@@ -138,7 +138,7 @@ test('what was read before a connection broke, or the plan changed, is not asked
   sendOldPages();
   await expect.poll(() => arrived.size, { timeout: 10_000 }).toBe(1_650);
   await expect.poll(cursor).toBe(NOW - 20);
-  // The rest takes six pages, the new channel three, and some find nothing more.
+  // Six pages for the rest, three for the new channel, and some requests that find nothing more.
   expect(requests().length - countBefore).toBeLessThan(20);
 });
 
@@ -243,7 +243,7 @@ describe('what is left out is reported', () => {
   test('of a flood without end', async () => {
     const relayOfFloods = {
       async *req([{ until }]: readonly [NostrFilter]): AsyncGenerator<RelayMessage> {
-        // The first answer has no end either.
+        // The first answer never ends.
         const count = until === undefined ? Infinity : 50;
         for (let age = 0; age < count; age++) yield ['EVENT', '', wrap(CHANNELS[0]!, (until ?? NOW) - age)];
         yield ['EOSE', ''];

@@ -28,16 +28,16 @@ interface BacklogReader {
   readonly relay: Pick<RelayClient, 'req'>;
   readonly signal: AbortSignal;
   readonly keep: (events: readonly NostrEvent[]) => Promise<void>;
-  /** There are too many pages: what is as old as `untilSecs` is left out. */
+  /** Called when there are too many pages: events as old as `untilSecs` or older are skipped. */
   readonly leaveOut: (filter: NostrFilter, untilSecs: number) => Promise<void>;
 }
 
 /**
- * What a relay has left out of its answers. Relays stop at limits of their own and don't say so, hence all of it is read in
- * pages. What has been read stays read when the connection or the plan changes.
+ * Stored events that a relay has left out of its answers. Relays apply limits of their own without saying so, hence
+ * everything is read in pages. What has been read stays read when the connection or the requested filters change.
  */
 export class Backlog {
-  /** What has been wanted of each shape. */
+  /** By shape, the values that have been requested. */
   readonly #asked = new Map<string, Set<string>>();
   #readings: Reading[] = [];
   #startSecs = 0;
@@ -57,17 +57,17 @@ export class Backlog {
     return this.#readings.length === 0;
   }
 
-  /** All that was stored until then is read, in unix seconds. */
+  /** Everything stored until this time gets read, in Unix seconds. */
   get startSecs(): number {
     return this.#startSecs;
   }
 
-  /** The date of the newest event that has come; 0 when there was none. */
+  /** The timestamp of the newest received event; 0 if there was none. */
   get newestSecs(): number {
     return this.#newestSecs;
   }
 
-  /** Replaces what is wanted. Filters of one shape are read as one. */
+  /** Replaces the requested filters. Filters of the same shape are read as one. */
   want(filters: readonly NostrFilter[], nowSecs: number): void {
     this.#startSecs ||= nowSecs;
     const byShape = groupBy(filters, shapeOf);
@@ -89,9 +89,9 @@ export class Backlog {
     }
   }
 
-  /** Goes on until nothing is left, or until the signal. A page that fails is asked for again. */
+  /** Reads until nothing is left or the signal aborts. Failed pages are requested again. */
   read(reader: BacklogReader): Promise<void> {
-    // An aborted reader may still be keeping its last page.
+    // An aborted reader may still be storing its last page.
     this.#turn = this.#turn.then(() => this.#read(reader));
     return this.#turn;
   }

@@ -1,10 +1,10 @@
-// Threads and builds of git repositories are read from their beginning once, then only what is new. For each relay a
-// record says which of them it has sent completely, and until when.
+// Threads and builds of git repositories are read from the beginning once, and after that only new events. For each
+// relay, a record says which of them it has sent completely, and until when.
 import type { NostrFilter } from '../contracts/events.ts';
 import { GIT_CI_KINDS, GIT_COMMENT_KIND, GIT_STATUS_KINDS } from '../nostr/git-kinds.ts';
 import type { BootRecord } from './types.ts';
 
-/** Records are rewritten only when a time has moved this much. */
+/** Records are rewritten only when a time has moved this far. */
 const REWRITE_SECS = 900;
 const MAX_AGE_SECS = 604_800;
 const ID_CHARS = 16;
@@ -24,7 +24,7 @@ const BOOT_TAGS: readonly (BootTag & { readonly kinds: readonly number[] })[] = 
   { tag: '#a', prefix: 'a:', kinds: GIT_CI_KINDS },
 ];
 
-/** The tag by which a filter names threads or repositories; nothing for any other filter. */
+/** The tag by which a filter names threads or repositories; undefined for any other filter. */
 export function bootTagOf(filter: NostrFilter): BootTag | undefined {
   const kinds = new Set(filter.kinds);
   return BOOT_TAGS.find(
@@ -34,12 +34,12 @@ export function bootTagOf(filter: NostrFilter): BootTag | undefined {
 
 export const isBootFilter = (filter: NostrFilter): boolean => filter.since !== undefined && !!bootTagOf(filter);
 
-/** Without what was noted while the clock ran ahead. */
+/** Drops times that were recorded while the clock ran ahead. */
 export const withoutAhead = (record: BootRecord | undefined, nowSecs: number): BootRecord | undefined =>
   record &&
   Object.fromEntries(Object.entries(record).filter(([secs]) => Number(secs) <= nowSecs + CLOCK_TOLERANCE_SECS));
 
-/** Since when each tag key needs no reading from the beginning, in unix seconds. */
+/** By tag key, up to when everything has been read, in Unix seconds. */
 export function readBootRecord(record: BootRecord | undefined): Map<string, number> {
   const times = new Map<string, number>();
   for (const [text, keys] of Object.entries(record ?? {})) {
@@ -50,13 +50,16 @@ export function readBootRecord(record: BootRecord | undefined): Map<string, numb
   return times;
 }
 
-/** Whether both the comments and the states of a ticket have been read. */
+/** Whether both the comments and the statuses of a ticket have been read. */
 export function bootCovered(times: ReadonlyMap<string, number>, eventId: string): boolean {
   const id = eventId.slice(0, ID_CHARS);
   return times.has(`c:${id}`) && times.has(`s:${id}`);
 }
 
-/** Asks for what the record doesn't have from its beginning, for the rest only since it was read. */
+/**
+ * Splits the filters: what is missing in the record is requested from the beginning, the rest only from when it was
+ * last read.
+ */
 export function splitBootFilters(
   filters: readonly NostrFilter[],
   record: BootRecord | undefined,
@@ -80,7 +83,10 @@ export function splitBootFilters(
   });
 }
 
-/** The record after a round that began at `roundSecs` has read all of these filters; nothing when it can stay. */
+/**
+ * The record after a round that began at `roundSecs` and has read all of these filters; undefined when it needn't
+ * change.
+ */
 export function bootRecordAfterRound(
   record: BootRecord | undefined,
   bootFilters: readonly NostrFilter[],
@@ -116,6 +122,6 @@ export function updateBootRecord(
   return next;
 }
 
-/** Events are told apart by the beginning of their ids, repositories by their whole address. */
+/** Events are identified by the beginning of their id, repositories by their whole address. */
 const tagKeyOf = ({ tag, prefix }: BootTag, value: string): string =>
   prefix + (tag === '#a' ? value : value.slice(0, ID_CHARS));

@@ -14,7 +14,7 @@ const forge = (event: NostrEvent): NostrEvent => ({ ...event, sig: 'ab'.repeat(6
 
 let shell: ScriptedPhoneShell;
 let stop: Release;
-/** What the phone's service has collected: texts in batches. */
+/** The events collected by the phone's service, as JSON, in batches. */
 let collected: string[][];
 let routed: [content: string, source: WireSource][];
 let keeps: boolean;

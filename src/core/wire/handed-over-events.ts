@@ -1,5 +1,5 @@
-// Events that come through the phone's own notification service or with a push message. No connection of this page has
-// checked them.
+// Events that arrive through the phone's own notification service or with a push message. They haven't been verified by
+// a connection of this page.
 import { isAndroid } from '../config/platform.ts';
 import { normalizeRelayUrl } from '../config/relay-url.ts';
 import type { NostrEvent } from '../contracts/events.ts';
@@ -23,13 +23,16 @@ const service = nativePlugin<{
 
 let routePushed: ((event: NostrEvent) => Promise<boolean>) | undefined;
 
-/** Takes an event out of a push message. False when it is no good or nobody is there for it. */
+/** Handles an event from a push message. Returns false when it is invalid or no account can handle it. */
 export const routePushedEvent = async (event: unknown): Promise<boolean> => {
   const [checked] = await checkedEvents([event]);
   return checked?.kind === GIFT_WRAP_KIND && (await routePushed?.(checked)) === true;
 };
 
-/** Takes what the phone's service has collected, now and whenever the app comes back, and what it sends meanwhile. */
+/**
+ * Handles what the phone's service has collected, now and whenever the app returns to the foreground, and what the
+ * service sends in between.
+ */
 export function watchHandedOverEvents(route: Route): Release {
   const own = (event: NostrEvent) => route([event], { live: true });
   routePushed = own;
@@ -48,12 +51,12 @@ export function watchHandedOverEvents(route: Route): Release {
         const { events, ids, relay } = await service.drainEvents();
         if (!Array.isArray(events) || events.length === 0) break;
         const isKept = await route(await checkedEvents(events.map(parseJson)), { live: false, relay: relayOf(relay) });
-        // Unless the service hears that they are safe, it hands them over again.
+        // Without an acknowledgement the service hands them over again.
         if (!isKept || isEnded) break;
         await service.ackDrain({ ids, relay });
       }
     } catch {
-      // The service keeps what it has for the next time.
+      // The service keeps them for the next time.
     } finally {
       isDraining = false;
     }
@@ -77,7 +80,7 @@ export function watchHandedOverEvents(route: Route): Release {
   };
 }
 
-/** Of a wrap only the id is checked, as on a connection: its inner layers say who wrote it. */
+/** For wraps only the id is verified, as on a connection: their inner layers prove who wrote them. */
 async function checkedEvents(values: readonly unknown[]): Promise<NostrEvent[]> {
   const events = values.flatMap((value) => parseRelayEvent(value) ?? []);
   const signed = events.filter(({ kind }) => !GIFT_WRAP_KINDS.has(kind));

@@ -4,14 +4,14 @@ import { followedIn, shapeOf, withFollowed } from './followed-in-filter.ts';
 import { roundSince } from './round-filters.ts';
 
 /**
- * Channels and groups that were made during an absence, or got new keys, are found only when a relay has already been read.
- * They are read from where it was read first, not from where its cursor is by then.
+ * Channels and groups that were created or got new keys during an absence are only discovered after a relay has already
+ * been read. They are read from where that relay was first read, not from its current cursor.
  */
 export class Latecomers {
   readonly #read = new Map<string, Set<string>>();
   readonly #firstSecs = new Map<string, number>();
 
-  /** Gives those that have never been read filters of their own. */
+  /** Moves authors and groups that have never been read to filters of their own. */
   split(relay: RelayUrl, filters: readonly NostrFilter[], nowSecs: number): NostrFilter[] {
     const late = new Map<string, NostrFilter>();
     const others = filters.flatMap((filter) => {

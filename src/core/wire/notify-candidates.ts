@@ -1,49 +1,52 @@
-// Incoming messages on their way to whoever decides about notifications. That stands in a higher folder, as do those who
-// find such messages, so they meet here.
+// Passes incoming messages to the code that decides about notifications. That code and the code that finds such
+// messages are both in higher folders, so they connect here.
 import type { Release } from '../contracts/release.ts';
 import { WrittenIdSet } from '../store/written-id-set.ts';
 
-/** One incoming message or reaction that may be worth a notification. */
+/** An incoming message or reaction that may be worth a notification. */
 export interface NotifyCandidate {
   /** A community, a group on a relay, or a private conversation. */
   readonly plane: 't2' | 'nip29' | 'dm';
   readonly author: string;
   /** Unix seconds. */
   readonly createdAt: number;
-  /** The same moment in milliseconds, where it is known. */
+  /** `createdAt` with milliseconds, if known. */
   readonly ms?: number;
-  /** As its author says, where it stands at the time when it came. */
+  /** The author's own timestamp, if the message is sorted by its arrival instead. */
   readonly datedSecs?: number;
-  /** It is meant for this person: it names them or a role of theirs, reacts to them, or was sent to them alone. */
+  /**
+   * It is addressed to this user: it mentions them or one of their roles, is a reaction to them, or was sent to them
+   * alone.
+   */
   readonly mention: boolean;
-  /** It is meant for all members of its community. */
+  /** It mentions all members of its community. */
   readonly everyone?: true;
   readonly kind: number;
   readonly eventId: string;
   readonly wrapId?: string;
-  /** Can be empty for groups, whose keys the presenter makes from `relayUrl` and `groupId`. */
+  /** Can be empty for groups, whose keys are derived from `relayUrl` and `groupId` when the notification is shown. */
   readonly roomKey: string;
   readonly readKey: string;
   readonly path: string;
 
-  /** The beginning of the text, in one line. */
+  /** The beginning of the text, on one line. */
   readonly body?: string;
   readonly content?: string;
   readonly imetaMime?: string;
   readonly threadReply?: boolean;
   readonly threadRoot?: string;
-  /** It answers a message, and may name this person for that alone. */
+  /** It is a reply, and may mention this user only for that reason. */
   readonly reply?: true;
   readonly reaction?: true;
-  /** It takes the place of a message of the same author and date. */
+  /** It replaces a message with the same author and timestamp. */
   readonly edited?: true;
-  /** It is no message: its author takes these back. */
+  /** Not a message: its author deletes the messages with these ids. */
   readonly deletes?: readonly string[];
   readonly reactionEmoji?: string;
 
   readonly channelIdHex?: string;
   readonly authorNickname?: string;
-  /** It came under a key that only the channel's writers have. */
+  /** It was encrypted with a key that only the channel's writers have. */
   readonly atWriter?: true;
   readonly relayUrl?: string;
   readonly groupId?: string;
@@ -65,7 +68,7 @@ let receiver: Receiver | undefined;
 let filter: CandidateFilter | undefined;
 const routedWraps = new WrittenIdSet();
 
-/** There is one receiver; a later one takes the place of the earlier. */
+/** There is only one receiver; a later one replaces the earlier. */
 export function onNotifyCandidates(next: Receiver): Release {
   receiver = next;
   return () => {
@@ -82,7 +85,7 @@ export function dispatchNotifyCandidates(candidates: readonly NotifyCandidate[])
   }
 }
 
-/** Asked again before a notification that has waited: its author may have been banned meanwhile. */
+/** Called again before a delayed notification is shown, because its author may have been banned meanwhile. */
 export function setNotifyCandidateFilter(next: CandidateFilter): Release {
   filter = next;
   return () => {
@@ -94,18 +97,18 @@ export function passesNotifyCandidateFilter(candidate: NotifyCandidate): boolean
   try {
     return filter?.(candidate) ?? true;
   } catch {
-    return true; // A notification too many is better than a missed message.
+    return true; // One notification too many is better than a missed message.
   }
 }
 
-/** Tells the service worker's messages that the page has taken care of these wraps. */
+/** Records that the page has handled these wraps, for the messages of the service worker. */
 export function markWrapsRouted(ids: Iterable<string>): void {
   for (const id of ids) routedWraps.add(id);
 }
 export const wasWrapRouted = (id: string): boolean => routedWraps.has(id);
 export const resetRoutedWraps = (): void => routedWraps.clear();
 
-/** What a message says beside its files: their addresses are nothing to read. */
+/** The text of a message without the URLs of its files, which aren't worth reading. */
 export function textBesideFiles(content: string, tags: Tags): string {
   const urls = tags.flatMap(([name, ...fields]) =>
     name === 'imeta' ? fields.flatMap((field) => (/^url \S/.test(field) ? [field.slice(4)] : [])) : [],
@@ -119,14 +122,14 @@ export function textBesideFiles(content: string, tags: Tags): string {
         .trim();
 }
 
-/** Nothing for a text without words. */
+/** `undefined` for a blank text. */
 export function notifyBody(content: string): string | undefined {
   return truncateNotificationText(content.replace(/\s+/g, ' ').trim()) || undefined;
 }
 
 export function truncateNotificationText(text: string, max = MAX_BODY): string {
   if (text.length <= max) return text;
-  const half = /[\ud800-\udbff]$/; // the first part of an emoji
+  const half = /[\ud800-\udbff]$/; // the first half of a surrogate pair, as in emoji
   return `${text.slice(0, max - 1).replace(half, '')}…`;
 }
 
@@ -145,7 +148,10 @@ export function imetaMimeOf(tags: Tags): string | undefined {
   );
 }
 
-/** Whether a message answers within a thread: a comment (NIP-22), or a chat message that names what it replies to. */
+/**
+ * Whether a message is a reply within a thread: a comment (NIP-22), or a chat message that names the message it replies
+ * to.
+ */
 export function isThreadReply(kind: number, tags: Tags): boolean {
   if (kind === 1111) return true;
   if (kind === 9 && tags.some(([name, id, , marker]) => name === 'e' && id && marker === 'reply')) return true;

@@ -1,4 +1,4 @@
-// Events that anybody can read, and that are kept as they come.
+// Public events, which are stored as they arrive.
 import { BoundedSet } from '../bounded-set.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
@@ -9,20 +9,23 @@ import { GIT_KINDS } from '../nostr/git-kinds.ts';
 
 const DM_KIND = 4;
 
-/** What is stored, or just being stored. */
+/** Events that are stored or being stored. */
 const seen = new BoundedSet<string>(20_000);
 
-/** What a plain event changes for those who know nothing more of it. */
+/** The scope that a plain event changes, if no feature knows more about it. */
 export function wireTopicOf({ kind, tags }: Pick<NostrEvent, 'kind' | 'tags'>): string | undefined {
   const group = tags.find(([name, id]) => name === 'h' && id)?.[1];
   if (group) return groupScope(group);
   return kind === DM_KIND ? DM_SCOPE : undefined;
 }
 
-/** Whether somebody must have asked for the event's subject, or it means nothing to this device. */
+/** Git events that name no group. They only matter if something on this device has requested them. */
 export const isStrayGitEvent = (event: NostrEvent): boolean => GIT_KINDS.has(event.kind) && !wireTopicOf(event);
 
-/** Stores what has not come before. What several relays send is stored once, what belongs to one relay once for each. */
+/**
+ * Stores new events only. An event sent by several relays is stored once, an event that belongs to one relay once per
+ * relay.
+ */
 export async function keepPlainEvents(
   eventStore: Promise<EventStore>,
   events: readonly NostrEvent[],

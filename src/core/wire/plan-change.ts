@@ -1,19 +1,20 @@
-// What is subscribed to changes in bursts, and each change asks a relay anew. So changes wait for each other a little.
+// The subscribed filters change in bursts, and each change causes a new request per relay. So changes are delayed a
+// little and applied together.
 import type { NostrFilter } from '../contracts/events.ts';
 
 const LONGEST_WAIT_MS = 5_000;
 const WAIT_MS = 1_500;
-/** Something new is wanted, and nothing less: somebody waits for it. */
+/** If filters only grow, a screen is waiting for the new events. */
 const WIDENING_WAIT_MS = 150;
 
-/** Changes that have not been applied yet. */
+/** Changes that haven't been applied yet. */
 export interface PendingChange {
   readonly firstMs: number;
-  /** When to apply them. */
+  /** When they are applied. */
   readonly dueMs: number;
 }
 
-/** Until when to wait. */
+/** Determines when to apply the pending changes. */
 export function wireApplyDeadline(pending: PendingChange | undefined, nowMs: number, widening: boolean): PendingChange {
   const firstMs = pending?.firstMs ?? nowMs;
   const latestMs = firstMs + LONGEST_WAIT_MS;
@@ -21,7 +22,7 @@ export function wireApplyDeadline(pending: PendingChange | undefined, nowMs: num
   return { firstMs, dueMs: Math.min(latestMs, nowMs + (widening ? WIDENING_WAIT_MS : WAIT_MS)) };
 }
 
-/** Whether the new filters bring everything that the old ones do. */
+/** Whether the new filters match everything that the old ones do. */
 export const filtersWiden = (before: readonly NostrFilter[], after: readonly NostrFilter[]): boolean =>
   before.every((old) => after.some((next) => filterCovers(next, old)));
 

@@ -21,16 +21,16 @@ import { reportWireHole } from './wire-holes.ts';
 import { advanceWireCursor, readWireCursor, wireBootRecords, wireCursorsReady } from './wire-cursors.ts';
 
 const BATCH_EVENTS = 200;
-/** A relay may take its time between its events and the mark that ends them. */
+/** A relay may pause between its events and their EOSE. */
 const BATCH_WAIT_MS = 100;
 const TICK_MS = 5_000;
 const PROBE_MS = 20_000;
-/** Soon enough for somebody who waits, and long enough for the connection to count as dead. */
+/** Short enough for a user who is waiting, and long enough to consider the connection dead. */
 const QUICK_PROBE_MS = 8_000;
-/** Matches nothing, so any answer only says that the relay is there. */
+/** Matches nothing, so any answer only shows that the relay is there. */
 const PROBE_FILTERS: readonly NostrFilter[] = [{ ids: ['0'.repeat(64)], limit: 1 }];
 const BOOT_OVERLAP_SECS = 60;
-/** Events may reach a relay a moment after they were dated. */
+/** Events may reach a relay a moment after their timestamp. */
 const BACKLOG_OVERLAP_SECS = 10;
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 60_000;
@@ -38,25 +38,25 @@ const JITTER_MS = 250;
 
 const answers = new Listeners<[request: readonly NostrFilter[]]>();
 
-/** Calls back when a relay has answered a new live request: from then on it sends what is new. */
+/** Notifies when a relay has answered a new live request: from then on it sends new events. */
 export const onLiveRequestAnswered = (listener: (request: readonly NostrFilter[]) => void): Release =>
   answers.subscribe(listener);
 
-/** What is known of the relays since the subscription began. It outlasts changes of what is asked. */
+/** What is known about the relays since the subscription began. Changes of the filters don't reset it. */
 export class WireMemory {
-  /** Relays that have sent all they had. */
+  /** Relays that have sent all stored events at least once. */
   readonly warm = new Set<RelayUrl>();
-  /** Filters with a start of their own that need not be read from there again. */
+  /** Filters with their own start time that needn't be read from there again. */
   readonly completed = new Set<string>();
   /**
-   * How often something could not be kept. What several relays send at the same time is kept once, so then none of them
-   * counts as read, until a new round has begun.
+   * How many times an event couldn't be stored. An event sent by several relays at the same time is stored only once,
+   * so after a failure none of them counts as read until a new round has begun.
    */
   losses = 0;
-  /** What relays have left out of their answers and still have to send. */
+  /** Stored events that relays have left out of their answers and still have to send. */
   readonly backlogs = new Map<RelayUrl, Backlog>();
   readonly latecomers = new Latecomers();
-  /** As the stored ones, and more exact. */
+  /** Like the stored records, but more exact. */
   readonly bootRecords = new Map<RelayUrl, BootRecord>();
 }
 
@@ -65,17 +65,20 @@ interface SubscriptionSetup {
   readonly filters: readonly NostrFilter[];
   readonly nostr: Pick<RelayPool, 'relay' | 'relays'>;
   readonly memory: WireMemory;
-  /** Resolves to whether everything was kept. */
+  /** Resolves to whether everything was stored. */
   readonly route: (events: readonly NostrEvent[], source: WireSource) => Promise<boolean>;
 }
 
-/** Keeps one request open on one relay: it catches up, stays for what is new, and begins anew whenever it ends. */
+/**
+ * Keeps one request open on one relay: it catches up on stored events, stays open for new ones, and is sent again
+ * whenever it ends.
+ */
 export class RelaySubscription {
   readonly sig: string;
   readonly filters: readonly NostrFilter[];
   readonly #setup: SubscriptionSetup;
   #isStopped = false;
-  /** Ends the running round, or the pause after it. */
+  /** Ends the current round, or the pause after it. */
   #wake = new AbortController();
   #round: Round | undefined;
 
@@ -91,20 +94,20 @@ export class RelaySubscription {
     this.#wake.abort();
   }
 
-  /** Asks anew at once, from where the relay has been read. */
+  /** Sends the request again immediately, starting from where the relay has been read. */
   restart(): void {
     syncLog('wire', `${this.#setup.relay}: socket reopened — restarting round`);
     this.#wake.abort();
   }
 
-  /** For when the network may have changed: a connection on which nobody answers is replaced. */
+  /** Call it when the network may have changed: a dead connection is replaced. */
   checkConnection(): void {
     const { relay, nostr } = this.#setup;
-    // The pool's own queries are shared, and go on for half a minute whoever leaves them.
-    collectUntilEose(nostr.relay(relay), PROBE_FILTERS, { timeoutMs: QUICK_PROBE_MS }).catch(() => {}); // The connection has heard it too.
+    // Not with the pool's own queries: they are shared, and run for half a minute even if a caller leaves.
+    collectUntilEose(nostr.relay(relay), PROBE_FILTERS, { timeoutMs: QUICK_PROBE_MS }).catch(() => {}); // The connection handles it.
   }
 
-  /** The relay has a new socket. What nobody has answered yet is sent on it by itself. */
+  /** Call it when the relay has a new socket. Unanswered requests are sent on it automatically. */
   socketOpened(): void {
     if (!this.#round || this.#round.isAnswered) this.restart();
   }
@@ -139,17 +142,17 @@ export class RelaySubscription {
 interface RoundPlan {
   readonly request: readonly NostrFilter[];
   readonly giftWraps: readonly NostrFilter[];
-  /** All others, each with the beginning of what the relay still has to send. */
+  /** All other filters, each with the start of what the relay still has to send. */
   readonly stored: readonly NostrFilter[];
   readonly onceFilters: readonly NostrFilter[];
   readonly bootFilters: readonly NostrFilter[];
 }
 
-/** One request, from its beginning to whatever ends it. */
+/** One request, from when it is sent until it ends for whatever reason. */
 class Round {
   isAnswered = false;
   routedCount = 0;
-  /** Nothing was wrong with the relay, or the log has said it. */
+  /** The relay worked as it should, or the reason is already in the log. */
   endedOnPurpose = false;
   readonly #setup: SubscriptionSetup;
   readonly #signal: AbortSignal;
@@ -157,18 +160,18 @@ class Round {
   readonly #startMs = steadyMs();
   readonly #startSecs = nowSeconds();
   readonly #backlog: Backlog;
-  /** An earlier answer is still being read in pages, so this one begins where that one did. */
+  /** An earlier answer is still being read in pages, so this round starts where that one did. */
   readonly #isResuming: boolean;
   #heardMs = this.#startMs;
   #isProbing = false;
   #isLive = false;
-  /** Nothing stored is missing any more, and the relay's cursor moves with each new event. */
+  /** No stored event is missing any more, so the relay's cursor moves with each new event. */
   #hasCaughtUp = false;
   #catchingUp: Promise<void> | undefined;
   #newestSecs = 0;
   #storedCount = 0;
   #giftWrapCount = 0;
-  /** Stored events that have not been routed yet. */
+  /** Stored events that haven't been routed yet. */
   #batch: NostrEvent[] = [];
   #batchTimer: ReturnType<typeof setTimeout> | undefined;
   #routing: Promise<void> = Promise.resolve();
@@ -184,12 +187,12 @@ class Round {
     memory.backlogs.set(relay, this.#backlog);
   }
 
-  /** What the device could not keep has to come again, so the relay's cursor stays before it. */
+  /** If the device couldn't store an event, the relay has to send it again, so its cursor stays before it. */
   get #isComplete(): boolean {
     return this.#setup.memory.losses === this.#backlog.lossesBefore;
   }
 
-  /** Never fails: a relay that refuses has ended the round like any other. */
+  /** Never rejects: a refusal by the relay just ends the round. */
   async run(isFirst: boolean): Promise<void> {
     const { relay, nostr, memory } = this.#setup;
     const plan = this.#planRequest(isFirst);
@@ -208,7 +211,7 @@ class Round {
         }
       }
     } catch {
-      // Not reached, or cut off: the next round tries again.
+      // The relay can't be reached, or the connection was lost. The next round tries again.
     } finally {
       stopChecking();
       this.#end.abort();
@@ -262,7 +265,7 @@ class Round {
       return;
     }
     this.#noteDate(event);
-    // Of gift wraps the request itself wants only a few.
+    // For gift wraps, the request itself asks only for a few.
     const isOneOfFew = wasAskedFor(event, giftWraps) && this.#giftWrapCount++ < LEAST_PAGE;
     if (!isOneOfFew) this.#storedCount++;
     this.#batch.push(event);
@@ -270,7 +273,7 @@ class Round {
     else this.#batchTimer ??= setTimeout(() => void this.#flush(), BATCH_WAIT_MS);
   }
 
-  /** Events can be dated ahead, and what comes after them would be taken for read. */
+  /** Timestamps can be in the future. Without the limit, events that arrive later would count as already read. */
   #noteDate({ created_at }: NostrEvent): void {
     this.#newestSecs = Math.max(this.#newestSecs, Math.min(created_at, nowSeconds()));
   }
@@ -283,7 +286,7 @@ class Round {
     return events.length > 0 ? this.#route(events) : this.#routing;
   }
 
-  /** One batch after the other, in the order in which they came. */
+  /** Routes one batch after another, in the order of their arrival. */
   #route(events: readonly NostrEvent[]): Promise<void> {
     const live = this.#isLive;
     this.#routing = this.#routing.then(() => this.#keep(events, live));
@@ -301,8 +304,8 @@ class Round {
   }
 
   /**
-   * The next round may begin at the newest event only when all stored ones have come. Relays stop at limits of their own
-   * and don't say so: after a long answer the same is read in pages, while new events go on coming.
+   * The next round may start at the newest event only when all stored ones have arrived. Relays apply limits of their
+   * own without saying so. So after a long answer the same events are read in pages, while new ones continue to arrive.
    */
   async #catchUp(plan: RoundPlan): Promise<void> {
     const { memory, relay, nostr } = this.#setup;
@@ -329,7 +332,7 @@ class Round {
     memory.backlogs.delete(relay);
     const newestSecs = Math.max(this.#newestSecs, this.#backlog.newestSecs);
     if (isLong && this.#isResuming) {
-      // What came between the two answers may be missing from the second.
+      // Events that came between the two answers may be missing in the second.
       this.#noteRead(plan, this.#backlog.startSecs, Math.min(this.#backlog.startSecs, newestSecs));
       this.endedOnPurpose = true;
       this.#end.abort();
@@ -343,7 +346,7 @@ class Round {
     const { filters, memory, relay } = this.#setup;
     memory.latecomers.noteRead(relay, stored);
     for (const filter of onceFilters) memory.completed.add(completedKey(relay, filter));
-    // A relay that had nothing has been read too, or the next visit would only look a few minutes back.
+    // A relay without events has been read too. Otherwise the next visit would only look back a few minutes.
     const isNew = (filter: NostrFilter) => readWireCursor(relay, filter) === undefined;
     if (newestSecs > 0) advanceWireCursor(relay, filters, newestSecs);
     else advanceWireCursor(relay, filters.filter(isNew), readSecs);
@@ -357,7 +360,7 @@ class Round {
     if (coarse) wireBootRecords.set(relay, coarse);
   }
 
-  /** After a long absence a round begins later than the last one ended. */
+  /** After a long absence, a round starts later than the previous one ended. Reports that gap. */
   async #leaveOutOldest(): Promise<void> {
     const { filters, relay } = this.#setup;
     for (const filter of filters) {
@@ -393,7 +396,7 @@ class Round {
     } else if (verdict === 'probe') void this.#probe();
   }
 
-  /** Asks whether the relay is still there. A refusal is an answer too. */
+  /** Tests whether the relay is still there. A refusal counts as an answer. */
   async #probe(): Promise<void> {
     const { relay, nostr } = this.#setup;
     this.#isProbing = true;

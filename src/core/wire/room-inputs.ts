@@ -1,4 +1,4 @@
-// What groups on relays and private messages need of the live subscription.
+// Compiles what relay groups and private messages need from the live subscription.
 import type { Pubkey } from '../contracts/ids.ts';
 import { VELK_CHANNEL_KINDS } from '../nostr/velk-kinds.ts';
 import type { WireInput } from './types.ts';
@@ -9,9 +9,9 @@ const GROUP_KINDS = [9, 1068, 5, 9005];
 export interface WireGroup {
   readonly id: string;
   readonly relay: string;
-  /** The relay is a velk server. */
+  /** Whether the relay is a velk server. */
   readonly velk?: boolean;
-  /** Only what names this person is wanted. */
+  /** Only events that mention this user are wanted. */
   readonly onlyNaming?: Pubkey;
 }
 
@@ -34,7 +34,7 @@ export function groupWireInputs(groups: readonly WireGroup[]): WireInput[] {
   );
 }
 
-/** `peers` are those with whom the account has written before. */
+/** `peers` are users with whom the account has exchanged messages before. */
 export function dmWireInputs(
   pubkey: Pubkey,
   relays: readonly string[],

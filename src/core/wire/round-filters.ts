@@ -2,22 +2,25 @@ import type { NostrFilter } from '../contracts/events.ts';
 import { GIFT_WRAP_JITTER_SECS, GIFT_WRAP_KIND } from '../nostr/kinds.ts';
 import { bootTagOf } from './boot-record.ts';
 
-/** Events may reach a relay a moment after they were dated. */
+/** Events may reach a relay a moment after their timestamp. */
 const OVERLAP_SECS = 60;
-/** What is older is the business of those who read whole histories. */
+/** Older events are read by the code that fetches whole histories. */
 const MAX_BACK_SECS = 604_800;
 const FIRST_BACK_SECS = 300;
-/** Gift wraps are dated up to two days back, so that their dates tell nothing (NIP-59). */
+/** Gift wraps are backdated by up to two days, so that their timestamps reveal nothing (NIP-59). */
 const WRAP_BACK_SECS = GIFT_WRAP_JITTER_SECS + 3_600;
 const FIRST_WRAP_LIMIT = 100;
 const WRAP_LIMIT = 10;
 const THREAD_LIMIT = 100;
 
-/** From when on a round asks a relay, in unix seconds. `cursorSecs` is the newest event that came from it before. */
+/**
+ * The start of a round's request to a relay, in Unix seconds. `cursorSecs` is the timestamp of the newest event that
+ * the relay has sent before.
+ */
 export const roundSince = (cursorSecs: number | undefined, nowSecs: number): number =>
   cursorSecs === undefined ? nowSecs - FIRST_BACK_SECS : Math.max(cursorSecs - OVERLAP_SECS, nowSecs - MAX_BACK_SECS);
 
-/** `warm`: the relay has answered before, so that little can be missing. */
+/** `warm`: the relay has answered before, so little can be missing. */
 export function shapeRoundFilters(
   filters: readonly NostrFilter[],
   sinceSecs: number,
@@ -27,7 +30,7 @@ export function shapeRoundFilters(
 ): NostrFilter[] {
   return filters.map((filter) => {
     if (isGiftWrapFilter(filter)) {
-      // What came since then can be dated that much earlier.
+      // Wraps sent since then can be backdated by that much.
       const since = Math.min(sinceSecs - GIFT_WRAP_JITTER_SECS, nowSecs - WRAP_BACK_SECS);
       return { ...filter, since, limit: warm ? WRAP_LIMIT : FIRST_WRAP_LIMIT };
     }
@@ -37,11 +40,11 @@ export function shapeRoundFilters(
   });
 }
 
-/** They find who they are for by name, and have a scan of their own. */
+/** Gift wraps name their recipient, and another job reads all of them. */
 export const isGiftWrapFilter = ({ authors, kinds, '#p': recipients }: NostrFilter): boolean =>
   !authors && kinds?.length === 1 && kinds[0] === GIFT_WRAP_KIND && !!recipients?.length;
 
-/** Comments or states of tickets. */
+/** Whether the filter is for comments or statuses of tickets. */
 const isThreadFilter = (filter: NostrFilter): boolean => {
   const tag = bootTagOf(filter)?.tag;
   return tag === '#E' || tag === '#e';

@@ -1,4 +1,5 @@
-// Every event that reaches the device by itself comes through here, and goes to the feature that understands it.
+// Routes every event that the device receives without having requested it individually to the feature that understands
+// it.
 import type { NostrEvent } from '../contracts/events.ts';
 import type { Release } from '../contracts/release.ts';
 import type { EventStore } from '../contracts/store.ts';
@@ -9,25 +10,25 @@ import { isStrayGitEvent, keepPlainEvents, wireTopicOf } from './plain-events.ts
 import type { WireHandler, WireOutcome, WireSource } from './types.ts';
 
 /**
- * In which order the handlers are asked whether an event is theirs. A wrap says little of what is in it: whoever knows
- * its address is surer than whoever finds the account's name on it.
+ * The order in which handlers are asked whether an event is theirs. A wrap reveals little about its content: a handler
+ * that knows its address is more reliable than one that only finds the account's name on it.
  */
 const STAGES = ['streams', 'invites', 'letters', 'plain events', 'strays'] as const;
 type WireStage = (typeof STAGES)[number];
 
 const handlers = new Map<WireHandler, WireStage>();
 
-/** Wraps that no handler wants are dropped, all other events stored. */
+/** Wraps that no handler accepts are dropped; all other events are stored. */
 export function registerWireHandler(stage: WireStage, handler: WireHandler): Release {
-  // A copy, so that each registration has an end of its own.
+  // A copy, so that each registration can be ended by itself.
   const own = { ...handler };
   handlers.set(own, stage);
   return () => void handlers.delete(own);
 }
 
 /**
- * Hands a batch to its features, and then says what has changed. Resolves to whether everything was kept; it never
- * fails. What one feature can't handle is no other's loss.
+ * Passes a batch of events to the features and then announces what has changed. Resolves to whether everything was
+ * stored. Never rejects: an error in one feature doesn't affect the others.
  */
 export async function routeWireEvents(
   eventStore: Promise<EventStore>,

@@ -23,7 +23,7 @@ const author = generateSecretKey();
 const authors = [getPublicKey(author)];
 const sign = (event: Partial<EventTemplate> = {}, key = author): NostrEvent =>
   finalizeEvent({ kind: 1, content: '', tags: [], created_at: NOW, ...event }, key);
-/** One event in each second, the newest first. */
+/** One event per second, newest first. */
 const history = (count: number, content = 'stored') =>
   Array.from({ length: count }, (_, age) => sign({ content, created_at: NOW - 20 - age }));
 const sorted = (events: readonly (NostrEvent | string)[]) =>
@@ -31,7 +31,7 @@ const sorted = (events: readonly (NostrEvent | string)[]) =>
 
 let relays: [bad: TestRelay, good: TestRelay];
 let pool: CachingQueryLayer;
-/** The ids of the events that came to the store, each as often as it came. */
+/** The ids of all events passed to the store, including repeated ones. */
 let arrived: string[];
 let refusesToStore: boolean;
 let refusedCount: number;

@@ -1,4 +1,4 @@
-// The live subscription: one request a relay, for everything that the features want to hear of at once.
+// The live subscription: one request per relay for everything that features want to receive immediately.
 import { steadyMs } from '../clock.ts';
 import type { NostrEvent } from '../contracts/events.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
@@ -24,7 +24,7 @@ interface WireSetup {
   readonly eventStore: Promise<EventStore>;
 }
 
-/** Runs until it is released. Another account, or another pool, needs a new start. */
+/** Runs until released. Another account or pool needs a new start. */
 export function startWire({ nostr, eventStore }: WireSetup): Release {
   perfMark('wire.mount');
   const memory = new WireMemory();
@@ -63,7 +63,7 @@ export function startWire({ nostr, eventStore }: WireSetup): Release {
     }
   };
 
-  // Timers can be early by a moment, and the change would wait again.
+  // Timers can fire slightly early, and the change would be delayed again.
   const applyDue = () => {
     if (pending) pending = { ...pending, dueMs: 0 };
     applyPlan();
@@ -98,7 +98,7 @@ export function startWire({ nostr, eventStore }: WireSetup): Release {
   };
 }
 
-/** Relays on a pause are left alone. When all of them are, it is the device that was cut off, and each is worth a try. */
+/** Leaves out relays on a cooldown. If all of them are, the device was probably offline, so each one is tried. */
 function reachable(subs: WireSpec['subs']): WireSpec['subs'] {
   const awake = subs.filter(({ relay }) => !isRelayCoolingDown(relay));
   return awake.length > 0 ? awake : subs;

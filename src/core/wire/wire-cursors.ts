@@ -1,5 +1,5 @@
-// How far each account has read each relay. It outlives the page. Each tab goes by what it has read itself, since another
-// one may follow other communities.
+// How far each account has read each relay, also across page loads. Each tab relies on what it has read itself, since
+// other tabs may follow other communities.
 import { nowSeconds } from '../clock.ts';
 import { getActivePubkey } from '../config/active-account.ts';
 import type { NostrFilter } from '../contracts/events.ts';
@@ -9,26 +9,29 @@ import { withoutBounds } from '../relay/filter-limit.ts';
 import { KvPrefixMap } from '../store/kv-prefix-map.ts';
 import type { BootRecord } from './types.ts';
 
-/** Less than the time by which rounds overlap. */
+/** Less than the overlap of two rounds. */
 const CLOCK_TOLERANCE_SECS = 5;
-/** For a relay that was read while the clock ran ahead: nobody knows when that was. */
+/** For a relay that was read while the clock ran ahead: the real time is unknown. */
 const LONG_AGO_SECS = 1;
 
 /**
- * Unix seconds by account and sort of filter: features join the live subscription one after another, and what one has read
- * says nothing of the others. Older builds stored a single number.
+ * Unix seconds by account and type of filter: features join the live subscription one after another, and what one has
+ * read says nothing about the others. Older builds stored a single number.
  */
 type StoredCursor = Readonly<Record<string, unknown>> | number;
 
 const cursors = new KvPrefixMap<StoredCursor>({ prefix: WIRE_CURSOR_PREFIX, hearsOtherTabs: false });
 export const wireBootRecords = new KvPrefixMap<BootRecord>({ prefix: WIRE_BOOT_PREFIX, hearsOtherTabs: false });
 
-/** Resolves when the stored values are known; before that every relay looks like a new one. */
+/** Resolves when the stored values are loaded. Before that every relay seems to be new. */
 export async function wireCursorsReady(): Promise<void> {
   await Promise.all([cursors.ready(), wireBootRecords.ready()]);
 }
 
-/** The date of the newest event up to which the relay has sent everything that such a filter asks for, in unix seconds. */
+/**
+ * Up to when the relay has sent everything that matches such a filter: the timestamp of the newest event, in Unix
+ * seconds.
+ */
 export function readWireCursor(relay: RelayUrl, filter: NostrFilter): number | undefined {
   const stored = storedCursor(relay);
   const secs = stored[sortOf(filter)] ?? stored[ANY_SORT];
@@ -36,7 +39,7 @@ export function readWireCursor(relay: RelayUrl, filter: NostrFilter): number | u
   return secs > nowSeconds() + CLOCK_TOLERANCE_SECS ? LONG_AGO_SECS : secs;
 }
 
-/** Only forward, and never beyond now: events can be dated ahead. */
+/** Moves only forward, and never beyond now, because timestamps can be in the future. */
 export function advanceWireCursor(relay: RelayUrl, filters: readonly NostrFilter[], createdAt: number): void {
   const next = Math.min(createdAt, nowSeconds());
   const behind = filters.filter((filter) => next > (readWireCursor(relay, filter) ?? 0));
@@ -51,7 +54,7 @@ function storedCursor(relay: RelayUrl): Readonly<Record<string, unknown>> {
   return typeof stored === 'object' ? stored : { [ANY_SORT]: stored };
 }
 
-/** Who asks, for which kinds, and what else the filter names, but not whom or which. */
+/** The type of a filter: the account, the kinds, and the names of its other fields without their values. */
 function sortOf(filter: NostrFilter): string {
   const { kinds = [], ...named } = withoutBounds(filter);
   return [getActivePubkey(), ...kinds, ...Object.keys(named).toSorted()].join();

@@ -1,5 +1,6 @@
-// Quiet communities and servers leave the live subscription until somebody looks at them. Here stands what has been
-// looked at since the page was loaded, and what has left. A key is a kind and an id, such as "t2:<community>".
+// Inactive communities and servers leave the live subscription until the user opens them. This file records which ones
+// were opened since the page was loaded, and which ones have left. A key consists of a kind and an id, such as
+// "t2:<community>".
 import { nowSeconds } from '../clock.ts';
 import type { Release } from '../contracts/release.ts';
 import { WIRE_DEFERRED_PREFIX } from '../names/kv-prefixes.ts';
@@ -11,10 +12,13 @@ const lastOfKind = new Map<string, string>();
 const changes = new Listeners();
 let changeCount = 0;
 
-/** Since when each key is off the wire, in unix seconds. It tells, after a restart too, who has something to catch up. */
+/**
+ * Since when each key has been off the live subscription, in Unix seconds. After a restart, this also shows which ones
+ * have to catch up.
+ */
 const deferrals = new KvPrefixMap<unknown>({ prefix: WIRE_DEFERRED_PREFIX, hearsOtherTabs: false });
 
-/** A person has opened it. From then on it stays on the wire until the page is left. */
+/** Call it when the user opens the community or server. It then stays subscribed until the page is closed. */
 export function markWireFocused(key: string): void {
   lastOfKind.set(kindOf(key), key.slice(kindOf(key).length));
   if (focused.has(key)) return;
@@ -23,13 +27,13 @@ export function markWireFocused(key: string): void {
   changes.notify();
 }
 
-/** Keeps it on the wire as well, for another reason. */
+/** Keeps it subscribed for another reason, without notifying listeners. */
 export const markWireFocusedQuietly = (key: string): void => void focused.add(key);
 export const isWireFocused = (key: string): boolean => focused.has(key);
-/** The id that was opened last of a kind such as "t2:". */
+/** The id that was opened last, for a kind such as "t2:". */
 export const lastFocusedWireKey = (kind: string): string | undefined => lastOfKind.get(kind);
 export const subscribeWireFocus = (listener: () => void): Release => changes.subscribe(listener);
-/** Grows with each key that is opened for the first time. */
+/** Increases with each key that is opened for the first time. */
 export const countWireFocusChanges = (): number => changeCount;
 
 export const wireDeferralsReady = (): Promise<void> => deferrals.ready();

@@ -1,4 +1,4 @@
-// What the features want from relays at the moment.
+// What the features currently want from relays.
 import type { Release } from '../contracts/release.ts';
 import { Listeners } from '../listeners.ts';
 import type { WireInput, WireSpec } from './types.ts';
@@ -8,11 +8,11 @@ const inputsOf = new Map<string, readonly WireInput[]>();
 const changes = new Listeners();
 let spec: WireSpec = compileWireSpec([]);
 
-/** Replaces what the feature of this name has asked for before. An empty list asks for nothing more. */
+/** Replaces the previous inputs of a feature. An empty list removes them. */
 export function setWireInputs(feature: string, inputs: readonly WireInput[]): void {
   if (inputs.length > 0) inputsOf.set(feature, inputs);
   else inputsOf.delete(feature);
-  // In the order of their names, so that it doesn't matter who came first.
+  // Sorted by name, so that the order of the calls doesn't matter.
   const features = [...inputsOf].toSorted(([a], [b]) => (a < b ? -1 : 1));
   const next = compileWireSpec(features.flatMap(([, wanted]) => wanted));
   if (next.sig === spec.sig) return;

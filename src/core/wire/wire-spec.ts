@@ -3,7 +3,7 @@ import type { NostrFilter } from '../contracts/events.ts';
 import type { RelayUrl } from '../contracts/ids.ts';
 import type { WireInput, WireSpec } from './types.ts';
 
-/** Joins what the features want from each relay. What is no relay address is left out. */
+/** Merges what the features want from each relay. Invalid addresses are dropped. */
 export function compileWireSpec(inputs: Iterable<WireInput>): WireSpec {
   const byRelay = new Map<RelayUrl, NostrFilter[]>();
   const chosen = new Set<RelayUrl>();
@@ -19,7 +19,9 @@ export function compileWireSpec(inputs: Iterable<WireInput>): WireSpec {
   return { subs, sig: JSON.stringify(subs) };
 }
 
-/** Many rooms of one relay fit into one filter: collects their ids or addresses by relay, distinct and sorted. */
+/**
+ * Many rooms of one relay fit into one filter: collects their ids or addresses by relay, without duplicates and sorted.
+ */
 export function collectByRelay(
   rooms: Iterable<{ readonly relays: readonly string[]; readonly values: readonly string[] }>,
 ): Map<RelayUrl, string[]> {

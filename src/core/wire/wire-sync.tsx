@@ -8,7 +8,7 @@ import { useEventStore } from '../store/use-event-store.tsx';
 import { useBootSettled } from '../sync/boot-settled.ts';
 import { startWire } from './start-wire.ts';
 
-/** Keeps the device up to date for as long as it is mounted, beginning when the first screen stands. */
+/** Keeps the device up to date while mounted, starting when the first content is on the screen. */
 export function WireSync(): null {
   const { nostr } = useNostr();
   const eventStore = useEventStore();

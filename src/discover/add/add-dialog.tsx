@@ -19,12 +19,12 @@ const MESSAGES = messageDescriptorMap({
 });
 
 interface AddDialogProps {
-  /** What somebody has chosen to follow; nothing for whoever still has it to paste. */
+  /** The link that the user has followed. Empty if the user still has to paste one. */
   readonly link?: string;
   readonly onClose: () => void;
 }
 
-/** Open as long as it is rendered. */
+/** Open while it is mounted. */
 export function AddDialog({ link = '', onClose }: AddDialogProps) {
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();

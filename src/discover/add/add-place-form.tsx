@@ -76,17 +76,17 @@ const MESSAGES = messageDescriptorMap({
   genericError: { id: 'addDialog.genericError', defaultMessage: 'Something went wrong.' },
 });
 
-/** So that typing or pasting over asks nobody about half an address. */
+/** Waits until the user has finished typing, so that no server is asked about an incomplete address. */
 const SETTLE_MS = 400;
 
 interface AddPlaceFormProps {
   readonly id: string;
-  /** What stands in the field at first. */
+  /** Initial text of the field. */
   readonly link: string;
   readonly onDone: () => void;
 }
 
-/** One field for whatever leads into a place. It says what it has recognised before anything happens. */
+/** One field for all kinds of invites and addresses. Shows what it has recognised before it does anything. */
 export function AddPlaceForm({ id, link, onDone }: AddPlaceFormProps) {
   const { formatMessage } = useAppIntl();
   const [text, setText] = useState(link);
@@ -146,10 +146,10 @@ export function AddPlaceForm({ id, link, onDone }: AddPlaceFormProps) {
 
 interface FoundPlaceProps {
   readonly target: AddTarget;
-  /** What it was read from. */
+  /** The text that `target` was read from. */
   readonly text: string;
   readonly isSettled: boolean;
-  /** Enter in the field sends it. */
+  /** Pressing Enter in the field submits this form. */
   readonly formId: string;
   readonly onDone: () => void;
 }
@@ -178,7 +178,7 @@ function FoundPlace({ target, text, isSettled, formId, onDone }: FoundPlaceProps
       <>
         <Failure>{error.message || formatMessage(MESSAGES.inviteLoadFailed)}</Failure>
         {error instanceof InviteNotFoundError && (
-          // Some relays show it only to people they know. On the invite's own page one can look there too.
+          // Some relays show the invite only to users they know. The invite's own page can look there too.
           <Link to={inviteUrlToPath(text)} className={buttonClass()} onClick={onDone}>
             {formatMessage(MESSAGES.openInvite)}
           </Link>
@@ -286,7 +286,7 @@ function useIsListedServer(relay: RelayUrl | undefined): boolean {
   return relay !== undefined && servers.some((server) => normalizeRelayUrl(server) === relay);
 }
 
-/** Goes there, or adds it to what the account has. Fails with a text for the person. */
+/** Opens the place, or adds it to the account's places. Rejects with a translated message. */
 function useAddPlace(text: string, onDone: () => void) {
   const { formatMessage } = useAppIntl();
   const { user } = useCurrentUser();
@@ -313,14 +313,14 @@ function useAddPlace(text: string, onDone: () => void) {
         return navigate(`/s/${encodeRelayForRoute(relayUrl)}`);
       }
       case 'community': {
-        // This deployment opens one community, so nobody becomes a member of another one here.
+        // This deployment shows a single community, so users can't join others here.
         const { communityId, name } = place.preview;
         const isOwn = isConfiguredCommunity(communityId);
         try {
           if (isOwn) await join({ invite: place.invite });
         } catch (error) {
           if (!(error instanceof UnvouchedRootError)) throw error;
-          // The invite's own page asks whether the person trusts whoever made it.
+          // The invite's own page asks whether the user trusts its creator.
           onDone();
           return navigate(inviteUrlToPath(text));
         }

@@ -26,7 +26,7 @@ interface Look {
   readonly subtitle: string;
 }
 
-/** What the pasted text leads to. */
+/** Shows where the pasted text leads. */
 export function AddPreviewCard({ preview }: { readonly preview: AddPreview }) {
   const { formatMessage } = useAppIntl();
   const look = (): Look => {
@@ -37,7 +37,7 @@ export function AddPreviewCard({ preview }: { readonly preview: AddPreview }) {
           icon: <CommunityTile {...{ communityId, name }} icon={bundle.icon} className="size-11 rounded-md" />,
           caption: MESSAGES.community,
           title: name,
-          // A link names only private channels, and most have none.
+          // Links contain only private channels, and most have none.
           subtitle:
             count > 0 ? formatMessage(MESSAGES.communityChannels, { count }) : formatMessage(MESSAGES.encrypted),
         };

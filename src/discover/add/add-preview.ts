@@ -8,7 +8,7 @@ import { fetchVelkJoinPolicy, type VelkJoinPolicy } from '#src/groups/model/velk
 import { plainName } from '#src/groups/model/plain-name.ts';
 import type { AddTarget } from './detect-add-target.ts';
 
-/** The card shows two lines. */
+/** The card shows only two lines. */
 const MAX_DESCRIPTION_CHARS = 500;
 
 interface ServerWords {
@@ -16,7 +16,7 @@ interface ServerWords {
   readonly description?: string | undefined;
 }
 
-/** What somebody sees before deciding. */
+/** What the user sees before deciding. */
 export type AddPreview =
   | { readonly kind: 'group'; readonly group: GroupAddress }
   | ({
@@ -43,14 +43,14 @@ export async function loadAddPreview(
       const { origin, relayUrl } = target.invite;
       const [words, policy] = await Promise.all([
         wordsOf(relayUrl, signal),
-        fetchVelkJoinPolicy(origin).catch(() => undefined), // The server says so itself if it insists on one.
+        fetchVelkJoinPolicy(origin).catch(() => undefined), // A server that requires one will say so.
       ]);
       return { ...target, ...words, policy };
     }
   }
 }
 
-/** Many relays say nothing about themselves and work all the same. */
+/** Many relays provide no information, but work anyway. */
 async function wordsOf(relay: RelayUrl, signal: AbortSignal): Promise<ServerWords> {
   const { name, description } = await fetchRelayInfo(relay, signal).catch((): ServerWords => ({}));
   return { name: plainName(name ?? ''), description: description?.trim().slice(0, MAX_DESCRIPTION_CHARS) };

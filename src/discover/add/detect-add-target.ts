@@ -9,14 +9,14 @@ import type { GroupAddress } from '#src/chat/render/text/types.ts';
 import { parseInviteLink } from '#src/community/protocol/invites/invite-link.ts';
 import type { ParsedInviteLink } from '#src/community/protocol/invites/types.ts';
 
-/** What a pasted text leads to. */
+/** Where a pasted text leads. */
 export type AddTarget =
   | { readonly kind: 'group'; readonly group: GroupAddress }
   | { readonly kind: 'workspace'; readonly invite: VelkInvite }
   | { readonly kind: 'community'; readonly invite: ParsedInviteLink }
   | { readonly kind: 'relay'; readonly relay: RelayUrl };
 
-/** Whoever pastes the wrong thing may have pasted a secret key, which no name server must hear of. */
+/** Users may paste a secret key by mistake, which no DNS server may see. */
 const NOSTR_ID = /^(?:nostr:)?(?:nsec|ncryptsec|npub|nprofile|note|nevent|naddr|nrelay)1/i;
 
 export function detectAddTarget(text: string): AddTarget | undefined {
@@ -33,7 +33,7 @@ export function detectAddTarget(text: string): AddTarget | undefined {
   return relay && isServerAddress(relay) ? { kind: 'relay', relay } : undefined;
 }
 
-/** The same for the same place, whatever blanks stand around its text. */
+/** Equal for all texts that lead to the same place. */
 export function addTargetKey(target: AddTarget): string {
   switch (target.kind) {
     case 'group':
@@ -47,7 +47,7 @@ export function addTargetKey(target: AddTarget): string {
   }
 }
 
-/** Reads the naddr of a group's metadata, which other programs share, with the code of an invite behind "?". */
+/** Parses the naddr of a group's metadata, as other apps share it, with an invite code after "?". */
 function parseGroupInviteLink(text: string): GroupAddress | undefined {
   const [naddr = '', ...query] = text
     .trim()
@@ -60,7 +60,7 @@ function parseGroupInviteLink(text: string): GroupAddress | undefined {
   return relay && { relay, groupId: id.addr.identifier, inviteCode };
 }
 
-/** A single word is no host, except that of this device. With an "@" it is somebody's address. */
+/** Single words aren't hosts, except `localhost`. With an "@", the text is a person's address. */
 function isServerAddress(relay: RelayUrl): boolean {
   const url = parseUrl(relay);
   return url !== undefined && !url.username && !url.password && /[.:]|^localhost$/.test(url.hostname);

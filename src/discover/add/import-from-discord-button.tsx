@@ -15,7 +15,7 @@ interface ImportFromDiscordButtonProps {
   readonly onOpen?: () => void;
 }
 
-/** Where the deployment has a portal for it. */
+/** Renders nothing if the deployment has no import portal. */
 export function ImportFromDiscordButton({ size, onOpen }: ImportFromDiscordButtonProps) {
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();

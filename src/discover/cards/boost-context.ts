@@ -3,7 +3,7 @@ import type { BoostMap } from '#src/community/admin/listings/boost-events.ts';
 
 export interface DiscoverBoosts {
   readonly boosts: BoostMap;
-  /** Whose boosts count here; everybody's with null. */
+  /** The users whose boosts count here. Null if everyone's do. */
   readonly vouchers: ReadonlySet<string> | null;
 }
 

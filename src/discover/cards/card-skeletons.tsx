@@ -1,6 +1,6 @@
 import { Skeleton } from '#src/shell/ui/status/skeleton.tsx';
 
-/** Keeps the place of a community that is being opened. */
+/** Placeholder for a community that is still loading. */
 export const CommunityListingCardSkeleton = () => (
   <div aria-hidden className="flex flex-col overflow-hidden rounded-lg border border-line bg-card">
     <Skeleton className="h-24 flex-none rounded-none" />
@@ -19,5 +19,5 @@ export const CommunityListingCardSkeleton = () => (
   </div>
 );
 
-/** The same for a theme. */
+/** Placeholder for a theme. */
 export const ThemeCardSkeleton = () => <Skeleton className="h-full rounded-lg" />;

@@ -1,4 +1,4 @@
-// When something was last written in a community, as its relays can tell without opening anything.
+// When a community was last active, as far as its relays can tell without decrypting anything.
 import { chunksOf } from '#src/core/chunks-of.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
@@ -13,20 +13,20 @@ const MAX_CHANNELS = 64;
 const BATCH_TARGETS = 16;
 
 export interface ActivityTarget {
-  /** Names the listing. */
+  /** Identifies the listing. */
   readonly key: string;
-  /** The streams of the community. */
+  /** Public keys of the community's streams. */
   readonly authors: readonly string[];
   readonly relays: readonly string[];
 }
 
-/** What a card knows of a community whose activity it shows. */
+/** A community whose card is visible, with the channels that the card knows. */
 export interface ShownCommunity {
   readonly community: Community;
   readonly publicChannelIds: readonly string[];
 }
 
-/** The streams that an invite lets somebody see. Each of them takes a moment to derive. */
+/** The streams that an invite gives access to. Deriving each key takes a moment. */
 export function* communityStreams({ community, publicChannelIds }: ShownCommunity): Iterable<string> {
   const { id, privateChannels, root, rootEpoch } = community;
   yield deriveGuestbookStreamKey(root, id, rootEpoch).pk;
@@ -44,7 +44,7 @@ export interface ActivityBatch {
   readonly filters: readonly NostrFilter[];
 }
 
-/** Communities on the same relays are asked about together, each for its newest wrap. */
+/** Combines the requests for communities on the same relays. Each filter asks for the newest wrap of a community. */
 export function activityFilterBatches(targets: readonly ActivityTarget[], untilSecs: number): ActivityBatch[] {
   const groups = new Map<string, { readonly relays: readonly RelayUrl[]; readonly filters: NostrFilter[] }>();
   for (const { authors, relays: named } of targets) {
@@ -60,7 +60,7 @@ export function activityFilterBatches(targets: readonly ActivityTarget[], untilS
   );
 }
 
-/** In seconds. What is dated ahead says nothing. */
+/** In seconds. Ignores dates in the future. */
 export function newestActivity(
   targets: readonly ActivityTarget[],
   events: readonly Pick<NostrEvent, 'pubkey' | 'created_at'>[],

@@ -63,31 +63,31 @@ const MESSAGES = messageDescriptorMap({
 
 const COPIED_MS = 1_500;
 
-/** Where a listing leads. */
+/** The community that a listing leads to. */
 export interface ResolvedListing {
   readonly communityId: string;
   readonly owner: string;
 }
 
-/** By `listingKey`. */
+/** Both use the `listingKey`. */
 export interface ListingCardReports {
-  /** Two links can lead to one community. Null when this one leads nowhere any more. */
+  /** Several links can lead to the same community. Null if this one doesn't work any more. */
   readonly onResolved: (key: string, community: ResolvedListing | null) => void;
-  /** Null once it is shown no more. */
+  /** Null once the card is gone. */
   readonly onShown: (key: string, community: ShownCommunity | null) => void;
 }
 
 export interface CommunityListingCardProps extends ListingCardReports {
   readonly listing: DiscoverListing;
-  /** What the person looks for. */
+  /** The search text. */
   readonly filter: string;
-  /** It is here only because somebody has boosted it. */
+  /** Whether the listing is included only because somebody has boosted it. */
   readonly needsBoost: boolean;
-  /** When something was last written there. */
+  /** When the community was last active. */
   readonly lastActiveSecs: number | undefined;
 }
 
-/** What a listed community is like, and the way in. It draws nothing for a listing that isn't good. */
+/** Describes a listed community and links to it. Renders nothing for an invalid listing. */
 export const CommunityListingCard = memo(function CommunityListingCard({
   filter,
   needsBoost,
@@ -102,7 +102,7 @@ export const CommunityListingCard = memo(function CommunityListingCard({
   }, [status]);
   if (status === 'loading') return <CommunityListingCardSkeleton />;
   const isOwn = user?.pubkey === listing.source.pubkey;
-  // Whoever has listed a community that has ended since can take it down.
+  // Users can still remove their own listing of a dissolved community.
   if (!community || status === 'hidden' || (status === 'dissolved' && !isOwn)) return null;
   return <KnownCommunityCard {...props} {...{ community, isOwn }} isDissolved={status === 'dissolved'} />;
 });
@@ -125,13 +125,13 @@ function KnownCommunityCard({
   onResolved,
   onShown,
 }: KnownCommunityCardProps) {
-  'use no memo'; // The compiler would keep times in the language before.
+  'use no memo'; // Memoized times would stay in the previous language.
   const { formatMessage } = useAppIntl();
   const [card, setCard] = useState<HTMLElement | null>(null);
   const { bundle, description, icon, isJoined, name } = community;
   const channels = useListedChannels(listing.linkSigner, community, card);
   const { community_id: communityId, owner } = bundle;
-  // Whoever makes a link can name anybody as the owner.
+  // Anyone can create a link that names somebody else as the owner.
   const isOwnerKnown = owner === listing.source.pubkey || isJoined || channels?.isVouched === true;
   const resolve = useEffectEvent(() => onResolved(listingKey(listing), { communityId, owner }));
   useEffect(() => {
@@ -219,7 +219,7 @@ function KnownCommunityCard({
   );
 }
 
-/** Tells the page whose activity to look for, for as long as the card is there. */
+/** Tells the page which community's activity to look up, while the card is mounted. */
 function useReportShown(
   key: string,
   bundle: ListedCommunity['bundle'],

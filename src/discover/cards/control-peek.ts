@@ -1,4 +1,4 @@
-// The channels of a community, read from its entries by somebody who has not joined it.
+// Reads a community's channels from its control entries, for users who haven't joined it.
 import { nowMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { RelayClient, RelayPool } from '#src/core/contracts/relay.ts';
@@ -21,11 +21,11 @@ const TIMEOUT_MS = 12_000;
 const PEEK = object({ channelCount: number, publicChannelIdHexes: list(text) });
 
 export interface ControlPeek extends ShapeValue<typeof PEEK> {
-  /** These keys are the community's own. Anybody can make others, and name its owner. */
+  /** Whether these keys really belong to the community. Anyone can create others and name its owner. */
   readonly isVouched?: boolean;
 }
 
-/** What the last visit has seen. */
+/** The result of the last visit. */
 export async function readStoredPeek(communityId: string): Promise<ControlPeek | undefined> {
   const stored = await getLocalDb()
     .kv.get(controlPeekKey(communityId))
@@ -33,7 +33,10 @@ export async function readStoredPeek(communityId: string): Promise<ControlPeek |
   return valueOf(PEEK, stored);
 }
 
-/** One community after the other: a page of cards must not keep the relays from everything else. Null when nobody can tell. */
+/**
+ * Reads one community at a time, so that a page full of cards doesn't block the relays. Resolves to null if the
+ * channels are unknown.
+ */
 export const peekCommunityControl = (
   pool: Pick<RelayPool, 'relay'>,
   community: Community,
@@ -73,7 +76,7 @@ async function peek(
   return { ...summary, isVouched };
 }
 
-/** The others need not be decoded once more. */
+/** Only these have to be decoded a second time. */
 const isAboutKeys = ({ tags }: PlainRumor): boolean =>
   tags.some(([name, value]) => name === 'vsk' && value === EDITION.signal);
 
@@ -92,7 +95,7 @@ interface ControlWraps {
   readonly isWhole: boolean;
 }
 
-/** Relays send fewer than they are asked for, so only a page without anything new is the end. */
+/** Relays may return fewer events than requested, so only a page without new ones is the end. */
 export async function readControlWraps(
   pool: Pick<RelayPool, 'relay'>,
   url: string,
@@ -109,12 +112,12 @@ export async function readControlWraps(
       const page = await relay.queryStrict([filter], { signal });
       const known = wraps.size;
       for (const wrap of page) wraps.set(wrap.id, wrap);
-      // A second that fills a whole page may hide older ones.
+      // A full page without new events is from a single second, and may hide older ones.
       if (wraps.size === known) return result(page.length < PAGE_WRAPS);
       until = Math.min(...page.map(({ created_at }) => created_at));
     }
   } catch {
-    // What has come by now is better than nothing.
+    // Incomplete results are better than none.
   }
   return result(false);
 }

@@ -24,7 +24,7 @@ const MESSAGES = messageDescriptorMap({
 
 const AddDialog = lazyPart('elsewhere', async () => (await import('../add/add-dialog.tsx')).AddDialog);
 
-/** Stands before all listed communities: the way to one's own, or into one by an invite. */
+/** The first card of Discover: creates a community, or joins one with an invite. */
 export function CreateCommunityCard() {
   const { formatMessage } = useAppIntl();
   const { user } = useCurrentUser();

@@ -6,7 +6,7 @@ import type { ParsedInviteLink } from '#src/community/protocol/invites/types.ts'
 
 const STALE_MS = 300_000;
 
-/** What a listed link leads to, for its card and for whoever fetches it ahead. Its relays don't learn who looks. */
+/** Opens a listed link, for its card and for prefetching. The link's relays don't learn who is asking. */
 export function inviteBundleQuery(
   pool: Pick<RelayPool, 'asGuest'>,
   queryClient: QueryClient,
@@ -22,7 +22,7 @@ export function inviteBundleQuery(
       if (known) queryClient.setQueryData(queryKey, known, { updatedAt: 0 });
       return openInvite(pool.asGuest, link, link.bootstrapRelays, {
         onSecondHop: (later) => {
-          // The device knows by now that the link is revoked, so that opening it again fails.
+          // The device now knows that the link is revoked, so opening it again fails.
           if ('revoked' in later) void queryClient.invalidateQueries({ queryKey });
           else queryClient.setQueryData(queryKey, later.bundle);
         },

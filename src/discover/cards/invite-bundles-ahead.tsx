@@ -11,7 +11,7 @@ import { inviteBundleQuery } from './invite-bundle-query.ts';
 const DELAY_MS = 3_500;
 const CARDS = 12;
 
-/** Opens the first listings of Discover ahead, so that their cards are there when somebody comes. */
+/** Opens the first listings of Discover in advance, so that their cards appear at once. */
 export const InviteBundlesAhead = () => useIsSettled() && <FirstCards />;
 
 function FirstCards(): null {
@@ -32,7 +32,7 @@ function FirstCards(): null {
   const inputs = isReady ? [...relays, authorsKey(authors)].join(' ') : undefined;
   useEffect(() => {
     if (inputs === undefined) return undefined;
-    const timer = setTimeout(() => void fetchAhead().catch(() => {}), DELAY_MS); // The page reads it itself.
+    const timer = setTimeout(() => void fetchAhead().catch(() => {}), DELAY_MS); // The page loads them itself.
     return () => clearTimeout(timer);
   }, [inputs]);
   return null;

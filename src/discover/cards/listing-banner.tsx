@@ -2,7 +2,7 @@ import { useDecryptedImage } from '#src/media/encrypted/use-decrypted-image.ts';
 import { communityGradient, communityHue } from '../join/community-hue.ts';
 import type { ListedCommunity } from './use-listed-community.ts';
 
-/** The community's banner; else its name over its icon, large and out of focus. */
+/** The community's banner, or else its name on its icon, which is enlarged and blurred. */
 export function ListingBanner({
   community: { banner, bundle, icon, name },
 }: {
@@ -12,7 +12,7 @@ export function ListingBanner({
   return (
     <div
       aria-hidden
-      // Its own corners are round: to clip those of every card holds up the scrolling.
+      // Has its own round corners, because clipping every card would slow down scrolling.
       className="relative grid h-24 flex-none place-items-center rounded-t-[calc(var(--radius)-1px)] bg-chrome"
       style={picture ? undefined : { backgroundImage: communityGradient(communityHue(bundle.community_id)) }}
     >

@@ -6,7 +6,7 @@ import { readControlWraps } from './control-peek.ts';
 
 const wraps = Array.from({ length: 250 }, (_, at) => ({ id: String(at), created_at: 1_000 - (at >> 1) }) as NostrEvent);
 
-/** Sends a hundred at most, whatever it is asked for, and breaks down after so many answers. */
+/** Returns at most a hundred events, whatever the limit is, and fails after this number of answers. */
 function relaySending(answers: number): Pick<RelayPool, 'relay'> {
   let count = 0;
   const queryStrict = async ([{ until = Infinity } = {}]: readonly NostrFilter[]) => {

@@ -12,7 +12,7 @@ const STALE_MS = 600_000;
 
 const communities = new WeakMap<InviteBundle, { readonly community: Community | undefined }>();
 
-/** The community as somebody with this invite could read it. */
+/** The community, as far as this invite can read it. */
 export function communityOfBundle(bundle: InviteBundle): Community | undefined {
   const known = communities.get(bundle) ?? { community: communityFromEntry(entryFromInviteBundle(bundle)) };
   communities.set(bundle, known);
@@ -20,8 +20,8 @@ export function communityOfBundle(bundle: InviteBundle): Community | undefined {
 }
 
 /**
- * The channels of a listed community: members know them, others read them once the card is near. Nothing until somebody can
- * tell.
+ * The channels of a listed community. Members already know them. For others, they are read when the card gets near the
+ * screen. Undefined until known.
  */
 export function useListedChannels(
   linkSigner: string,
@@ -31,7 +31,7 @@ export function useListedChannels(
   const { nostr } = useNostr();
   const queryClient = useQueryClient();
   const isSeen = useSeenOnce(card);
-  // Not by the community, which any link can name.
+  // By link, because any link can name this community.
   const queryKey = ['discover', 'control-peek', linkSigner] as const;
   const { data } = useQuery({
     queryKey,

@@ -27,32 +27,32 @@ const FALLBACK_NAME = messageDescriptor({
 
 const DISSOLVED_STALE_MS = 600_000;
 
-/** What a card can tell of a community. */
+/** What a card shows of a community. */
 export interface ListedCommunity {
   readonly bundle: InviteBundle;
-  /** What its members know, for one of them. */
+  /** Available only to members. */
   readonly state: ControlState | undefined;
   readonly isJoined: boolean;
   readonly name: string;
   readonly description: string | undefined;
   readonly icon: EncryptedImageRef | undefined;
   readonly banner: EncryptedImageRef | undefined;
-  /** Only of people who count here. */
+  /** Only the boosts that count here. */
   readonly boosts: readonly DiscoverBoost[];
 }
 
 export type ListingStatus = 'loading' | 'hidden' | 'shown' | 'dissolved';
 
 export interface UseListedCommunityOptions {
-  /** What the person looks for. */
+  /** The search text. */
   readonly filter: string;
-  /** It is here only because somebody has boosted it. */
+  /** Whether the listing is included only because somebody has boosted it. */
   readonly needsBoost: boolean;
 }
 
 /**
- * Opens a listing. It is hidden when its link leads nowhere any more, when the community is dissolved or blocked, and when
- * neither its owner nor the link's maker has listed it.
+ * Opens a listing. It is hidden if its link doesn't work any more, if the community is blocked or doesn't match the
+ * search, or if neither its owner nor the link's creator has listed it.
  */
 export function useListedCommunity(
   { inviteUrl, source }: DiscoverListing,
@@ -104,7 +104,7 @@ export function useListedCommunity(
     boosts: named,
   };
   if (dissolved.isLoading) return { status: 'loading', community };
-  // Whoever has just dissolved it need not wait until the relays are asked again.
+  // After dissolving it, users don't have to wait for the next request to relays.
   const dissolvedMs = knownDissolvedAt(bundle.community_id as CommunityId) ?? dissolved.data;
   return { status: typeof dissolvedMs === 'number' ? 'dissolved' : 'shown', community };
 }

@@ -1,14 +1,14 @@
-// Somebody who is signed out answers an invite first and gets an account afterwards. The tab keeps the answer meanwhile,
-// so that nobody is asked twice.
+// Logged-out users answer an invite first and get an account afterwards. The tab stores the answer meanwhile, so that
+// nobody is asked twice.
 import { useEffect, useState } from 'react';
 import { ACCEPTED_INVITE_KEY } from '#src/core/names/storage-keys.ts';
 
-/** Whether this invite has been accepted, also before a reload; it holds until its page is left. */
+/** Whether this invite has been accepted, also before a reload. Reset when the user leaves its page. */
 export function useAcceptedInvite(naddr: string): readonly [isAccepted: boolean, accept: () => void] {
   const [isAccepted, setIsAccepted] = useState(() => read() === naddr);
   useEffect(
     () => () => {
-      // The page is also drawn anew when somebody is signed in.
+      // Logging in unmounts the component too, but stays on the page.
       if (!window.location.pathname.includes(naddr)) write(null);
     },
     [naddr],
@@ -33,6 +33,6 @@ function write(naddr: string | null): void {
     if (naddr === null) sessionStorage.removeItem(ACCEPTED_INVITE_KEY);
     else sessionStorage.setItem(ACCEPTED_INVITE_KEY, naddr);
   } catch {
-    // After a reload the invite asks again.
+    // After a reload, the invite asks again.
   }
 }

@@ -53,7 +53,7 @@ test('a member takes up the key that the owner sends, nothing else of the invite
   const held = () =>
     queryClient.getQueryData<CommunityListQueryData>(communityListKey(friend.pubkey))?.list.entries[0]?.current;
 
-  // Somebody who was banned while this device was off, and still has the keys to reach others.
+  // From a member who was banned while this device was offline, and still has the keys to reach others.
   const channels = bundle.channels
     .filter(({ id }) => id === channelIdHex)
     .map((channel) => ({ ...channel, epoch: channel.epoch + 1, key: 'e1'.repeat(32) }));
@@ -66,7 +66,7 @@ test('a member takes up the key that the owner sends, nothing else of the invite
   expect(held()?.channels).toEqual([]);
   close();
 
-  // The relays don't give out the account's list for a while.
+  // The relays refuse to return the account's list for a while.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
   onTestFinished(() => void vi.useRealTimers());
   const refuse = vi.fn<(filters: readonly NostrFilter[]) => string | undefined>(([filter]) =>

@@ -40,8 +40,8 @@ const ASK_AFTER_MS = 20_000;
 const RETRY_MS = 60_000;
 
 /**
- * Takes up channel keys that somebody was right to send, and leaves the doubtful ones to the person. The role that would
- * settle a doubt may still be on its way, so nobody is asked at once.
+ * Adopts channel keys from senders who are allowed to share them, and leaves doubtful ones to the user. Waits before
+ * asking, because the role that would settle a doubt may still be loading.
  */
 export function CatchUpKeyCheck({ invite }: { readonly invite: DirectInvite }) {
   const { bundle, communityId, sender, wrapId } = invite;
@@ -62,7 +62,7 @@ export function CatchUpKeyCheck({ invite }: { readonly invite: DirectInvite }) {
     const readAgain = () =>
       readControlPlane(pool, community)
         .then(() => invalidateControlQuery(queryClient, community.idHex))
-        .catch(() => {}); // Then the person decides.
+        .catch(() => {}); // The user decides.
     const timers = [setTimeout(() => void readAgain(), READ_AGAIN_MS), setTimeout(() => setWaited(true), ASK_AFTER_MS)];
     return () => timers.forEach(clearTimeout);
   }, [isInDoubt, community, pool, queryClient]);
@@ -89,7 +89,7 @@ function useAdoption(
     isBegun.current = true;
     try {
       const { bundle, sender } = invite;
-      // Whoever was banned since the last visit still has the keys to offer others.
+      // Members who were banned since the last visit still have the keys to send such invites.
       const newest = await refreshState(pool, community, state);
       const { channelIds, verdict: present } = catchUpVerdict(newest, user.pubkey, sender, bundle, heldKeyState(entry));
       if (present !== 'adopt') {
@@ -103,7 +103,7 @@ function useAdoption(
         title: formatMessage(MESSAGES.channelsAdded, { count: names.length }),
         description: formatMessage(MESSAGES.channelsAddedDescription, { channels, community: invite.name }),
       });
-      // A role may open another of the offered channels later.
+      // A new role may later allow another of the offered channels.
       isBegun.current = false;
     } catch (error) {
       if (error instanceof DissolvedCommunityError) return;

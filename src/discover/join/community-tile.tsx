@@ -11,7 +11,7 @@ export interface CommunityTileProps {
   readonly className?: string;
 }
 
-/** A community as a square: its icon or mark, or its first letter on its own colour. */
+/** A square with the community's icon or mark, or else its first letter on its colour. */
 export function CommunityTile({ className, communityId, icon, name }: CommunityTileProps) {
   const picture = useDecryptedImage(icon) ?? communityMark(communityId);
   const [initial = '·'] = Array.from(name.trim().toUpperCase());

@@ -24,12 +24,12 @@ const MESSAGES = messageDescriptorMap({
 
 export interface DirectInviteDetailProps {
   readonly invite: DirectInvite;
-  /** The person has answered, or will do so later. */
+  /** Called when the user has answered, or wants to do so later. */
   readonly onDone: () => void;
   readonly onBack: () => void;
 }
 
-/** One invite that somebody has sent, with the person's answer to it. */
+/** A received invite, with buttons to answer it. */
 export function DirectInviteDetail({ invite, onBack, onDone }: DirectInviteDetailProps) {
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();
@@ -42,7 +42,7 @@ export function DirectInviteDetail({ invite, onBack, onDone }: DirectInviteDetai
 
   const refuse = async () => {
     try {
-      // Keys that are not wanted now can be taken later.
+      // Keys that aren't wanted now can be added later.
       if (!catchUp) await decline.mutateAsync(invite);
       onDone();
     } catch (error) {

@@ -28,7 +28,7 @@ const MESSAGES = messageDescriptorMap({
 
 const INVITES_ROUTE = '/invites';
 
-/** Takes in the invites that others send to the account, and says that they have come. */
+/** Receives the invites that others send to the account, and announces them. */
 export function DirectInviteNotifier() {
   const { user } = useCurrentUser();
   return (
@@ -47,7 +47,7 @@ function Notifier() {
   return catchUps.map((invite) => <CatchUpKeyCheck key={invite.wrapId} invite={invite} />);
 }
 
-/** Where the key lies outside the program, each opening may ask the person; so they have to have allowed it. */
+/** If the key is outside the app, each decryption may ask the user, so it needs their consent. */
 function useIncomingInvites(): void {
   const { user } = useCurrentUser();
   const { nostr: pool } = useNostr();

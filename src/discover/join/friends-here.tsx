@@ -22,7 +22,7 @@ const MESSAGES = messageDescriptorMap({
 const MAX_FACES = 4;
 const MAX_NAMES = 3;
 
-/** Whom the person would meet in the community. */
+/** Friends who are already in the community. */
 export function FriendsHere({ bundle }: { readonly bundle: InviteBundle }) {
   const { formatMessage } = useAppIntl();
   const friends = useFriendsThere(bundle);

@@ -72,33 +72,36 @@ export interface InviteDetailProps {
   readonly bundle: InviteBundle;
   readonly communityId: string;
   readonly name: string;
-  /** Who has sent it, and when in seconds. A link says neither. */
+  /** The sender, and the time in seconds. Links have neither. */
   readonly sender?: string;
   readonly receivedAt?: number;
-  /** It has keys of channels for somebody who is in the community already. */
+  /** Whether it contains channel keys for somebody who is already a member. */
   readonly isCatchUp?: boolean;
-  /** Nobody knows the sender. Nothing loads that would tell them who reads the invite, until the person wants it. */
+  /**
+   * Whether the sender is unknown. Then nothing loads that would tell them who reads the invite, until the user allows
+   * it.
+   */
   readonly isRequest?: boolean;
   readonly accepting: boolean;
   readonly declining?: boolean;
   readonly onAccept: () => void;
   readonly onDecline: () => void;
-  /** Back to the list that the invite lies over on phones. */
+  /** Returns to the list, which the invite covers on phones. */
   readonly onBack?: () => void;
-  /** Stands in place of the button that accepts. Whoever sees it is new here and hears nothing of relays. */
+  /** Replaces the accept button for users who aren't logged in. They don't see any details about relays. */
   readonly signInSlot?: ReactNode;
-  /** Small print below the answers. */
+  /** Small print below the buttons. */
   readonly note?: ReactNode;
 }
 
-/** What somebody is invited to, and the two answers. */
+/** Shows an invite with the two answers to it. */
 export function InviteDetail(props: InviteDetailProps) {
   const { accepting, bundle, communityId, declining = false, isCatchUp = false, isRequest = false, name } = props;
   const { note, onAccept, onBack, onDecline, receivedAt, sender, signInSlot } = props;
   const { formatMessage } = useAppIntl();
   usePageTitle(name);
   const isExpired = useIsExpired(bundle);
-  /** The community whose images the person has asked for. */
+  /** Id of the community whose images the user has asked for. */
   const [releasedId, setReleasedId] = useState<string>();
   const isHeld = isRequest && releasedId !== communityId;
   const icon = isHeld ? undefined : bundle.icon;
@@ -182,7 +185,7 @@ export function InviteDetail(props: InviteDetailProps) {
           {formatMessage(isCatchUp ? MESSAGES.catchUpExplainer : MESSAGES.explainer)}
         </p>
         <div className="mt-4 flex flex-col-reverse gap-2.5 sm:flex-row [&>*]:sm:min-w-40">
-          {/* Its own ground lets the waves through. */}
+          {/* The button's own background is transparent, and the waves would show through. */}
           <div className="cut grid bg-background">
             <Button size="large" busy={declining} disabled={accepting} onClick={onDecline}>
               {formatMessage(isCatchUp ? MESSAGES.notNow : MESSAGES.decline)}
@@ -206,7 +209,7 @@ export function InviteDetail(props: InviteDetailProps) {
   );
 }
 
-/** The waves leave the text alone. */
+/** Hides the waves behind the text. */
 const CALM = 'radial-gradient(closest-side, black 70%, transparent)';
 const FADE = 'linear-gradient(transparent, black 15%, black 40%, transparent)';
 
@@ -216,7 +219,7 @@ interface CommunityStripProps {
   readonly banner: EncryptedImageRef | undefined;
 }
 
-/** The community's banner; else its icon, large and out of focus; else the crest. */
+/** The community's banner, or else its icon, enlarged and blurred, or else the crest. */
 function CommunityStrip({ banner, hue, icon }: CommunityStripProps) {
   const bannerPicture = useDecryptedImage(banner);
   const iconPicture = useDecryptedImage(icon);
@@ -266,10 +269,10 @@ function RelayList({ relays }: { readonly relays: readonly string[] }) {
   );
 }
 
-/** Timers can't wait longer. */
+/** The longest delay that timers support. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
-/** Also once it happens while the invite is looked at. */
+/** Updates when the invite expires. */
 function useIsExpired(bundle: InviteBundle): boolean {
   const [isExpired, setIsExpired] = useState(() => isInviteBundleExpired(bundle, nowMs()));
   const { expires_at: expiresAt } = bundle;

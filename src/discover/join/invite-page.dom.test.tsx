@@ -19,7 +19,7 @@ vi.mock('#src/community/admin/join/use-create-and-join.ts', () => {
   const preview = async () => ({ communityId, name: 'Harbour', channelCount: 0, relays: [], bundle });
   return { invitePreviewKey: () => ['preview'], useCreateAndJoin: () => ({ isJoining: false, join, preview }) };
 });
-// It needs a canvas.
+// It needs browser features that are missing here.
 vi.mock('./invite-wave-field.tsx', () => ({ InviteWaveField: () => null }));
 
 test('whoever follows a link that nobody has signed for is asked whether they trust its maker', async () => {

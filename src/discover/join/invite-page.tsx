@@ -68,7 +68,7 @@ const MESSAGES = messageDescriptorMap({
   opening: { id: 'invitePage.opening', defaultMessage: 'Opening the invite…' },
 });
 
-/** The page behind an invite link. The part behind the "#" is the link's secret and never reaches a server. */
+/** The page of an invite link. The part after the "#" is the link's secret and never reaches a server. */
 export function InvitePage() {
   const naddr = usePageId();
   const secret = useLocation().hash.slice(1).trim();
@@ -140,7 +140,7 @@ function OpenedInvite({ invite, secret }: { readonly invite: ParsedInviteLink; r
       <FailedInvite error={error} text={MESSAGES.loadFailed} isRetrying={isFetching} onRetry={() => void refetch()} />
     );
   }
-  // Who has answered already is only waiting for the chat.
+  // Users who have already accepted are just waiting for the chat.
   if (!data || (user && isAccepted)) {
     return (
       <p role="status" className="m-auto flex items-center gap-2 p-6 text-muted-foreground">
@@ -179,7 +179,7 @@ function OpenedInvite({ invite, secret }: { readonly invite: ParsedInviteLink; r
   );
 }
 
-/** The link's relays may show it only to people they know, or lie in the person's own network. */
+/** The link's relays may show the invite only to users they know, or may be in the user's own network. */
 function HiddenInvite({ onTrust }: { readonly onTrust: () => void }) {
   const { formatMessage } = useAppIntl();
   return (
@@ -198,9 +198,9 @@ function HiddenInvite({ onTrust }: { readonly onTrust: () => void }) {
 
 interface FailedInviteProps {
   readonly error?: unknown;
-  /** For an error that brings no text of its own. */
+  /** For errors without a text of their own. */
   readonly text: MessageDescriptor;
-  /** Offered when another attempt can end better. */
+  /** Given if another attempt may succeed. */
   readonly onRetry?: () => void;
   readonly isRetrying?: boolean;
 }

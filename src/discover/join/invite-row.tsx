@@ -22,7 +22,7 @@ const MESSAGES = messageDescriptorMap({
 export interface InviteRowProps {
   readonly item: InviteInboxItem;
   readonly selected: boolean;
-  /** From a stranger: its pictures stay where they are. */
+  /** Whether it comes from a stranger. Then its images don't load. */
   readonly request?: boolean;
   readonly onOpen: () => void;
 }

@@ -18,7 +18,7 @@ const MESSAGES = messageDescriptorMap({
 export interface InviteSenderProps {
   readonly pubkey: string;
   readonly isCatchUp: boolean;
-  /** What else there is to say of the sender. */
+  /** More about the sender. */
   readonly children?: ReactNode;
 }
 

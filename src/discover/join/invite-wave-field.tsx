@@ -6,7 +6,7 @@ import { rowDepth, type WaveGrid, waveRow } from './wave-rows.ts';
 const FRAME_MS = 1000 / 12;
 const FADE = 'linear-gradient(transparent 30%, black 70%)';
 
-/** Moves behind an invite in the colour of its community. It fills its positioned parent. */
+/** Animated waves behind an invite, in the colour of the community. They fill their positioned parent. */
 export function InviteWaveField({ hue }: { readonly hue: number }) {
   const field = useRef<HTMLDivElement>(null);
   useEffect(() => (field.current ? runWaves(field.current, hue) : undefined), [hue]);
@@ -25,7 +25,7 @@ interface Line {
   readonly crests: HTMLElement;
 }
 
-/** Draws whole rows of text, which costs a page far less than single characters. */
+/** Renders whole rows of text, which is much cheaper than single characters. */
 function runWaves(field: HTMLElement, hue: number): Release {
   const startMs = performance.now();
   const isStill = isReducedMotion();

@@ -10,7 +10,7 @@ interface InvitesMarkProps {
   readonly className: string;
 }
 
-/** Stands at the ways to notifications while an invite is unread. */
+/** Marks the buttons that lead to notifications while an invite is unread. */
 export const InvitesMark = (props: InvitesMarkProps) => (
   <StartedConversationsProvider>
     <Mark {...props} />

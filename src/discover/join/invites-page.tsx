@@ -38,7 +38,7 @@ const MESSAGES = messageDescriptorMap({
   selectInvite: { id: 'invitesPage.selectInvite', defaultMessage: 'Select an invite to review it.' },
 });
 
-/** The invites that others have sent to the account. */
+/** The invites that the account has received. */
 export const InvitesPage = () => (
   <StartedConversationsProvider>
     <ProfileCardProvider>
@@ -47,7 +47,7 @@ export const InvitesPage = () => (
   </StartedConversationsProvider>
 );
 
-/** The list, and beside it the chosen invite. On phones that lies over the list. */
+/** The list, and the selected invite beside it. On phones, the invite covers the list. */
 function ReceivedInvites() {
   const { formatMessage } = useAppIntl();
   const inbox = useInviteInbox();
@@ -55,7 +55,7 @@ function ReceivedInvites() {
   const [selectedId, setSelectedId] = useState<string>();
   useMarkRead(inbox);
   const all = [...inbox.items, ...inbox.requests];
-  // It is gone once it is answered, also on another device.
+  // Undefined once it has been answered, even on another device.
   const selected = all.find(({ invite }) => invite.wrapId === selectedId);
   const leave = () => setSelectedId(undefined);
   return (
@@ -84,7 +84,7 @@ function ReceivedInvites() {
   );
 }
 
-/** Whatever is listed has been seen, unless the settings lie over it. */
+/** Marks all listed invites as read, unless the settings cover them. */
 function useMarkRead({ items, requests }: InviteInbox): void {
   const { markRead } = useReadState();
   const isCovered = useIsSettingsOverlayOpen();
@@ -105,9 +105,9 @@ function InviteList({ inbox: { items, requests, unreadCount }, onSelect, selecte
   const closedCount = useClosedInviteCount();
   const heading = useRef<HTMLHeadingElement>(null);
   usePageTitle(formatMessage(MESSAGES.title));
-  // With the invite that was just answered goes the button that had the focus.
+  // The focused button disappears with the answered invite.
   useEffect(() => takeLostFocus(heading.current), [selectedId]);
-  // Whoever has nothing else to look at has come for these.
+  // Expanded if there are no other invites.
   const [isExpanded = items.length === 0, setExpanded] = useState<boolean>();
   const rowProps = ({ invite: { wrapId } }: InviteInbox['items'][number]) => ({
     key: wrapId,
@@ -153,7 +153,7 @@ function InviteList({ inbox: { items, requests, unreadCount }, onSelect, selecte
   );
 }
 
-/** Whoever comes here wants to see them, so they are asked. Whoever has said no before finds a button. */
+/** Opening this page asks for consent to decrypt the invites. Users who refused earlier get a button. */
 function ClosedInvites({ count }: { readonly count: number }) {
   const { formatMessage } = useAppIntl();
   const { allow } = useDecryptConsent();

@@ -4,7 +4,7 @@ import { SignInButton } from '#src/shell/ui/inputs/sign-in-button.tsx';
 
 const JOIN = { id: 'joinButton.join', defaultMessage: 'Join' };
 
-/** For who isn't signed in. It joins nothing: once somebody is signed in, the page offers that itself. */
+/** For logged-out users. It only leads to the login. Afterwards, the page itself offers to join. */
 export function JoinButton({ children, ...props }: ComponentProps<typeof SignInButton>) {
   const { formatMessage } = useAppIntl();
   return (

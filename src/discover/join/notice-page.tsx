@@ -4,11 +4,11 @@ export interface NoticePageProps {
   readonly icon: ReactNode;
   readonly title: ReactNode;
   readonly text?: ReactNode;
-  /** The way out. */
+  /** Links or buttons to go on. */
   readonly children: ReactNode;
 }
 
-/** A page with nothing but the reason why there is no other. */
+/** A page that only explains why there is nothing else to show. */
 export const NoticePage = ({ children, icon, text, title }: NoticePageProps) => (
   <div role="alert" className="m-auto grid max-w-96 justify-items-center gap-2 p-6 text-center">
     <span aria-hidden className="mb-1 text-muted-foreground [&>.lucide]:size-6">

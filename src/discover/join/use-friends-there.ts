@@ -11,17 +11,17 @@ import type { InviteBundle } from '#src/community/protocol/invites/types.ts';
 import { readGuestbookPlane } from '#src/community/sync/control/planes/read-planes.ts';
 import { communityFromEntry } from '#src/community/sync/list/join-material.ts';
 
-/** Who has joined a community, as these relays know it. */
+/** Query key of a community's members, as these relays know them. */
 const joinedMembersKey = (communityId: string, rootEpoch: number, relays: readonly string[]) =>
   ['tavrine', 'joined-members', communityId, rootEpoch, relays.join()] as const;
 
-/** Whom the account follows of those who are in the community already; who joined first stands first. */
+/** Friends who are already in the community. Those who joined first come first. */
 export function useFriendsThere(bundle: InviteBundle): readonly Pubkey[] {
   const { nostr } = useNostr();
   const follows = new Set(useFollowList().data?.pubkeys);
   const { data: joined = [] } = useQuery({
     queryKey: joinedMembersKey(bundle.community_id, bundle.root_epoch, bundle.relays),
-    // The invite names these relays, so they don't learn who asks.
+    // The invite names these relays, so they must not learn who is asking.
     queryFn: () => loadJoinedMembers(nostr.asGuest, bundle),
     enabled: follows.size > 0,
     staleTime: Infinity,
@@ -30,7 +30,7 @@ export function useFriendsThere(bundle: InviteBundle): readonly Pubkey[] {
   return joined.filter((pubkey) => follows.has(pubkey));
 }
 
-/** With the keys that the invite has brought. */
+/** Uses the keys from the invite. */
 async function loadJoinedMembers(pool: Pick<RelayPool, 'relay'>, bundle: InviteBundle): Promise<Pubkey[]> {
   const community = communityFromEntry(entryFromInviteBundle(bundle));
   if (!community) return [];

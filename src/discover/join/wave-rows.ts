@@ -1,4 +1,4 @@
-// Slow waves of characters, as text: the picture behind an invite.
+// Slow waves made of text characters, as the background of an invite.
 
 const RAMP = '  ..::--~~';
 const CREST = '*';
@@ -7,17 +7,17 @@ const CREST_LEVEL = 0.9;
 export interface WaveGrid {
   readonly columns: number;
   readonly rows: number;
-  /** The width of a character by its height. */
+  /** Width of a character divided by its height. */
   readonly aspect: number;
 }
 
-/** A row of the picture in its two colours; where one has a character, the other has a blank. */
+/** A row in two colours. Where one of them has a character, the other has a space. */
 export interface WaveRow {
   readonly water: string;
   readonly crests: string;
 }
 
-/** How far down a row lies, from 0 to 1. */
+/** Position of a row, from 0 at the top to 1 at the bottom. */
 export const rowDepth = (row: number, rows: number): number => row / Math.max(rows - 1, 1);
 
 export function waveRow({ aspect, columns, rows }: WaveGrid, row: number, seconds: number): WaveRow {

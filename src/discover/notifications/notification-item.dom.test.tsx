@@ -10,7 +10,7 @@ import { NotificationItem } from './notification-item.tsx';
 const [ALICE, OTHER] = ['a', 'b'].map((digit) => digit.repeat(64)) as [string, string];
 
 test('whoever mentions somebody under the name of another person is told from them', async () => {
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // everything here happens by itself
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false); // Updates happen outside of `act`.
   const metadata = { name: 'Alice' };
   for (const pubkey of [ALICE, OTHER]) noteAuthorName(pubkey, { metadata });
   onTestFinished(setTellApart(tellApart));

@@ -16,7 +16,7 @@ import { mentionNames } from '#src/notify/identities/author-identity.ts';
 import { extractNostrMentions, notificationPreviewText } from '#src/notify/text/notification-text.ts';
 import type { NotificationRow } from './notification-rows.ts';
 
-/** The names of the people whom a text mentions. */
+/** Query key of the names of mentioned users. */
 const mentionNamesKey = (pubkeys: readonly string[]) => ['mention-names', pubkeys.join()] as const;
 
 const MESSAGES = messageDescriptorMap({
@@ -29,7 +29,7 @@ const MESSAGES = messageDescriptorMap({
 
 export interface NotificationItemProps {
   readonly row: NotificationRow;
-  /** Where it comes from. */
+  /** Name of the place that it comes from. */
   readonly source: string;
   readonly onOpen: () => void;
 }
@@ -73,7 +73,7 @@ export function NotificationItem({ onOpen, row, source }: NotificationItemProps)
   );
 }
 
-/** With names for the people in it, the reader's own among them. */
+/** Shows names for mentioned users, including the reader. */
 function MentionText({ content }: { readonly content: string }) {
   const { formatMessage } = useAppIntl();
   const sources = { nostr: useNostr().nostr, queryClient: useQueryClient(), mediaPolicy: useMediaPolicy() };

@@ -1,4 +1,4 @@
-// What the page of notifications lists: where the account was mentioned, and the invites that it has received.
+// The rows of the notifications page: mentions of the account, and invites that it has received.
 import type { CommunityId } from '#src/core/contracts/ids.ts';
 import { groupReadKey, tavrineInviteReadKey, tavrineMentionReadKey } from '#src/core/names/room-keys.ts';
 import { textBesideFiles } from '#src/core/wire/notify-candidates.ts';
@@ -16,9 +16,9 @@ interface Row {
   /** Unix seconds. */
   readonly createdAt: number;
   readonly unread: boolean;
-  /** Reading the row moves this mark. */
+  /** The read mark that changes when the row is opened. */
   readonly readKey: string;
-  /** Where the row leads. */
+  /** Opened by a click. */
   readonly route: string;
   readonly author: string;
 }
@@ -34,7 +34,7 @@ export type NotificationRow = Row &
     | { readonly kind: 'invite'; readonly communityName: string; readonly isCatchUp: boolean }
   );
 
-/** The newest first. */
+/** Newest first. */
 export const listNotificationRows = (
   invites: readonly NotificationRow[],
   mentions: readonly NotificationRow[],
@@ -55,7 +55,7 @@ export const inviteRow = ({ invite, unread }: InviteInboxItem): NotificationRow 
   isCatchUp: invite.catchUp,
 });
 
-/** Nothing for a message that does not say in which channel it stands. */
+/** Undefined if the message doesn't name its channel. */
 export function mentionRow(
   { content, created_at: createdAt, id, pubkey, tags }: TimelineMessage,
   communityId: CommunityId,

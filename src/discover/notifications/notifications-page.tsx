@@ -42,12 +42,12 @@ const MESSAGES = messageDescriptorMap({
 });
 
 const MAX_COUNT = 99;
-/** They fill a screen, and are drawn with the page. */
+/** These fill a screen and are rendered with the page. */
 const FIRST_ROWS = 20;
-/** Of one with a short text. */
+/** Height of a row with a short text. */
 const ROW_PX = 76;
 
-/** Where somebody has mentioned the account or invited it, to go there. */
+/** Lists mentions of the account and invites, with links to them. */
 export const NotificationsPage = () => (
   <StartedConversationsProvider>
     <Notifications />
@@ -122,7 +122,7 @@ function Notifications() {
   );
 }
 
-/** What the device has. The live subscription and the background sync bring new ones. */
+/** The rows from this device's data. The live subscription and the background sync add new ones. */
 function useNotificationRows() {
   const { formatMessage } = useAppIntl();
   const { getLastRead } = useReadState();

@@ -7,7 +7,7 @@ interface CardGridProps {
   readonly children: ReactNode;
 }
 
-/** As many columns as have room. All cards are of one height, so that none moves the others. */
+/** As many columns as fit. All cards have the same height, so that none of them moves the others. */
 export const CardGrid = ({ children, of }: CardGridProps) => (
   <div
     ref={keepFocusInList}

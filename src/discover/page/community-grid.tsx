@@ -39,7 +39,7 @@ const EMPTY = messageDescriptorMap({
 const SKELETONS = 11;
 
 interface GridProps {
-  /** What the person looks for. */
+  /** The search text. */
   readonly query: string;
   readonly scope: DiscoverScope;
 }
@@ -60,7 +60,7 @@ export function CommunityGrid({ query, scope }: GridProps) {
 
 export interface ListedCommunitiesProps extends Pick<GridProps, 'query'> {
   readonly listings: readonly DiscoverListing[];
-  /** The first of them are on their way. What was opened from the first card stays open when they come. */
+  /** Whether the first listings are still loading. A dialog opened from the first card stays open when they arrive. */
   readonly isWaiting?: boolean;
   readonly directory: Pick<DiscoverDirectory, 'boostOnly' | 'boosts' | 'packAuthors' | 'trustedAuthors' | 'vouchers'> &
     EndlessFeed;
@@ -68,17 +68,17 @@ export interface ListedCommunitiesProps extends Pick<GridProps, 'query'> {
 
 export function ListedCommunities({ directory, isWaiting, listings, query }: ListedCommunitiesProps) {
   const { boostOnly, boosts, packAuthors: curated, trustedAuthors: trusted, vouchers } = directory;
-  // All cards are opened to look into them, which must not hold up the typing.
+  // Searching looks into every card, which must not slow down typing.
   const filter = useDeferredValue(useDebouncedValue(query).trim());
   const [resolved, onResolved] = useReports<ResolvedListing>();
   const [shown, onShown] = useReports<ShownCommunity>();
   const activeSecs = useCommunityActivity(shown);
-  // Scrolling draws more of the same order.
+  // Memoized, because scrolling only shows more of the same order.
   const ordered = useMemo(
     () => orderListings({ listings, resolved, boosts, vouchers, curated, trusted }),
     [listings, resolved, boosts, vouchers, curated, trusted],
   );
-  // Who searches needs all of them: only an opened card knows its name.
+  // Searching needs all cards, because each one knows its name only after opening its link.
   const { drawn, end } = useEndlessCards(listings.length, directory, filter !== '');
   return (
     <DiscoverBoostContext value={{ boosts, vouchers }}>
@@ -100,7 +100,7 @@ export function ListedCommunities({ directory, isWaiting, listings, query }: Lis
   );
 }
 
-/** What the cards tell of themselves, by `listingKey`. */
+/** Reports of the cards, by `listingKey`. */
 function useReports<Report>() {
   const [reports, setReports] = useState<ReadonlyMap<string, Report>>(new Map());
   const report = (key: string, next: Report | null) =>

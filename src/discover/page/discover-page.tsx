@@ -62,7 +62,7 @@ const ThemeCreatorDialog = lazyPart(
 const viewOf = (search: string): View =>
   new URLSearchParams(search).get('tab') === 'communities' ? 'communities' : 'themes';
 
-/** What people have shared with everybody: themes, and communities to join. */
+/** Themes and communities that users have shared with everyone. */
 export function DiscoverPage() {
   const { formatMessage } = useAppIntl();
   const { key, search } = useLocation();
@@ -70,7 +70,7 @@ export function DiscoverPage() {
   const isSignedIn = useCurrentUser().user !== undefined;
   const [view, setView] = useState(() => viewOf(search));
   const [visit, setVisit] = useState(key);
-  // The settings lead here too, and they may lie over this very page.
+  // The settings link to this page too, and may be open on top of it.
   if (visit !== key) {
     setVisit(key);
     setView(viewOf(search));
@@ -131,7 +131,7 @@ export function DiscoverPage() {
   );
 }
 
-/** What the account can add to the view. */
+/** Adds something to the current view. */
 function CreateButton({ view }: { readonly view: View }) {
   const { formatMessage } = useAppIntl();
   const [open, setOpen] = useState<View>();
@@ -161,7 +161,7 @@ function CreateButton({ view }: { readonly view: View }) {
   );
 }
 
-/** Whoever looks at everything should know it, and get back. */
+/** Says that the content is unfiltered, with a button to change that. */
 function UnfilteredNotice() {
   const { formatMessage } = useAppIntl();
   const { updateConfig } = useAppContext();

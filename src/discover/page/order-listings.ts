@@ -6,16 +6,16 @@ import type { ResolvedListing } from '../cards/community-listing-card.tsx';
 export interface ListingsToOrder extends DiscoverBoosts {
   /** Newest first. */
   readonly listings: readonly DiscoverListing[];
-  /** As the cards have found out, by `listingKey`. */
+  /** Reported by the cards, by `listingKey`. */
   readonly resolved: ReadonlyMap<string, ResolvedListing>;
   readonly curated: readonly string[];
-  /** The account, and whom it follows. */
+  /** The account, and the users that it follows. */
   readonly trusted: readonly string[];
 }
 
 /**
- * First what people who count here have boosted, by their number, then what curators have, then friends, then all others. A
- * community shows once.
+ * Most boosted first, counting only the users whose boosts count here. Then come the listings of curators, of friends,
+ * and of all others. Each community appears once.
  */
 export function orderListings({
   boosts,

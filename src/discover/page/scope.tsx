@@ -1,4 +1,4 @@
-// Whose picks Discover shows, and how people choose that.
+// The choice whose shared content Discover shows.
 import { Globe, Info, User, Users } from 'lucide-react';
 import { useContext, useState, type ReactNode } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -70,7 +70,7 @@ export function ScopeTabs({ scope, onChange }: ScopeProps) {
   return <PillTabs tabs={tabs} value={scope} onChange={onChange} labels="always" />;
 }
 
-/** Explains the scope that is chosen elsewhere. */
+/** Explains the current scope, which is chosen elsewhere. */
 export function ScopeInfo({ scope }: Pick<ScopeProps, 'scope'>) {
   const label = useAppIntl().formatMessage(MESSAGES.whatItShows);
   return (
@@ -80,7 +80,7 @@ export function ScopeInfo({ scope }: Pick<ScopeProps, 'scope'>) {
   );
 }
 
-/** Chooses the scope and explains it, where there is no room for tabs. */
+/** Chooses and explains the scope, if there is no room for tabs. */
 export function ScopeMenu({ scope, onChange }: ScopeProps) {
   const { formatMessage } = useAppIntl();
   const isSignedIn = useCurrentUser().user !== undefined;

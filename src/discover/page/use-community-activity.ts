@@ -13,7 +13,7 @@ import {
 } from '../cards/community-activity.ts';
 
 const STALE_MS = 300_000;
-/** Cards come one by one while somebody scrolls. */
+/** Cards appear one by one during scrolling. */
 const SETTLE_MS = 1_000;
 const NONE: ReadonlyMap<string, number> = new Map();
 
@@ -41,7 +41,7 @@ export function useCommunityActivity(shown: ReadonlyMap<string, ShownCommunity>)
     enabled: settled.size > 0,
     placeholderData: keepPreviousData,
     staleTime: STALE_MS,
-    // A map is never like another one, so comparing would only cost.
+    // Maps are never structurally equal, so there is no point in comparing them.
     structuralSharing: false,
   });
   return data;

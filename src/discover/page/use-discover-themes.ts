@@ -16,13 +16,13 @@ import type { EndlessFeed } from './use-endless-cards.tsx';
 const STALE_MS = 30_000;
 
 export interface DiscoverThemes {
-  /** Absent until relays have answered. */
+  /** Undefined until relays have answered. */
   readonly themes: readonly NostrEvent[] | undefined;
   readonly isError: boolean;
   readonly feed: EndlessFeed;
 }
 
-/** What people of the scope have made, newest first. */
+/** Themes by the users of the scope, newest first. */
 export function useDiscoverThemes(searchText: string, scope: DiscoverScope): DiscoverThemes {
   const { nostr } = useNostr();
   const relays = useDiscoverRelays();
@@ -42,7 +42,7 @@ export function useDiscoverThemes(searchText: string, scope: DiscoverScope): Dis
           signal,
         });
       const found = await read(search);
-      // Some relays refuse the whole question when they can't search.
+      // Some relays without search reject the whole request.
       const page = found.isAnswered || !search ? found : await read('');
       if (!page.isAnswered) throw new Error('No relay has answered');
       return page;
@@ -69,13 +69,16 @@ export function useDiscoverThemes(searchText: string, scope: DiscoverScope): Dis
   };
 }
 
-/** Relays that can't search send the newest, among which the page finds what it can. */
+/** Relays without search return the newest themes, which are then searched here. */
 const themeFilters = (authors: NostrFilter, search: string): NostrFilter[] => {
   const filter = { kinds: [THEME_DEFINITION_KIND], ...authors };
   return search ? [filter, { ...filter, search }] : [filter];
 };
 
-/** The newest edition of each theme whose title has the text, without copies that people keep of the themes of others. */
+/**
+ * The newest edition of each theme whose title contains the text. Leaves out copies that users have saved of other
+ * users' themes.
+ */
 function ownThemes(events: readonly NostrEvent[], search: string): NostrEvent[] {
   const newest = new Map<string, NostrEvent>();
   for (const event of events.toSorted((a, b) => b.created_at - a.created_at)) {

@@ -3,36 +3,36 @@ import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 import { whenNear } from '#src/media/pictures/when-near.ts';
 
 const AHEAD_PX = 1_200;
-/** They are read without any scrolling. */
+/** Loaded without any scrolling. */
 const FIRST_PAGES = 2;
 const FIRST_CARDS = 24;
-/** Two rows: more at once would hold up the scrolling. */
+/** Two rows. More at a time would interrupt scrolling. */
 const MORE_CARDS = 8;
 const MORE_AT_ONCE = 96;
-/** After a page that hasn't come. Each further one is followed by twice the pause. */
+/** Pause after a page has failed to load. It doubles with each further failure. */
 const FIRST_PAUSE_MS = 2_000;
 const LONGEST_PAUSE_MS = 60_000;
 
-/** What an infinite query tells of itself. */
+/** State of an infinite query. */
 export interface EndlessFeed {
   readonly hasNextPage: boolean;
   readonly isFetchingNextPage: boolean;
   readonly fetchNextPage: () => unknown;
   readonly pageCount: number;
-  /** When the next page has failed to come, until one comes. */
+  /** When the next page failed to load. Undefined once a page has loaded. */
   readonly failedMs?: number | undefined;
 }
 
 export interface EndlessCards {
-  /** How many of the cards are drawn by now. */
+  /** Number of cards to render. */
   readonly drawn: number;
-  /** Stands below them. */
+  /** Has to be rendered below the cards. */
   readonly end: ReactNode;
 }
 
 /**
- * Cards are drawn, and pages read, as the reader comes to them. Thousands that wait cost nothing. With `isWhole` all are
- * drawn, some at a time, so that the page goes on meanwhile.
+ * Renders cards and loads pages as the user scrolls, so that thousands of cards cost nothing until then. With
+ * `isWhole`, all of them are rendered, in parts that keep the page responsive.
  */
 export function useEndlessCards(count: number, feed: EndlessFeed, isWhole = false): EndlessCards {
   const { hasNextPage, isFetchingNextPage, pageCount } = feed;
@@ -70,7 +70,7 @@ export function useEndlessCards(count: number, feed: EndlessFeed, isWhole = fals
   };
 }
 
-/** Relays that don't answer are left alone for a while, at most until the network is back. */
+/** Whether to wait before asking relays that haven't answered. Ends early when the network returns. */
 function useIsPaused(failedMs: number | undefined): boolean {
   const [endedMs, setEndedMs] = useState<number>();
   const pauseMs = useRef(FIRST_PAUSE_MS);

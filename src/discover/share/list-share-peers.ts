@@ -8,7 +8,7 @@ export interface SharePeer {
   readonly isPinned: boolean;
 }
 
-/** Somebody can be pinned before the first message. Groups are left out. */
+/** Includes pinned people without messages. Leaves out groups. */
 export function listSharePeers(conversations: readonly DmConversationKey[], pinned: readonly string[]): SharePeer[] {
   const pins = pinned.flatMap((key) => parseConversationKey(key) ?? []);
   const isPinned = (key: DmConversationKey) => pins.includes(key);

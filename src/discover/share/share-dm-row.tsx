@@ -12,7 +12,7 @@ interface ShareDmRowProps {
   readonly onSelect: () => void;
 }
 
-/** A person to whom something can be sent. */
+/** A person to whom the user can send something. */
 export function ShareDmRow({ isMediaHeld, isPinned, onSelect, peer }: ShareDmRowProps) {
   const { name, searchText } = useDmConversationName([peer]);
   return (

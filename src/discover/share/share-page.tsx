@@ -51,7 +51,7 @@ const MESSAGES = messageDescriptorMap({
   channels: { id: 'sharePage.channels', defaultMessage: 'Channels' },
 });
 
-/** Where what is shared or forwarded gets its conversation. It is sent there, from the composer. */
+/** Chooses the conversation for shared or forwarded content. It is sent there, from the composer. */
 export const SharePage = () => (
   <StartedConversationsProvider>
     <Share />
@@ -83,7 +83,7 @@ function Share() {
   );
 }
 
-/** What waits for a conversation, or the text that the address holds. */
+/** Content that is waiting for a conversation, or else the text in the page's URL. */
 function useContentToShare() {
   const { search } = useLocation();
   const query = new URLSearchParams(search);
@@ -99,12 +99,12 @@ function useContentToShare() {
       if (files.length > 0) setPendingShare({ text, files, inboxId });
       setReading(false);
     };
-    readSharedFiles(inboxId).then(show, () => show([])); // The text is there all the same.
+    readSharedFiles(inboxId).then(show, () => show([])); // The text remains.
     return () => {
       isGone = true;
     };
   }, [inboxId, isReading, text]);
-  // The Android app opens this page first, and then takes over what is shared.
+  // The Android app opens this page before it passes on the shared content.
   const isPreparing = isReading || (isAndroid() && !pending && !text);
   return { content: pending ?? { text, files: [] }, isPreparing };
 }
@@ -163,7 +163,7 @@ function Destinations({ onChoose }: { readonly onChoose: (route: string) => void
   const peers = useSharePeers();
   const forumAsChat = useForumAsChat();
   const community = useCommunity(CONFIGURED_COMMUNITY_ID);
-  // A forum has no chat that could take it.
+  // Forums have no chat that could receive it.
   const channels = useCommunityChannels(community).filter((channel) => !isForumView(channel, forumAsChat));
   return (
     <CommandMenu label={formatMessage(MESSAGES.searchPlaceholder)} className="cut frame bg-card">

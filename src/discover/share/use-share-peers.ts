@@ -4,7 +4,7 @@ import { useConversationLists } from '#src/dm/ui/list/use-conversation-lists.ts'
 import { useNamesAhead } from '#src/dm/ui/people/use-names-ahead.ts';
 import { listSharePeers, type SharePeer } from './list-share-peers.ts';
 
-/** With whom the account talks alone: whoever is pinned first, then the latest. */
+/** Private conversations with a single person. Pinned ones first, then the latest. */
 export function useSharePeers(): readonly (SharePeer & { readonly isMediaHeld: boolean })[] {
   const isOff = useSetting('dmsDisabled');
   const { pinned } = usePinnedDms();

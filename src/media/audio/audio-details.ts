@@ -1,4 +1,4 @@
-// What is in a sound beside the sound: its title and cover, and how loud it is along its length.
+// Title, cover and waveform of audio files.
 import { readResponseCapped } from '#src/core/media/read-response-capped.ts';
 import { createLazyAnswers, useLazyAnswer } from '../workers/lazy-answers.ts';
 import { createTimedWorker } from '../workers/timed-worker.ts';
@@ -34,7 +34,7 @@ const waveforms = createLazyAnswers<readonly number[]>(
   { limit: MAX_WAVEFORMS },
 );
 
-/** Of the sound with this address, which can be played at `source`. */
+/** `url` identifies the file, `source` is where it loads from. */
 export const useAudioTags = (url: string, source: string | undefined): AudioTags | null =>
   useLazyAnswer(tags, url, source ?? null);
 export const useAudioWaveform = (url: string, source: string | undefined): readonly number[] | null =>

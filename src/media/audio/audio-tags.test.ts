@@ -7,7 +7,7 @@ const counted = (text: string) => join(little(text.length), text);
 const picture = (kind: number, mime: string, data: string) =>
   block(6, big(kind), big(mime.length), mime, zeros(20), big(data.length), data);
 
-/** A FLAC file of no sound. */
+/** A FLAC file without any sound. */
 function flac(tags: readonly string[], ...pictures: readonly Part[]) {
   const comments = [counted('maker'), little(tags.length), ...tags.map(counted)];
   const info = [big(4_096, 2), big(4_096, 2), zeros(6), [0x0a, 0xc4, 0x42, 0xf0], zeros(20)];

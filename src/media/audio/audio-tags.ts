@@ -1,18 +1,18 @@
 import { ALL_FORMATS, type AttachedImage, BlobSource, Input, type MetadataTags, type Source } from 'mediabunny';
 
-/** What a worker reads from the file of a piece of music. */
+/** Metadata that a worker reads from a music file. */
 export interface WorkerAudioTags {
   readonly title?: string;
   readonly artist?: string;
   readonly album?: string;
-  /** Of four digits. */
+  /** Four digits. */
   readonly year?: string;
   readonly cover?: Blob;
 }
 
 const MAX_TAG_LENGTH = 200;
 
-/** For workers: the library for it is large. Empty when nothing can be read. */
+/** For workers only, because it needs a large library. Empty if the file can't be read. */
 export const readWorkerAudioTags = (file: Blob): Promise<WorkerAudioTags> => readAudioTags(new BlobSource(file));
 
 export async function readAudioTags(source: Source): Promise<WorkerAudioTags> {
@@ -41,7 +41,7 @@ function pickTags({ title, artist, albumArtist, album, date, images = [] }: Meta
 
 const pictureBlob = ({ data, mimeType }: AttachedImage): Blob => new Blob([Uint8Array.from(data)], { type: mimeType });
 
-/** One line of text; nothing when it is empty. */
+/** A single line of text, or undefined if there is none. */
 const cleanTagText = (text: string | undefined): string | undefined =>
   text
     // oxlint-disable-next-line no-control-regex

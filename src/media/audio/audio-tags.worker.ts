@@ -10,8 +10,8 @@ self.onmessage = async ({ data: url }: MessageEvent<string>) => report({ answer:
 report('ready');
 
 async function readTagsAt(url: string): Promise<WorkerAudioTags> {
-  // Of a file on the web only the pieces with its tags are fetched.
+  // For files on the web, only the parts with metadata are downloaded.
   if (!url.startsWith('blob:')) return readAudioTags(new UrlSource(url, { getRetryDelay: () => null }));
-  const response = await fetch(url).catch(() => undefined); // It may have been given back meanwhile.
+  const response = await fetch(url).catch(() => undefined); // It may have been revoked.
   return response ? readAudioTags(new BlobSource(await response.blob())) : {};
 }

@@ -1,11 +1,11 @@
-/** No larger file is decoded for its waveform, nor should it be fetched for it. */
+/** Larger files aren't decoded for their waveform, and shouldn't be downloaded for it. */
 export const WAVEFORM_MAX_BYTES = 64 * 2 ** 20;
 
 const WAVEFORM_BUCKETS = 100;
-/** Few samples are enough to see where it is loud. Some browsers refuse such a rate. */
+/** A low rate is enough for measuring the loudness, but some browsers don't support it. */
 const SAMPLE_RATES = [8_000, 44_100];
 
-/** How loud a recording is along its length, as numbers from 0 to 100. Nothing when it can't be decoded. */
+/** The loudness of a recording over time, from 0 to 100. Undefined if it can't be decoded. */
 export async function waveformFromBlob(recording: Blob): Promise<readonly number[] | undefined> {
   if (recording.size === 0 || recording.size > WAVEFORM_MAX_BYTES) return undefined;
   try {
@@ -14,7 +14,7 @@ export async function waveformFromBlob(recording: Blob): Promise<readonly number
     const peaks = computeWaveformPeaks(channels);
     return peaks.length > 0 ? peaks : undefined;
   } catch {
-    return undefined; // The player draws even bars.
+    return undefined; // The player shows even bars.
   }
 }
 
@@ -27,7 +27,7 @@ function createContext(): OfflineAudioContext {
   }
 }
 
-/** The loudness of each stretch of the samples, relative to the loudest. */
+/** The loudness of equal parts of the samples, relative to the loudest part. */
 export function computeWaveformPeaks(
   channels: readonly ArrayLike<number>[],
   buckets = WAVEFORM_BUCKETS,

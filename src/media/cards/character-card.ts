@@ -1,4 +1,4 @@
-// Character cards travel inside PNG pictures: whoever has the picture has the card.
+// Character cards are embedded in PNG images.
 import { base64ToBytes } from '#src/core/base64.ts';
 import { type Bytes, textAt } from '../metadata/bytes.ts';
 import { listPngChunks, type PngChunk } from '../metadata/pictures/png-chunks.ts';
@@ -7,15 +7,15 @@ import { type CharacterCard, parseCharacterCardJson } from './parse-character-ca
 
 const NEWEST_CARD = 'ccv3';
 const CHARACTER_CARD_KEYWORDS: readonly (string | undefined)[] = ['chara', NEWEST_CARD];
-/** Further data of a card, which only other programs read. */
+/** Further data of a card, which only other apps read. */
 const CARD_EXTENSION_PREFIX = 'chara_ext-';
 
-/** The longest keyword of the format, with the zero behind it. */
+/** The longest keyword of the format, with the zero byte after it. */
 const PNG_KEYWORD_SCAN = 80;
-/** For cards of strangers. */
+/** Limits the work for cards of strangers. */
 const MAX_CARD_CHUNK_BYTES = 4 * 2 ** 20;
 
-/** The card in a PNG, also in one that breaks off behind it. */
+/** Reads the card of a PNG, even if the file is truncated after it. */
 export function readCharacterCard(
   bytes: Uint8Array,
   { maxChunkBytes = MAX_CARD_CHUNK_BYTES } = {},
@@ -32,14 +32,14 @@ export function readCharacterCard(
   return card;
 }
 
-/** The picture with its card and without all else that was noted in it. */
+/** Removes all metadata except the card. */
 export const stripPngMetadataKeepCard = (bytes: Uint8Array): Bytes | undefined =>
   stripPngMetadata(bytes, (chunk) => {
     const keyword = pngTextKeyword(bytes, chunk);
     return CHARACTER_CARD_KEYWORDS.includes(keyword) || keyword?.startsWith(CARD_EXTENSION_PREFIX) === true;
   });
 
-/** What a text in a PNG is about. */
+/** The keyword of a text chunk. Undefined for other chunks. */
 function pngTextKeyword(bytes: Uint8Array, { type, dataStart, dataEnd }: PngChunk): string | undefined {
   if (type !== 'tEXt') return undefined;
   const length = bytes.subarray(dataStart, Math.min(dataEnd, dataStart + PNG_KEYWORD_SCAN)).indexOf(0);
@@ -51,6 +51,6 @@ function openCard(base64: Uint8Array): CharacterCard | undefined {
     const json = new TextDecoder().decode(base64ToBytes(new TextDecoder().decode(base64)));
     return parseCharacterCardJson(JSON.parse(json));
   } catch {
-    return undefined; // Anybody can write anything under these names.
+    return undefined; // Anyone can store anything under these keywords.
   }
 }

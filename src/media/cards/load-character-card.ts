@@ -1,4 +1,4 @@
-// The character card of a picture in a message. A picture is fetched for it once, however often it is shown.
+// The character cards of images in messages. Each image is fetched only once for its card, however often it is shown.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { cachedAttachmentUrl } from '#src/core/media/attachment-urls.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -9,9 +9,9 @@ import type { CharacterCard } from './parse-character-card.ts';
 const MAX_CARDS = 32;
 const MAX_PICTURE_BYTES = 48 * 2 ** 20;
 
-/** By the address of the picture, and by its key. */
+/** By the image's URL and decryption key. */
 const cards = new BoundedMap<string, Promise<CharacterCard | undefined>>(MAX_CARDS);
-/** Those that were there: a message that is shown again has its place for them at once. */
+/** The cards that exist, so that messages can reserve space for them when they are shown again. */
 const found = new BoundedMap<string, CharacterCard>(MAX_CARDS);
 
 const keyOf = (url: string, encryption: StoredFile['encryption']): string =>
@@ -20,7 +20,7 @@ const keyOf = (url: string, encryption: StoredFile['encryption']): string =>
 export const knownCharacterCard = (url: string, encryption: StoredFile['encryption']): CharacterCard | undefined =>
   found.get(keyOf(url, encryption));
 
-/** Nothing when there is none. A picture that can't be fetched is asked again the next time. */
+/** Resolves to undefined if there is none. If the image can't be fetched, the next call tries again. */
 export function loadCharacterCard(url: string, picture: StoredFile): Promise<CharacterCard | undefined> {
   const { encryption, sources } = picture;
   if (sources.length === 0) return Promise.resolve(undefined);

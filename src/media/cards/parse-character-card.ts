@@ -1,6 +1,6 @@
 import { dropped, number, object, openObject, type Shape, text, valueOf, where, WRONG } from '#src/core/shapes.ts';
 
-/** A character for role play. The names are those of the file format. */
+/** A character for role play. The field names are those of the file format. */
 export interface CharacterCard {
   readonly spec: 'v1' | 'v2' | 'v3';
   readonly name: string;
@@ -33,7 +33,7 @@ export interface CharacterBookEntry {
   readonly insertion_order?: number;
 }
 
-/** The items that have the shape. */
+/** Leaves out items with another shape. */
 const listOfGood =
   <Value>(item: Shape<Value>): Shape<Value[]> =>
   (input) =>
@@ -74,20 +74,20 @@ const cardShape = object({
   character_book: (input) => parseCharacterBook(input),
 });
 
-/** Newer cards say which they are, and have their fields one level down. */
+/** Newer cards name their version, and have their fields in `data`. */
 const wrapperShape = object({
   spec: where(text, (spec) => spec === 'chara_card_v2' || spec === 'chara_card_v3'),
   data: openObject({}),
 });
 
-/** Nothing when it is no card, or has no name. */
+/** Undefined if it isn't a card, or has no name. */
 export function parseCharacterCardJson(input: unknown): CharacterCard | undefined {
   const wrapper = valueOf(wrapperShape, input);
   const card = valueOf(cardShape, wrapper ? wrapper.data : input);
   if (!card) return undefined;
   const named = { ...card, name: card.name.trim() };
   if (wrapper) return { spec: wrapper.spec === 'chara_card_v2' ? 'v2' : 'v3', ...named };
-  // Many other objects have a name.
+  // A name isn't enough, because many other objects have one.
   const describes = [card.description, card.personality, card.scenario, card.first_mes, card.mes_example];
   return describes.some((field) => field !== undefined) ? { spec: 'v1', ...named } : undefined;
 }

@@ -1,5 +1,5 @@
-// Colours code. It takes quadratic time for some texts, so only the worker beside this file may call it on what others
-// have written.
+// Syntax highlighting. Some texts take quadratic time, so code from other users must be highlighted by the worker
+// beside this file.
 import dart from 'highlight.js/lib/languages/dart';
 import dockerfile from 'highlight.js/lib/languages/dockerfile';
 import elixir from 'highlight.js/lib/languages/elixir';
@@ -49,20 +49,20 @@ const highlighter = createLowlight({
   scala,
 });
 
-/** The language that the first line of a code block names; nothing when it isn't known. */
+/** The language that the first line of a code block names. Undefined if it isn't supported. */
 export function resolveLanguage(name: string | undefined): string | undefined {
   const text = name?.trim().toLowerCase() ?? '';
   const language = ALIASES.get(text) ?? text;
   return language && highlighter.registered(language) ? language : undefined;
 }
 
-/** Null for code that stays as it is: too long, or in a language that isn't known. */
+/** Null if the code is too long, or its language isn't supported. */
 export function highlightCode(language: string, code: string): readonly HighlightNode[] | null {
   const known = resolveLanguage(language);
   if (!known || code.length > MAX_HIGHLIGHT_CHARS) return null;
   try {
     return highlighter.highlight(known, code).children as HighlightNode[];
   } catch {
-    return null; // The code is as readable without colours.
+    return null; // The code is shown without colours.
   }
 }

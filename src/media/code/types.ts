@@ -1,4 +1,4 @@
-/** A stretch of highlighted code. Comments and the like, which the highlighter never makes, are not drawn. */
+/** A part of highlighted code. Comments and similar nodes are left out, because the highlighter never creates them. */
 export type HighlightNode =
   | { readonly type: 'text'; readonly value: string }
   | {

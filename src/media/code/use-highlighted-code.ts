@@ -1,4 +1,4 @@
-// Highlighted code for those who draw it. The highlighter loads with the first block that names its language.
+// Highlighted code for components. The highlighter loads with the first code block that names a language.
 import { createLazyAnswers, useLazyAnswer } from '../workers/lazy-answers.ts';
 import { createTimedWorker } from '../workers/timed-worker.ts';
 import type { HighlightNode, HighlightQuestion } from './types.ts';
@@ -11,12 +11,12 @@ const askHighlighter = createTimedWorker<HighlightQuestion, readonly HighlightNo
   null,
 );
 
-/** The language as the block names it, a null character, and the code. */
+/** A question consists of the language that the block names, a null character and the code. */
 const highlights = createLazyAnswers('highlighted code', (question) => {
   const end = question.indexOf('\0');
   return askHighlighter({ language: question.slice(0, end), code: question.slice(end + 1) });
 });
 
-/** Null as long as the code is shown as it is, which may be for good. */
+/** Null while the code is shown without colours, possibly forever. */
 export const useHighlightedCode = (code: string, language: string | undefined): readonly HighlightNode[] | null =>
   useLazyAnswer(highlights, language ? `${language}\0${code}` : undefined);

@@ -1,4 +1,4 @@
-// Where the frame lies over a picture, and how it follows a hand. Everything is in pixels of the picture as it is shown.
+// The position of the crop frame, and how it follows the pointer. All values are in pixels of the rotated image.
 
 export interface Size {
   readonly width: number;
@@ -11,7 +11,7 @@ export interface CropRect extends Size {
 }
 
 export const CROP_HANDLES = ['nw', 'n', 'ne', 'e', 'se', 's', 'sw', 'w'] as const;
-/** By compass direction: a corner, or the middle of an edge. */
+/** A corner or the middle of an edge, by compass direction. */
 export type CropHandle = (typeof CROP_HANDLES)[number];
 
 /** Clockwise, in degrees. */
@@ -22,7 +22,7 @@ export const isOnItsSide = (rotation: Rotation): boolean => rotation === 90 || r
 export const rotatedSize = ({ width, height }: Size, rotation: Rotation): Size =>
   isOnItsSide(rotation) ? { width: height, height: width } : { width, height };
 
-/** The largest frame. `aspect` is width by height. */
+/** The largest possible frame. `aspect` is width divided by height. */
 export function centeredCrop(size: Size, aspect?: number): CropRect {
   const width = aspect ? Math.min(size.width, size.height * aspect) : size.width;
   const height = aspect ? width / aspect : size.height;
@@ -35,7 +35,7 @@ export const moveCrop = (crop: CropRect, dx: number, dy: number, bounds: Size): 
   y: clamp(crop.y + dy, 0, bounds.height - crop.height),
 });
 
-/** With an aspect, what lies opposite of the handle stays where it is. */
+/** With `aspect`, the opposite corner or edge stays in place. */
 export function resizeCrop(
   crop: CropRect,
   handle: CropHandle,
@@ -71,10 +71,10 @@ function moveEdges(
   return [start, end];
 }
 
-/** Which part of the frame stays: 0 is its beginning, 1 its end. */
+/** The point of the frame that stays in place, from 0 (start) to 1 (end). */
 const anchorOf = (side: Side): number => (side === 'start' ? 1 : side === 'end' ? 0 : 0.5);
 
-/** How large a frame can become around its anchor. */
+/** The largest size that a frame can have around its fixed point. */
 function roomAt(position: number, anchor: number, limit: number): number {
   if (anchor === 0.5) return 2 * Math.min(position, limit - position);
   return anchor === 1 ? position : limit - position;

@@ -28,7 +28,9 @@ const STEPS: Readonly<Record<string, readonly [dx: number, dy: number]>> = {
   ArrowDown: [0, 1],
 };
 const LARGE_STEP = 10;
-/** A finger leaves at least this part of the shorter side; the keyboard goes down to one pixel. */
+/**
+ * The smallest frame when dragging, as a share of the shorter side. With the keyboard, it can be as small as one pixel.
+ */
 const LEAST_SHARE = 0.01;
 
 const CURSORS: Readonly<Record<CropHandle, string>> = {
@@ -46,16 +48,16 @@ interface Drag {
   readonly pointerId: number;
   readonly x: number;
   readonly y: number;
-  /** Of the picture on the screen. */
+  /** Size of the image on the screen. */
   readonly shown: Size;
   readonly crop: CropRect;
-  /** Without one the whole frame moves. */
+  /** If undefined, the whole frame moves. */
   readonly handle: CropHandle | undefined;
 }
 
 export interface CropStageProps {
   readonly imageSrc: string;
-  /** The picture as it lies in its file. */
+  /** Size of the image in its file. */
   readonly source: Size;
   readonly crop: CropRect;
   readonly rotation: Rotation;
@@ -65,7 +67,7 @@ export interface CropStageProps {
   readonly onChange: (crop: CropRect) => void;
 }
 
-/** The picture with a frame over it, for fingers, mice and arrow keys. */
+/** The image with the crop frame, for pointers and arrow keys. */
 export function CropStage(props: CropStageProps) {
   const { aspect, crop, disabled, imageSrc, mirror, onChange, rotation, source } = props;
   const { formatMessage } = useAppIntl();
@@ -158,7 +160,7 @@ export function CropStage(props: CropStageProps) {
   );
 }
 
-/** Faint lines that divide the frame into nine. */
+/** Lines that divide the frame into nine parts. */
 const THIRDS: CSSProperties = {
   backgroundImage: ['to right', 'to bottom']
     .flatMap((side) =>

@@ -4,7 +4,7 @@ import { rotatedSize, type CropRect, type Rotation } from './crop-geometry.ts';
 
 const JPEG_QUALITY = 0.92;
 
-/** The part of a picture that lies in the frame, once it is mirrored and turned. What is clear stays clear. */
+/** Mirrors and rotates an image, and returns the part inside the frame. Transparent parts stay transparent. */
 export async function drawCrop(
   picture: ImageBitmap,
   crop: CropRect,

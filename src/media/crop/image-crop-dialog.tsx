@@ -8,7 +8,7 @@ export interface ImageCropDialogProps extends ImageCropEditorProps {
   readonly open: boolean;
 }
 
-/** Where people crop a picture, wherever it is for. The editor is loaded with the first one. */
+/** The dialog for cropping images of all kinds. The editor loads on first use. */
 export const ImageCropDialog = ({ open, ...props }: ImageCropDialogProps) =>
   open && (
     <AskedPart onFailure={props.onCancel}>

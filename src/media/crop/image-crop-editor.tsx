@@ -41,18 +41,18 @@ const MESSAGES = messageDescriptorMap({
 
 export interface ImageCropEditorProps {
   readonly imageSrc: string;
-  /** Width by height; any shape without it. */
+  /** Width divided by height. Undefined allows any shape. */
   readonly aspect?: number | undefined;
   readonly title?: string | undefined;
-  /** Of the new picture, in pixels. */
+  /** Longest side of the new image, in pixels. */
   readonly maxEdge?: number | undefined;
-  /** Comes back as it is when nothing was changed. */
+  /** Returned if nothing was changed. */
   readonly originalFile?: File | undefined;
   readonly onCancel: () => void;
   readonly onCrop: (picture: Blob) => void;
 }
 
-/** Crops, turns and mirrors one picture. Another picture needs another editor. */
+/** Crops, rotates and mirrors one image. For another image, it has to be mounted again. */
 export function ImageCropEditor(props: ImageCropEditorProps) {
   const { aspect, imageSrc, maxEdge, onCancel, onCrop, originalFile } = props;
   const { formatMessage } = useAppIntl();
@@ -124,7 +124,7 @@ export function ImageCropEditor(props: ImageCropEditorProps) {
         aria-describedby={undefined}
         hideClose={isBusy}
         className="max-w-160 gap-3 p-4 sm:p-5"
-        // It opens by itself, and whoever is already typing must not press "Cancel" with the first space.
+        // The dialog can open while the user is typing. The first space must not press "Cancel".
         onOpenAutoFocus={(event) => {
           event.preventDefault();
           (event.currentTarget as HTMLElement).focus();

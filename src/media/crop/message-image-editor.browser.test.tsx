@@ -76,7 +76,7 @@ test('keys and pointer move the frame, and what lies in it becomes a photo of it
   for (let step = 0; step < 5; step++) await userEvent.keyboard('{Shift>}{ArrowRight}{/Shift}');
   const stage = page.getByRole('group', { name: 'Crop selection' });
   const { height, width } = stage.element().getBoundingClientRect();
-  // From 150 pixels of the photo to 100.
+  // Changes the width of the frame from 150 pixels to 100.
   await userEvent.dragAndDrop(button('Resize right edge'), stage, {
     targetPosition: { x: (width * 2) / 3, y: height / 2 },
   });
@@ -84,7 +84,7 @@ test('keys and pointer move the frame, and what lies in it becomes a photo of it
   const photo = await apply();
   expect([photo?.name, photo?.type]).toEqual(['roof.old.jpg', 'image/jpeg']);
   const { first, last, size } = await look(photo);
-  // It is the frame that keeps its place; the photo below it is turned over.
+  // The frame stays in place, while the photo below it is mirrored.
   expect([first, last]).toEqual(['blue', 'red']);
   expect(Math.abs(size[0]! - 100)).toBeLessThan(4);
 });

@@ -16,14 +16,14 @@ const MESSAGES = messageDescriptorMap({
 const EXTENSIONS: Readonly<Record<string, string>> = { 'image/gif': '.gif', 'image/jpeg': '.jpg' };
 
 export interface MessageImageEditorProps {
-  /** A photo, or one that is still to be read. */
+  /** A photo, or a function that loads it. */
   readonly source: File | { readonly load: () => Promise<File> };
   readonly onCancel: () => void;
-  /** With a new photo, or with the same one when nothing was changed. */
+  /** Receives the new photo, or the original if nothing was changed. */
   readonly onConfirm: (photo: File) => void;
 }
 
-/** Before a photo is sent. */
+/** Edits a photo before it is sent. */
 export function MessageImageEditor({ source, onCancel, onConfirm }: MessageImageEditorProps) {
   const { formatMessage } = useAppIntl();
   const [opened, setOpened] = useState<{ readonly file: File; readonly url: string } | 'failed'>();

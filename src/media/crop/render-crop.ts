@@ -2,21 +2,24 @@ import type { CropRect, Rotation } from './crop-geometry.ts';
 
 export interface CropQuestion {
   readonly file: Blob;
-  /** The picture, where only the page can draw it. */
+  /** The decoded image, if only the page can decode it. */
   readonly drawn?: ImageBitmap | undefined;
-  /** In the picture as it lies once it is mirrored and turned. */
+  /** In the image after mirroring and rotating it. */
   readonly area: CropRect;
-  /** 0 leaves the size as it is. */
+  /** 0 keeps the size. */
   readonly maxEdge: number;
   readonly rotation: Rotation;
   readonly mirror: boolean;
 }
 export type CropAnswer = { readonly content: Blob } | { readonly failure: string };
 
-/** A slow phone needs long for a large animation. What takes longer will never end. */
+/** Slow phones need long for a large animation. Anything slower will never finish. */
 const LIMIT_MS = 120_000;
 
-/** A new picture with what lies in the frame: animations go on moving, photos become JPEG, what has clear parts PNG. */
+/**
+ * Returns a new image with the part inside the frame. Animations stay animated, photos become JPEG, and images with
+ * transparency PNG.
+ */
 export async function renderCrop(
   source: string,
   area: CropRect,
@@ -26,7 +29,7 @@ export async function renderCrop(
 ): Promise<Blob> {
   const file = await (await fetch(source)).blob();
   const drawn = file.type === 'image/svg+xml' ? await drawSvg(source) : undefined;
-  // One picture needs a lot of memory, all of which goes with the worker.
+  // Each image needs a lot of memory, which is only released completely with the worker.
   const worker = new Worker(new URL('./crop.worker.ts', import.meta.url), { type: 'module', name: 'crop' });
   try {
     worker.postMessage({ file, drawn, area, maxEdge, rotation, mirror } satisfies CropQuestion, drawn ? [drawn] : []);

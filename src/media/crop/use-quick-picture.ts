@@ -2,18 +2,18 @@ import { useEffect, useState } from 'react';
 import { smallerCopyOf } from '../prepare/preview-of.ts';
 import type { Size } from './crop-geometry.ts';
 
-/** Sharp on the stage of any screen. */
+/** Looks sharp on any screen. */
 const COPY_SIDE_PX = 1_024;
 
 export interface QuickPicture {
   readonly src: string;
-  /** Of the picture itself. */
+  /** Of the original image. */
   readonly size: Size;
 }
 
 /**
- * What stands in for a picture while it is cropped: a smaller copy. A photo of 40 megapixels holds up the page for a tenth
- * of a second, even if only its size is asked for.
+ * Returns a smaller copy of the image, to show it while it is being cropped. A photo with 40 megapixels would block the
+ * page for a tenth of a second, even if just its size were read.
  */
 export function useQuickPicture(url: string): QuickPicture | 'failed' | undefined {
   const [shown, setShown] = useState<QuickPicture | 'failed'>();
@@ -22,7 +22,7 @@ export function useQuickPicture(url: string): QuickPicture | 'failed' | undefine
     let copyUrl = '';
     const show = async () => {
       const file = await (await fetch(url)).blob();
-      // An animation goes on moving.
+      // A copy would lose the animation.
       const copy = file.type === 'image/gif' ? undefined : await smallerCopyOf(file, COPY_SIDE_PX);
       const size = copy ?? (await sizeOf(url));
       if (!isHere) return;

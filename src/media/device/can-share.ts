@@ -1,7 +1,7 @@
-// What the phone or the browser can hand to other programs. Menus ask before they offer it.
+// What the phone or the browser can share with other apps. Menus check this before they offer it.
 import { isNativePlatform } from '#src/core/config/platform.ts';
 
-// Missing in some browsers, whatever the types say.
+// Missing in some browsers, contrary to the types.
 const page = (): Partial<Pick<Navigator, 'share' | 'canShare'>> | undefined => globalThis.navigator;
 
 export const canShare = (): boolean => isNativePlatform() || page()?.share !== undefined;

@@ -1,4 +1,4 @@
-// The photos and videos of an Android phone, for choosing and for saving.
+// The photos and videos of an Android phone, for choosing and saving them.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { isAndroid } from '#src/core/config/platform.ts';
 import { isNativePluginAvailable, nativePlugin } from '#src/core/native/native-plugin.ts';
@@ -10,10 +10,10 @@ export interface GalleryItem {
   readonly uri: string;
   readonly name?: string;
   readonly mime?: string;
-  /** In bytes; 0 when the phone doesn't know. */
+  /** In bytes; 0 if unknown. */
   readonly size: number;
   readonly video: boolean;
-  /** Of a video, in milliseconds. */
+  /** Length of a video, in milliseconds. */
   readonly duration: number;
   /** In seconds. */
   readonly modified: number;
@@ -21,14 +21,14 @@ export interface GalleryItem {
 
 export interface GalleryPage {
   readonly items: readonly GalleryItem[];
-  /** There are older ones. */
+  /** Whether there are older items. */
   readonly more: boolean;
 }
 
 const PLUGIN = 'MediaGallery';
 const PAGE_SIZE = 60;
 const MAX_THUMBNAILS = 500;
-/** Endings that are not the second half of their type. */
+/** File extensions that differ from the MIME subtype. */
 const EXTENSIONS: Readonly<Record<string, string>> = { jpeg: 'jpg', quicktime: 'mov' };
 
 export const mediaGallery = nativePlugin<{
@@ -48,7 +48,7 @@ export const openGallerySettings = (): Promise<void> => mediaGallery.openSetting
 export const listGalleryMedia = (offset: number, limit = PAGE_SIZE): Promise<GalleryPage> =>
   mediaGallery.list({ limit, offset });
 
-/** Those not seen for the longest time go first. */
+/** The least recently used one is evicted first. */
 const thumbnails = new BoundedMap<string, Promise<string>>(MAX_THUMBNAILS);
 
 export function galleryThumbnailUrl({ id, video, modified }: GalleryItem): Promise<string> {
@@ -56,14 +56,14 @@ export function galleryThumbnailUrl({ id, video, modified }: GalleryItem): Promi
   const thumbnail =
     thumbnails.get(key) ?? mediaGallery.thumbnail({ id, video, modified }).then(({ path }) => webViewUrl(path));
   thumbnails.renew(key, thumbnail);
-  // The next look at it asks again.
+  // The next call tries again.
   thumbnail.catch(() => thumbnails.get(key) === thumbnail && thumbnails.delete(key));
   return thumbnail;
 }
 
 export const galleryItemUrl = ({ uri }: GalleryItem): string => webViewUrl(uri);
 
-/** For attaching it. */
+/** The file, for attaching it to a message. */
 export async function galleryItemFile(item: GalleryItem): Promise<File> {
   const { id, name, mime, video, modified } = item;
   const response = await fetch(galleryItemUrl(item));

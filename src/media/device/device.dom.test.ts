@@ -14,7 +14,7 @@ const JPEG = new Uint8Array([0xff, 0xd8, 0xff, 0xe0]);
 const serve = (status = 200, type = 'application/octet-stream') =>
   vi.stubGlobal('fetch', async () => new Response(JPEG, { status, headers: { 'content-type': type } }));
 
-/** Returns the names under which files are saved. */
+/** Returns the names of the saved files. */
 function watchDownloads(): string[] {
   const names: string[] = [];
   vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function save(this: HTMLAnchorElement) {

@@ -1,4 +1,4 @@
-// Saving, sharing and copying media. Each tells how it went, and none of them fails.
+// Saves, shares and copies media. All functions show the result in a toast and never reject.
 import { copyImage } from '#src/core/media/clipboard.ts';
 import { COMMON_MESSAGES } from '#src/i18n/common-messages.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -46,9 +46,9 @@ const MESSAGES = messageDescriptorMap({
 
 export type MediaNoun = 'image' | 'video' | 'audio';
 
-/** What is known of a piece of media beside the address that opens it. */
+/** What is known about a file, in addition to the URL that loads it. */
 export interface MediaIdentity {
-  /** Names the file. */
+  /** Determines the file name. */
   readonly url: string;
   readonly mime?: string | undefined;
 }

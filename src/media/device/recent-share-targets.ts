@@ -1,4 +1,4 @@
-// The conversations into which an account has written lately, for the phone's share sheet and launcher.
+// The conversations to which an account has recently written, for the phone's share sheet and launcher.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -10,7 +10,7 @@ import { parseRoutePath } from '#src/shell/routes/route-path.ts';
 export interface ShareSentEntry {
   /** In seconds. */
   readonly sentAt: number;
-  /** Of what is no private conversation. */
+  /** Undefined for private conversations. */
   readonly label?: string | undefined;
   readonly iconUrl?: string | undefined;
 }
@@ -28,7 +28,7 @@ const sent = new KvPrefixMap<ShareSentEntry>({ prefix: SHARE_SENT_PREFIX });
 export const shareTargetsReady = (): Promise<void> => sent.ready();
 export const subscribeShareTargets = (listener: () => void): Release => sent.subscribe(listener);
 
-/** After each message. */
+/** Call it after sending a message. */
 export function recordShareSent(
   self: Pubkey | undefined,
   route: string,
@@ -41,7 +41,7 @@ export function recordShareSent(
   });
 }
 
-/** The latest first, each conversation once. */
+/** Latest first, each conversation once. */
 export function recentShareTargets(self: Pubkey | undefined): readonly ShareTarget[] {
   const targets = new Map<string, ShareTarget>();
   for (const { route, entry } of self ? targetsOf(self) : []) {

@@ -1,4 +1,4 @@
-// Saves files where people find them: in the gallery or the Files of a phone, or among the downloads of a browser.
+// Saves files where users find them: in a phone's gallery or Files app, or among a browser's downloads.
 import { bytesToBase64 } from '#src/core/base64.ts';
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import { downloadFileName, sanitizeFileName } from '#src/core/media/file-names.ts';
@@ -15,15 +15,15 @@ const MESSAGES = messageDescriptorMap({
   checkDownloads: { id: 'downloadFile.checkDownloads', defaultMessage: 'Check your downloads folder.' },
 });
 
-/** Browsers read a download from its object URL for as long as they like. */
+/** Browsers may take this long to read a download from its object URL. */
 export const DOWNLOAD_READ_MS = 300_000;
 
 export type DownloadResult =
   | { readonly status: 'downloaded'; readonly location: string | undefined }
-  /** It could not be saved and was opened instead. */
+  /** It couldn't be saved, and was opened instead. */
   | { readonly status: 'opened' };
 
-/** Returns where the file went, in words; browsers don't tell. */
+/** Resolves to a description of where the file is. Undefined in browsers, which don't tell. */
 export async function saveBytesToDevice(
   name: string,
   bytes: Uint8Array<ArrayBuffer>,
@@ -41,7 +41,7 @@ export async function saveBytesToDevice(
   return undefined;
 }
 
-/** Browsers keep to themselves what becomes of it. */
+/** Browsers don't report whether a download succeeds. */
 export function downloadBytes(name: string, content: BlobPart): void {
   const url = URL.createObjectURL(new Blob([content], { type: 'application/octet-stream' }));
   const link = document.createElement('a');
@@ -55,8 +55,8 @@ export function downloadBytes(name: string, content: BlobPart): void {
 }
 
 /**
- * `nameHint` is the address that names the file, when `url` only holds its decrypted bytes. What can't be saved is
- * opened; decrypted bytes have no address to open, so their failure is the caller's.
+ * `nameHint`: the URL that determines the file name, if `url` is an object URL with decrypted data. If saving fails,
+ * the URL is opened instead. Object URLs can't be opened, so the call rejects for them.
  */
 export async function downloadUrl(
   url: string,
@@ -76,6 +76,6 @@ export async function downloadUrl(
   }
 }
 
-/** For the notice that follows a download. */
+/** Text of the toast after a download. */
 export const downloadLocationText = (location: string | undefined): string =>
   location ? translate(MESSAGES.savedIn, { location }) : translate(MESSAGES.checkDownloads);

@@ -1,4 +1,4 @@
-// Hands links and files to other programs: through the phone's share sheet, or the browser's.
+// Shares links and files with other apps, through the share sheet of the phone or the browser.
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import { downloadFileName, sanitizeFileName } from '#src/core/media/file-names.ts';
 import { sniffImageMime } from '#src/core/media/file-types.ts';
@@ -13,7 +13,7 @@ interface ShareContent {
 
 export interface ShareFileOptions extends ShareContent {
   readonly mime?: string | undefined;
-  /** The address that names the file. */
+  /** The URL that determines the file name. */
   readonly nameHint?: string;
   readonly dialogTitle?: string;
 }
@@ -22,12 +22,14 @@ const phoneShare = nativePlugin<{
   share(options: ShareContent & { url?: string; files?: string[]; dialogTitle?: string | undefined }): Promise<unknown>;
 }>('Share');
 
-/** For phones. It also fails when somebody closes the sheet: nobody can tell then that the text has gone anywhere. */
+/** For phones. Also rejects if the user closes the sheet, because the text may not have been shared then. */
 export async function shareTextOnPhone(content: Required<ShareContent> & { readonly dialogTitle: string }) {
   await phoneShare.share({ ...content });
 }
 
-/** Offered only where `canShare` holds. False when nobody could take the link; closing the sheet is no failure. */
+/**
+ * Call it only if `canShare` returns true. Resolves to false if sharing has failed. Closing the sheet isn't a failure.
+ */
 export async function shareLink({
   dialogTitle,
   ...link
@@ -40,7 +42,7 @@ export async function shareLink({
   }
 }
 
-/** False when there is nothing to share or nobody takes it. */
+/** Resolves to false if the file can't be loaded or shared. */
 export async function shareFileFromUrl(
   url: string,
   { mime, nameHint = url, title, text, dialogTitle = title }: ShareFileOptions = {},
@@ -50,7 +52,7 @@ export async function shareFileFromUrl(
   if (isNativePlatform()) {
     try {
       const uri = await writePhoneFile('CACHE', sanitizeFileName(file.name), new Uint8Array(await file.arrayBuffer()));
-      // The sheet also fails when somebody closes it.
+      // Also rejects if the user closes the sheet.
       await phoneShare.share({ title, text, files: [uri], dialogTitle }).catch(() => {});
       return true;
     } catch {
@@ -66,9 +68,9 @@ export async function shareFileFromUrl(
   }
 }
 
-/** Leaves the program with an address. */
+/** Opens a URL outside the app. */
 export async function shareUrl(url: string): Promise<void> {
-  if (isNativePlatform()) await phoneShare.share({ url }).catch(() => {}); // Somebody has closed the sheet.
+  if (isNativePlatform()) await phoneShare.share({ url }).catch(() => {}); // The user has closed the sheet.
   else window.open(url, '_blank', 'noopener,noreferrer');
 }
 

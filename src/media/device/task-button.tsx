@@ -6,11 +6,11 @@ import { Spinner } from '#src/shell/ui/status/spinner.tsx';
 
 export interface TaskButtonProps extends Omit<IconButtonProps, 'onClick'> {
   readonly icon: LucideIcon;
-  /** Ends when the button may be pressed again. It tells of its failures itself. */
+  /** The button is disabled until this resolves. It has to handle its own errors. */
   readonly task: () => Promise<void>;
 }
 
-/** An icon for something that takes a while, such as saving a file. What lies below hears of no press. */
+/** An icon button for a longer task, such as saving a file. Elements around it don't receive its clicks. */
 export function TaskButton({ icon: Icon, task, ...props }: TaskButtonProps) {
   const [isBusy, setIsBusy] = useState(false);
   const isSlow = useDelayedFlag(isBusy);

@@ -1,5 +1,5 @@
-// Pictures of encrypted communities, such as their icon: media servers hold them without being able to see them, and the
-// key travels in what only members read.
+// Images of encrypted communities, such as their icons. Media servers store them encrypted, and only members can read
+// the keys.
 import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
 import { openAttachment } from '#src/core/media/attachment-crypto.ts';
 import { fetchAttachment } from '#src/core/media/attachment-download.ts';
@@ -15,7 +15,7 @@ const MAX_BYTES = 16 * 2 ** 20;
 
 export interface OpenedImage {
   readonly bytes: Uint8Array<ArrayBuffer>;
-  /** "application/octet-stream" for what is no picture. */
+  /** "application/octet-stream" if it isn't an image. */
   readonly mime: string;
 }
 
@@ -25,7 +25,7 @@ export interface OpenImageOptions {
   readonly policy?: MediaPolicy;
 }
 
-/** Fails when no server has the file, or none the one that was meant. */
+/** Rejects if no server returns the right file. */
 export async function openEncryptedImage(
   { url, key, nonce, hash }: EncryptedImageRef,
   { signal, servers = DEFAULT_BLOSSOM_SERVERS, policy = { proxy: '' } }: OpenImageOptions = {},
@@ -36,7 +36,7 @@ export async function openEncryptedImage(
   return { bytes, mime: sniffImageMime(bytes) ?? 'application/octet-stream' };
 }
 
-/** Pictures lose place and camera first; other files go as they are. */
+/** Removes location and camera data from images. Other files are uploaded unchanged. */
 export async function uploadEncryptedImage(
   picked: File,
   { upload }: MediaUploads,

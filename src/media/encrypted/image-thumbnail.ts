@@ -1,4 +1,4 @@
-// Small pictures as text, for places that can load none: notifications and the phone's screen of a call.
+// Small images as data URLs, for places that can't load images: notifications, and the phone's call screen.
 import { asDataUrl } from '#src/core/base64.ts';
 import type { EncryptedImageRef } from '#src/core/contracts/media.ts';
 import { sniffImageMime } from '#src/core/media/file-types.ts';
@@ -7,13 +7,13 @@ import { hasTransparency } from '../pictures/has-transparency.ts';
 import { openEncryptedImage, type OpenImageOptions } from './encrypted-image.ts';
 
 const MAX_SIDE_PX = 256;
-/** A small PNG is better than any JPEG. */
+/** Up to this size, PNG is better than JPEG. */
 const MAX_PNG_BYTES = 16_384;
 const MAX_URL_LENGTH = 49_152;
 const QUALITIES = [0.85, 0.6];
 const TIMEOUT_MS = 8_000;
 
-/** Nothing when it is no picture or stays too large. None of these fail. */
+/** Undefined if it isn't an image, or stays too large. No function in this file rejects. */
 export async function makeImageThumbnail(picture: Blob, maxSide = MAX_SIDE_PX): Promise<string | undefined> {
   if (!picture.type.startsWith('image/') || picture.type === 'image/svg+xml') return undefined;
   try {
@@ -30,7 +30,7 @@ export async function makeImageThumbnail(picture: Blob, maxSide = MAX_SIDE_PX): 
     const type = isClear ? 'image/webp' : 'image/jpeg';
     for (const quality of QUALITIES) {
       const smaller = await canvas.convertToBlob({ type, quality });
-      if (smaller.type !== type) return undefined; // A browser without this encoder writes a PNG.
+      if (smaller.type !== type) return undefined; // Browsers without this encoder return a PNG.
       if (urlLength(smaller) <= MAX_URL_LENGTH) return await asDataUrl(smaller);
     }
     return undefined;

@@ -5,14 +5,14 @@ import { sha256Hex } from '#src/core/media/media-hash.ts';
 import { promisedHash } from '#src/core/media/media-urls.ts';
 
 export interface StoredFile {
-  /** Everywhere it may lie, in this order. */
+  /** All URLs where it may be, in the order in which they are tried. */
   readonly sources: readonly string[];
   readonly encryption: AttachmentEncryption | undefined;
-  /** The media servers, which promise the hash that stands in their addresses. */
+  /** Media servers, whose URLs contain the hash of the file. */
   readonly servers: readonly string[];
 }
 
-/** The bytes of a file as its sender had it. Servers that send another one are passed over. */
+/** The original bytes of a file. Servers that return a different file are skipped. */
 export const fetchFile = (
   { sources, encryption, servers }: StoredFile,
   options?: AttachmentFetchOptions,

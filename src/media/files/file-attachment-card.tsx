@@ -42,18 +42,18 @@ export interface FileAttachmentCardProps {
   readonly size?: number | undefined;
   readonly encryption?: AttachmentEncryption | undefined;
   readonly fallbacks?: readonly string[] | undefined;
-  /** A picture of a 3D model. */
+  /** Preview of a 3D model. */
   readonly thumbnail?: string | undefined;
-  /** What it is called here, where its name as a file says less. */
+  /** Shown instead of the file name. */
   readonly title?: string;
-  /** What sort of file it is, in place of what its type says. */
+  /** Shown instead of the file type. */
   readonly kind?: string;
   readonly icon?: ReactNode;
-  /** A row, also for a 3D model. */
+  /** Shows a row, even for a 3D model. */
   readonly compact?: boolean;
 }
 
-/** A file that is saved by a press. 3D models can be looked at in their place. */
+/** A file that is saved when the user presses it. 3D models can also be viewed in place. */
 export function FileAttachmentCard(props: FileAttachmentCardProps) {
   const { url, mime, encryption, fallbacks, compact = false } = props;
   const name = sanitizeFileName(props.name ?? '');
@@ -68,7 +68,7 @@ export function FileAttachmentCard(props: FileAttachmentCardProps) {
     if (status === 'loading') return;
     setStatus('loading');
     try {
-      // Whoever presses wants the file, however large it is.
+      // The user has asked for this file, however large it is.
       const bytes = await fetchFile(file, { maxBytes: LARGE_ATTACHMENT_BYTES });
       const location = await saveBytesToDevice(name, bytes, mime ?? '');
       if (location) toast({ title: formatMessage(MESSAGES.saved), description: downloadLocationText(location) });

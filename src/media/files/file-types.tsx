@@ -14,7 +14,7 @@ export function FileTypeIcon({ mime = '' }: { readonly mime: string | undefined 
   return <Icon aria-hidden className="size-5" />;
 }
 
-/** "PDF", from the name of a file or else from its type. */
+/** Such as "PDF", from the file extension or else the MIME type. */
 export function fileTypeLabel(name: string, mime = ''): string | undefined {
   const extension = /^.+\.([^.]+)$/.exec(name)?.[1];
   const subtype = mime

@@ -1,4 +1,4 @@
-// Media can be held back: it then loads only when the reader asks for it. The chat says whose media and which hosts.
+// Media can be held back. Then it loads only if the reader asks for it. The chat decides whose media, and which hosts.
 import { createContext, useContext, useSyncExternalStore } from 'react';
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import { AppContext } from '#src/core/config/app-context.ts';
@@ -6,15 +6,15 @@ import { MuteListContext } from '#src/core/profiles/mute-list-context.ts';
 import { isMediaRevealed, subscribeMediaReveals } from './revealed-media.ts';
 
 export interface MediaHold {
-  /** All media of this person waits. */
+  /** Whether all media of this user is held back. */
   media(pubkey: string): boolean;
-  /** This person's media at this address waits, because of the host. No proxy stands before what is called directly. */
+  /** Whether this URL is held back because of its host. `isDirect`: the request wouldn't use a proxy. */
   host(pubkey: string, url: string, isDirect?: boolean): boolean;
-  /** Why media waits. */
+  /** Why media is held back. */
   readonly mode: AppConfig['communityMediaAutoload'] | 'strangers';
 }
 
-/** Filled by conversations that hold media back. Elsewhere only that of muted people waits. */
+/** Provided by conversations that hold media back. Elsewhere, only media of muted users is held back. */
 export const MediaHoldContext = createContext<MediaHold | undefined>(undefined);
 
 export const useIsMuted = (pubkey: string | undefined): boolean =>
@@ -33,7 +33,9 @@ export const useIsMediaRevealed = (key: string | undefined): boolean =>
     () => false,
   );
 
-/** Answers for the addresses of one person's media, which the reader may have revealed under `key`. */
+/**
+ * Returns a function that checks URLs of a user's media. `key` is the one under which the reader may have revealed it.
+ */
 export function useMediaHostHold(
   pubkey: string | undefined,
   key: string | undefined,
@@ -45,7 +47,10 @@ export function useMediaHostHold(
   return isHeld ? holdsAll : (url, isDirect) => !!hold?.host(pubkey, url, isDirect);
 }
 
-/** Whether a site waits that would learn who reads a link to it. Whoever has sent the link is a reader too. */
+/**
+ * Whether a website is held back, because it would learn who reads a link to it. This also protects the sender of the
+ * link.
+ */
 export function useIsSiteHeld(url: string | undefined, key: string): boolean {
   const hold = useContext(MediaHoldContext);
   const isRevealed = useIsMediaRevealed(key);
@@ -57,7 +62,7 @@ const holdsAll = () => true;
 
 export const useMediaHoldMode = (): MediaHold['mode'] | undefined => useContext(MediaHoldContext)?.mode;
 
-/** Lets media of a host load for good; nothing where there are no settings. */
+/** Always allows media from a host. Undefined where there are no settings. */
 export function useTrustMediaHost(): ((host: string) => void) | undefined {
   const updateConfig = useContext(AppContext)?.updateConfig;
   return (

@@ -1,4 +1,4 @@
-// What the reader has asked to see although its author's media is held back. It lasts until the page closes.
+// Media that the reader has asked to see, although it was held back. Lasts until the page is closed.
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';

@@ -30,9 +30,9 @@ const MESSAGES = messageDescriptorMap({
   reveal: { id: 'lightbox.revealSpoiler', defaultMessage: 'Reveal spoiler' },
 });
 
-/** More dots than this say nothing. */
+/** More dots would be useless. */
 const MAX_DOTS = 10;
-/** Also asked for by gestures that rest while the viewer is open. */
+/** Gestures that are disabled while the viewer is open also look for this attribute. */
 const LIGHTBOX_CONTENT = 'data-lightbox-content';
 const TOP_BAR = 'data-lightbox-bar';
 /** The viewer is black in every theme. */
@@ -42,20 +42,23 @@ export interface LightboxProps {
   readonly media: readonly LightboxItem[];
   readonly currentIndex: number;
   readonly onClose: () => void;
-  /** Called only while there is a next picture, and `onPrev` while there is one before. */
+  /** Called only if there is a next item. The same applies to `onPrev` and the previous one. */
   readonly onNext: () => void;
   readonly onPrev: () => void;
   readonly className?: string;
 }
 
-/** Pictures over the whole page, one at a time. Back, Escape and a click beside the picture close it. */
+/**
+ * Shows images and videos over the whole page, one at a time. The back button, Escape and a click beside the image
+ * close it.
+ */
 export function Lightbox({ media, currentIndex, onClose, onNext, onPrev, className }: LightboxProps) {
   const { formatMessage } = useAppIntl();
   useCover();
   const goOn = currentIndex < media.length - 1 ? onNext : undefined;
   const goBack = currentIndex > 0 ? onPrev : undefined;
   const swipe = useSwipe(currentIndex, { onClose, onNext: goOn, onPrevious: goBack });
-  // Whoever opened the viewer on a spoiler has asked for it.
+  // If the viewer was opened with a spoiler, the user has asked to see it.
   const [revealed, setRevealed] = useState<readonly (string | undefined)[]>([media[currentIndex]?.url]);
   const [opener] = useState(() => document.activeElement);
   const giveFocusBack = (event: Event) => {
@@ -84,10 +87,10 @@ export function Lightbox({ media, currentIndex, onClose, onNext, onPrev, classNa
           onCloseAutoFocus={giveFocusBack}
           onKeyDown={onKeyDown}
           onClick={(event) => {
-            // The message below hears of nothing that happens here.
+            // The message behind the viewer must not receive these events.
             event.stopPropagation();
             const place = event.target as Element;
-            // A menu of a picture only seems to lie inside.
+            // An image's menu is inside the viewer only for React, not in the DOM.
             if (!event.currentTarget.contains(place)) return;
             if (!place.closest(`button, a, [${TOP_BAR}], [${VIDEO_PLAYER}]`)) onClose();
           }}
@@ -160,7 +163,7 @@ export function Lightbox({ media, currentIndex, onClose, onNext, onPrev, classNa
 
 const keepInside = (event: MouseEvent): void => event.stopPropagation();
 
-/** For one picture, such as that of a profile. `imeta` may describe it. */
+/** For a single image, such as a profile picture. `imeta` may describe it. */
 export function ImageLightbox({ src, imeta, ...props }: ImageLightboxProps) {
   const url = sanitizeMediaUrl(src) ?? '';
   const { encryption, fallbacks, dim, blurhash } = matchImetaUrl(url, imeta) ?? {};
@@ -187,7 +190,7 @@ interface VideoSlideProps {
   readonly isCurrent: boolean;
 }
 
-/** The message behind the viewer gets no entries for its menu from here. */
+/** Keeps the video from adding entries to the menu of the message behind the viewer. */
 const VideoSlide = ({ item: { url, ...item }, isCurrent }: VideoSlideProps) => (
   <ChatImageMenuContext value={undefined}>
     <div className="grid size-full place-items-center [container-type:size]">
@@ -196,7 +199,7 @@ const VideoSlide = ({ item: { url, ...item }, isCurrent }: VideoSlideProps) => (
   </ChatImageMenuContext>
 );
 
-/** Only for what has loaded. */
+/** Shown only if the item has loaded. */
 function ItemActions({ item }: { readonly item: LightboxItem }) {
   const { formatMessage } = useAppIntl();
   const { resolved, failed } = useMediaWithFallback(item);

@@ -2,7 +2,7 @@ export type SwipeAxis = 'horizontal' | 'vertical';
 
 export interface Swipe {
   readonly axis: SwipeAxis;
-  /** From where the finger came down, in pixels. */
+  /** Distance from the start of the touch, in pixels. */
   readonly dx: number;
   readonly dy: number;
 }
@@ -17,16 +17,16 @@ export interface SwipeArea {
 const LOCK_PX = 4;
 const PAGE_SHARE = 0.2;
 const CLOSE_SHARE = 0.15;
-/** How far the strip follows a finger that pulls towards a side without a picture. */
+/** How far the images follow a finger if there is no further one in this direction. */
 const RESISTANCE = 0.2;
 
-/** Which way a finger goes, once it has gone far enough to tell. */
+/** The direction of a touch, once it has moved far enough. */
 export function swipeAxis(dx: number, dy: number): SwipeAxis | undefined {
   if (Math.abs(dx) < LOCK_PX && Math.abs(dy) < LOCK_PX) return undefined;
   return Math.abs(dx) >= Math.abs(dy) ? 'horizontal' : 'vertical';
 }
 
-/** What a finger that leaves the screen has asked for; nothing when the pictures are to spring back. */
+/** What lifting the finger does. Undefined if the images return to their place. */
 export function planSwipe(
   { axis, dx, dy }: Swipe,
   { width, height, hasPrevious, hasNext }: SwipeArea,
@@ -37,7 +37,7 @@ export function planSwipe(
   return hasNext ? 'next' : undefined;
 }
 
-/** How far the pictures move with the finger. */
+/** How far the images move with the finger. */
 export function followSwipe({ axis, dx }: Swipe, { hasPrevious, hasNext }: SwipeArea): number {
   if (axis === 'vertical') return 0;
   return (dx > 0 ? hasPrevious : hasNext) ? dx : dx * RESISTANCE;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { clampZoom, NO_ZOOM, zoomByPinch, zoomByTap, zoomByWheel, type Zoom } from './plan-zoom.ts';
 
-/** A picture as wide as its place and half as high. */
+/** An image as wide as the visible area, and half as high. */
 const SPACE = { image: { width: 400, height: 200 }, area: { width: 400, height: 400 } };
 const zoomed = (scale: number, x = 0, y = 0): Zoom => ({ scale, x, y });
 const fingers = (distance: number, x = 0, y = 0) => ({ distance, middle: { x, y } });

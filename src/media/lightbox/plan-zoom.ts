@@ -1,4 +1,4 @@
-// How a picture is zoomed and moved. Places are in pixels from the middle of the picture's place.
+// How an image is zoomed and moved. Positions are in pixels from the centre of the visible area.
 
 export interface Point {
   readonly x: number;
@@ -15,9 +15,9 @@ export interface Size {
 }
 
 export interface ZoomSpace {
-  /** Of the picture as it was laid out. */
+  /** Size of the image without zoom. */
   readonly image: Size;
-  /** What can be seen of it. */
+  /** Size of the visible area. */
   readonly area: Size;
 }
 
@@ -26,7 +26,7 @@ export const NO_ZOOM: Zoom = { scale: 1, x: 0, y: 0 };
 const MAX_ZOOM = 8;
 const TAP_ZOOM = 2.5;
 
-/** Never beyond the edge of a picture that is larger than its place; a smaller one stays in the middle. */
+/** An image that is larger than the visible area always fills it. A smaller one stays in the centre. */
 export function clampZoom(zoom: Zoom, { image, area }: ZoomSpace): Zoom {
   const clamp = (pan: number, length: number, room: number) => {
     const most = Math.max(0, (length * zoom.scale - room) / 2);
@@ -39,7 +39,7 @@ export function clampZoom(zoom: Zoom, { image, area }: ZoomSpace): Zoom {
   };
 }
 
-/** Two taps go towards their place, and back from wherever one is. */
+/** A double tap zooms in at its position, or resets the zoom. */
 export function zoomByTap({ scale }: Zoom, tap: Point, space: ZoomSpace): Zoom {
   if (scale > 1) return NO_ZOOM;
   const pan = (distance: number) => -distance * (TAP_ZOOM - 1);
@@ -51,7 +51,7 @@ export interface Fingers {
   readonly middle: Point;
 }
 
-/** From where two fingers came down to where they are. */
+/** `from`: the fingers when they touched the screen. `to`: the fingers now. */
 export function zoomByPinch(start: Zoom, from: Fingers, to: Fingers, space: ZoomSpace): Zoom {
   const scale = limitScale((start.scale * to.distance) / from.distance);
   return clampZoom(

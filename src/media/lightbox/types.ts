@@ -1,12 +1,12 @@
 import type { AttachmentEncryption } from '#src/core/contracts/media.ts';
 
-/** One picture or film of the viewer. Its address is also its identity. */
+/** An image or a video in the viewer, identified by its URL. */
 export interface LightboxItem {
   readonly url: string;
   readonly mime?: string | undefined;
-  /** A picture of a film. */
+  /** Preview image of a video. */
   readonly poster?: string | undefined;
-  /** Width, "x" and height. */
+  /** Such as "800x600". */
   readonly dim?: string | undefined;
   readonly blurhash?: string | undefined;
   readonly encryption?: AttachmentEncryption | undefined;

@@ -3,20 +3,20 @@ import { VIDEO_PLAYER } from '../video/video-attribute.ts';
 import { followSwipe, planSwipe, swipeAxis, type Swipe } from './plan-swipe.ts';
 
 const SLIDE_MS = 280;
-/** The last part of the dimming that a swipe up or down leaves in place. */
+/** A vertical swipe over `FADE_SHARE` of the height fades the background by `MAX_FADE`. */
 const MAX_FADE = 0.6;
 const FADE_SHARE = 0.4;
 
 export interface SwipeActions {
   readonly onClose: () => void;
-  /** Absent where there is no further picture. */
+  /** Undefined if there is no further item. */
   readonly onNext?: (() => void) | undefined;
   readonly onPrevious?: (() => void) | undefined;
 }
 
 /**
- * Pages and closes the viewer by finger. The element gets three variables: `--shift-x`, `--shift-y` and `--fade`; nothing
- * is drawn anew while a finger moves. `page` is the picture on the screen.
+ * Changes pages and closes the viewer by touch. The element gets the CSS variables `--shift-x`, `--shift-y` and
+ * `--fade`, so that nothing renders while a finger moves. `page`: index of the visible item.
  */
 export function useSwipe(page: number, { onClose, onNext, onPrevious }: SwipeActions) {
   const frame = useRef<HTMLDivElement>(null);
@@ -59,7 +59,8 @@ export function useSwipe(page: number, { onClose, onNext, onPrevious }: SwipeAct
     ref: frame,
     onPointerDown(event: PointerEvent) {
       if (event.pointerType !== 'touch' || leaving.current !== undefined) return;
-      // A second finger is no swipe, and a film has gestures of its own. Menus only seem to lie inside.
+      // Ignores a second finger, and videos, which have their own gestures. Menus are inside the viewer only for React,
+      // not in the DOM.
       const isOurs = event.isPrimary && mayStartSwipe(event.target, event.currentTarget);
       if (!isOurs && swipe.current) move(0, 0, 0, true);
       start.current = isOurs ? { x: event.clientX, y: event.clientY, pointerId: event.pointerId } : undefined;

@@ -14,8 +14,9 @@ import {
 const DOUBLE_TAP_MS = 300;
 
 /**
- * Zooms and moves the picture in an element by fingers, wheel and mouse. It moves the picture itself; nothing is drawn
- * anew. What it takes the viewer around it doesn't hear of, so a zoomed picture is moved and not turned over.
+ * Zooms and moves the image in an element by touch, wheel and mouse. It changes the image's style without rendering.
+ * The viewer around it doesn't receive the events that it handles, so a zoomed image is moved and doesn't change the
+ * page.
  */
 export function useZoom(isCurrent: boolean) {
   const [area, setArea] = useState<HTMLElement | null>(null);
@@ -29,7 +30,7 @@ export function useZoom(isCurrent: boolean) {
     if (!area) return undefined;
     zoomer.attach(area);
     const listener = (event: WheelEvent) => onWheel(event);
-    // React's own listeners can't keep the page from scrolling.
+    // React's own wheel listeners can't prevent scrolling.
     area.addEventListener('wheel', listener, { passive: false });
     return () => area.removeEventListener('wheel', listener);
   }, [area, zoomer]);
@@ -46,11 +47,11 @@ function createZoomer() {
   let area: HTMLElement | undefined;
   let zoom: Zoom = NO_ZOOM;
   const pointers = new Map<number, Point>();
-  /** Since the number of pointers has last changed. */
+  /** The state when the number of pointers last changed. */
   let start: { readonly zoom: Zoom; readonly fingers: Fingers } | undefined;
   let lastTapMs = -Infinity;
 
-  // For readers who want pictures to stand still it is a canvas.
+  // A canvas if the user doesn't want animations.
   const picture = () => area?.querySelector<HTMLElement>(':scope > :is(img, canvas):not([hidden], .invisible)');
   const space = (): ZoomSpace => ({
     image: { width: picture()?.offsetWidth ?? 0, height: picture()?.offsetHeight ?? 0 },
@@ -117,7 +118,7 @@ function createZoomer() {
   };
 }
 
-/** A single finger has no distance to anything, so it only moves. */
+/** A single finger has a constant distance, so it only moves the image. */
 function fingersOf([first, second]: readonly Point[]): Fingers {
   const one = first ?? { x: 0, y: 0 };
   const other = second ?? one;

@@ -24,7 +24,7 @@ interface ZoomableImageProps {
   readonly isCurrent: boolean;
 }
 
-/** One picture, as large as the screen lets it be, and larger when somebody wants to see more of it. */
+/** An image that fits the screen, and can be zoomed. */
 export function ZoomableImage({ item, isCurrent }: ZoomableImageProps) {
   const { resolved, failed, onError, drawing, fallbackProps } = useMediaWithFallback(item);
   const [loadedSrc, setLoadedSrc] = useState<string>();
@@ -64,7 +64,7 @@ interface PictureMenuProps {
   readonly src: string | undefined;
   readonly item: LightboxItem;
   readonly isDisabled: boolean;
-  /** What is pressed for it. */
+  /** The element that opens the menu. */
   readonly children: ReactElement;
 }
 

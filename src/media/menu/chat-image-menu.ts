@@ -1,4 +1,4 @@
-// A message has one context menu and one action sheet. The media inside it puts its own entries on top of them.
+// Each message has a context menu and an action sheet. Media in the message adds its own entries at the top.
 import { createContext, useContext, type ComponentType } from 'react';
 
 export interface MenuAction {
@@ -6,25 +6,25 @@ export interface MenuAction {
   readonly label: string;
   readonly icon?: ComponentType<{ readonly className?: string }>;
   readonly onSelect: () => void;
-  /** A line goes before it. */
+  /** Whether there is a line above it. */
   readonly groupStart?: boolean;
 }
 
 export interface ChatImageMenu {
-  /** The message is used with a finger. */
+  /** Whether the message is used by touch. */
   readonly isTouch: boolean;
-  /** Opens the message's action sheet with these on top. */
+  /** Opens the message's action sheet, with these entries at the top. */
   openSheet(actions: readonly MenuAction[]): void;
-  /** Puts these on top of the message's context menu the next time it opens. */
+  /** Adds these entries at the top of the message's context menu, the next time it opens. */
   stage(actions: readonly MenuAction[] | undefined): void;
 }
 
-/** Filled by each message; nothing outside one. */
+/** Provided by each message. Undefined elsewhere. */
 export const ChatImageMenuContext = createContext<ChatImageMenu | undefined>(undefined);
 
 export const useChatImageMenu = (): ChatImageMenu | undefined => useContext(ChatImageMenuContext);
 
-/** A message's own entries below those that its content has staged. */
+/** The staged entries, followed by the message's own. */
 export function mergeStagedActions<Action extends MenuAction>(
   staged: readonly MenuAction[] | undefined,
   actions: readonly Action[],

@@ -1,4 +1,4 @@
-// What a right click on a link or on selected text adds to the menu of its message.
+// The entries that a right click on a link or on selected text adds to the message's menu.
 import { Copy, Link } from 'lucide-react';
 import type { MouseEvent } from 'react';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
@@ -17,7 +17,7 @@ const MESSAGES = messageDescriptorMap({
 
 const copy = async (text: string) => (await loadCopying()).copyOrTell(text);
 
-/** For links that show another text than the address they are copied with. */
+/** The URL to copy, if it differs from the link's `href`. */
 const COPY_URL = 'data-copy-url';
 const COPIED_PROTOCOLS = ['http:', 'https:', 'mailto:'];
 
@@ -37,7 +37,7 @@ function linkCopyActions(target: EventTarget | null): MenuAction[] | undefined {
   ];
 }
 
-/** Offered when any of the selected text lies in the element; all of it is copied. */
+/** Offered if the selection overlaps the element. Copies the whole selection. */
 function selectionCopyActions(element: Element): MenuAction[] | undefined {
   const selection = element.ownerDocument.getSelection();
   if (!selection || selection.isCollapsed) return undefined;
@@ -60,7 +60,7 @@ export function contextCopyActions(target: EventTarget | null, container: Elemen
   return actions.length > 0 ? actions : undefined;
 }
 
-/** For `onMouseDown`: the press that opens the menu must not drop the text that is to be copied. */
+/** For `onMouseDown`: a right click must not clear the selection that the menu can copy. */
 export function keepSelectionOnRightClick(event: MouseEvent): void {
   const selection = document.getSelection();
   if (event.button === 2 && selection && !selection.isCollapsed) event.preventDefault();

@@ -10,11 +10,11 @@ const SLOP_PX = 16;
 const INTERACTIVE = "button, a, input, textarea, select, [role='button'], [role='menuitem']";
 
 export interface LongPressOptions {
-  /** Also where the finger comes down on a button or a link. */
+  /** Also reacts to touches on buttons and links. */
   readonly allowInteractive?: boolean;
 }
 
-/** Handlers for an element on which a finger may stay. Mice and pens have other ways. */
+/** Event handlers for an element that reacts to a long touch. Mice and pens have other ways. */
 export function useLongPress(
   onLongPress: (() => void) | undefined,
   { allowInteractive = false }: LongPressOptions = {},
@@ -43,7 +43,7 @@ type Point = Pick<globalThis.PointerEvent, 'clientX' | 'clientY' | 'timeStamp' |
 
 function createLongPress() {
   let held: { readonly start: Point; readonly end: Release } | undefined;
-  /** Since it has fired; until its click or another press. */
+  /** Blocks the click that follows a long press. */
   let swallowing: AbortController | undefined;
   let onHeld: (() => void) | undefined;
 
@@ -59,7 +59,7 @@ function createLongPress() {
   function move({ clientX, clientY }: Point): void {
     if (held && Math.hypot(clientX - held.start.clientX, clientY - held.start.clientY) > SLOP_PX) letGo();
   }
-  /** A stalled page may not have run the timer; the press counts all the same. */
+  /** If the page was blocked, the timer may not have run yet, but the press still counts. */
   function release({ timeStamp }: Point): void {
     if (held && timeStamp - held.start.timeStamp >= LONG_PRESS_MS) fire();
     else letGo();
@@ -79,7 +79,7 @@ function createLongPress() {
       letGo();
       const cancelTimer = holdTimeout(fire, LONG_PRESS_MS);
       const stop = new AbortController();
-      // The finger may leave the element without a word to it.
+      // The element gets no event when the finger leaves it.
       const follow = (type: 'pointermove' | 'pointerup' | 'pointercancel', react: (event: Point) => void) =>
         window.addEventListener(type, (event) => event.pointerId === start.pointerId && react(event), {
           capture: true,

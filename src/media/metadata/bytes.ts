@@ -1,8 +1,8 @@
-// What all readers of media files share.
+// Helpers for all readers of media files.
 
 export type Bytes = Uint8Array<ArrayBuffer>;
 
-/** One character a byte; shorter where the bytes end. */
+/** One character per byte. Shorter if the bytes end earlier. */
 export const textAt = (bytes: Uint8Array, start: number, length: number): string =>
   String.fromCharCode(...bytes.subarray(start, start + length));
 
@@ -10,10 +10,10 @@ export const viewOf = (bytes: Uint8Array): DataView => new DataView(bytes.buffer
 
 export const textBytes = (text: string): Bytes => Uint8Array.from(text, (character) => character.charCodeAt(0));
 
-/** Names of boxes and chunks, written with spaces between them. */
+/** `words`: names of boxes or chunks, separated by spaces. */
 export const wordSet = (words: string): ReadonlySet<string> => new Set(words.split(' '));
 
-/** Many thousand pieces are fine: an animation has as many. */
+/** Can join many thousands of pieces, as animations have them. */
 export function joinBytes(pieces: readonly Uint8Array[]): Bytes {
   const joined = new Uint8Array(pieces.reduce((length, piece) => length + piece.length, 0));
   let at = 0;
@@ -31,8 +31,8 @@ export function sameBytes(first: Uint8Array, second: Uint8Array): boolean {
 }
 
 /**
- * Runs a reader that trusts `DataView` to refuse what lies outside the file: it gives `broken` instead of throwing.
- * Readers throw a `RangeError` themselves where a structure does not add up.
+ * Returns `broken` if the reader throws a `RangeError`. `DataView` throws one for positions outside the file, and
+ * readers do so for inconsistent structures.
  */
 export function readSafely<Result, Broken>(read: () => Result, broken: Broken): Result | Broken {
   try {

@@ -1,4 +1,4 @@
-// Small media files, built from their formats for tests. `secret` marks what must not leave.
+// Builds small media files for tests. `secret` marks data that has to be removed.
 import { base64ToBytes } from '#src/core/base64.ts';
 import { type Bytes, joinBytes, textBytes } from './bytes.ts';
 
@@ -7,7 +7,7 @@ export const secret = (place: string): string => `SECRET-${place}`;
 export const secretsIn = (bytes: Uint8Array): string[] =>
   new TextDecoder('latin1').decode(bytes).match(/SECR[\w-]*/g) ?? [];
 
-/** The file with each of its bytes changed, and cut short in many places. */
+/** The file with each of its bytes changed in turn, and truncated in many places. */
 export function* damaged(file: Uint8Array): Generator<Bytes> {
   for (let at = 0; at < file.length; at++) {
     yield Uint8Array.from(file).fill(at % 2 ? 0xff : 0, at, at + 1);
@@ -32,7 +32,7 @@ export function jpegSegment(marker: number, ...data: readonly Part[]): Bytes {
   return join([0xff, marker], big(content.length + 2, 2), content);
 }
 
-/** Nobody checks the sums in tests without a decoder. */
+/** The checksum is invalid, which only matters to decoders. */
 export function pngChunk(type: string, ...data: readonly Part[]): Bytes {
   const content = join(...data);
   return join(big(content.length), type, content, 'csum');
@@ -51,11 +51,11 @@ export function box(type: string, ...content: readonly Part[]): Bytes {
   return join(big(body.length + 8), type, body);
 }
 
-/** With a version and no flags. */
+/** A box with a version and without flags. */
 export const fullBox = (type: string, version: number, ...content: readonly Part[]): Bytes =>
   box(type, [version, 0, 0, 0], ...content);
 
-/** Its length is written with four bytes. */
+/** The length is written with four bytes. */
 export function element(id: number, ...content: readonly Part[]): Bytes {
   const body = join(...content);
   const idBytes = id > 0xffffff ? 4 : id > 0xffff ? 3 : id > 0xff ? 2 : 1;
@@ -70,11 +70,11 @@ const TIFF_TYPE_OF_LONG = 4;
 export const tiffText = (tag: number, text: string): TiffEntry => [tag, TIFF_TYPE_OF_TEXT, text.length, text];
 export const tiffLong = (tag: number, value: number): TiffEntry => [tag, TIFF_TYPE_OF_LONG, 1, little(value)];
 
-/** A little-endian TIFF. What is added later lies behind what was added before. */
+/** A little-endian TIFF file. New data is appended. */
 export class TiffBuilder {
   private bytes = join('II*\0', zeros(4));
 
-  /** Where it lies. */
+  /** Returns its position. */
   add(...data: readonly Part[]): number {
     const start = this.bytes.length;
     this.bytes = join(this.bytes, ...data);
@@ -97,7 +97,7 @@ export class TiffBuilder {
   }
 }
 
-/** EXIF data as cameras write them, with the way the picture is turned. */
+/** EXIF data like that of cameras, with the image's orientation. */
 export function exifData(orientation: number, place: string): Bytes {
   const tiff = new TiffBuilder();
   const gps = tiff.addDirectory([tiffText(29, secret(`${place}-gps`))]);
@@ -110,7 +110,7 @@ export function exifData(orientation: number, place: string): Bytes {
   );
 }
 
-/** A colour profile of a screen that names itself; its curve is the text "CURVE". */
+/** A colour profile that contains the name of a screen. Its curve is the text "CURVE". */
 export function iccProfile(place: string): Bytes {
   const tags: [name: string, content: Bytes][] = [
     ['desc', join('mluc', zeros(4), big(1), big(12), 'enUS', secret(`${place}-screen`))],
@@ -123,26 +123,26 @@ export function iccProfile(place: string): Bytes {
     return join(name, big(start - length), big(length));
   });
   const body = join(big(tags.length), ...table, ...tags.map(([, content]) => content));
-  // The day it was made, in twelve bytes; then who made it, and the model.
+  // The creation date in twelve bytes, then the creator and the model.
   const header = [big(128 + body.length), zeros(20), secret('day'), zeros(2), 'acsp', zeros(8), secret('m'), zeros(72)];
   return join(...header, body);
 }
 
 export interface TrackFixture {
   readonly handler: string;
-  /** What describes its samples, whole. */
+  /** The complete description of its samples. */
   readonly entry: Part;
-  /** Where in the file its chunks begin, each with the lengths of its samples. */
+  /** Positions of its chunks in the file, each with the sizes of its samples. */
   readonly chunks: readonly { readonly start: number; readonly sizes: readonly number[] }[];
-  /** Boxes that stand behind the others. */
+  /** Boxes after the others. */
   readonly notes?: readonly Part[];
 }
 
 const MATRIX = join(big(0x10000), zeros(12), big(0x10000), zeros(12), big(0x40000000));
-/** When it was made and changed. */
+/** Dates of creation and modification. */
 const TIMES = secret('t');
 
-/** A movie of 64 by 64 points, a thousandth of a second to each unit of time and 100 of them to each sample. */
+/** A movie of 64 × 64 pixels, with 1000 time units per second and 100 units per sample. */
 export const moov = (tracks: readonly TrackFixture[], ...notes: readonly Part[]): Bytes =>
   box(
     'moov',
@@ -217,7 +217,7 @@ export const videoEntry = (codec: string, ...boxes: readonly Part[]): Bytes =>
     ...boxes,
   );
 
-/** Sixteen by eight points, green, turned; with EXIF and XMP that hold secrets. */
+/** A green image of 16 × 8 pixels, rotated, with secrets in its EXIF and XMP data. */
 export const avifPhoto = (): Bytes =>
   base64ToBytes(
     [

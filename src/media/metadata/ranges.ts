@@ -1,13 +1,13 @@
-/** Bytes of a file, without the one at `end`. */
+/** A range of bytes in a file. `end` is exclusive. */
 export interface Range {
   readonly start: number;
   readonly end: number;
 }
 
-/** No picture or film has as many segments, chunks or blocks; a file made to stop the page may. */
+/** No real image or video has so many segments, chunks or blocks, but a malicious file may. */
 export const MAX_PARTS = 200_000;
 
-/** What lies between `from` and `to` and in none of the ranges, in order. */
+/** The parts between `from` and `to` that no range contains, in order. */
 export function gapsBetween(ranges: readonly Range[], from: number, to: number): Range[] {
   const gaps: Range[] = [];
   let at = from;

@@ -1,4 +1,4 @@
-// What is left of a file must still be shown by a browser, with the same colours.
+// Browsers must still show the cleaned files, with the same colours.
 import { zlibSync } from 'fflate';
 import { expect, test } from 'vitest';
 import type { Bytes } from './bytes.ts';
@@ -25,7 +25,7 @@ import { stripJpegMetadata } from './pictures/jpeg-metadata.ts';
 import { stripUndecodableImage } from './pictures/undecodable-images.ts';
 import { stripVideoMetadata } from './videos/strip-video-metadata.ts';
 
-/** A real profile in which red and green have changed places. */
+/** A real profile in which red and green are swapped. */
 function swappedColours(): Bytes {
   const fixed = (...values: readonly number[]) =>
     join('XYZ ', zeros(4), ...values.map((value) => big(Math.round(value * 65_536))));
@@ -71,7 +71,7 @@ async function drawn(type: string): Promise<Bytes> {
   return new Uint8Array(await (await canvas.convertToBlob({ type, quality: 0.9 })).arrayBuffer());
 }
 
-/** Its size, and its colour in the middle, rounded to none, half or full. */
+/** The image's size, and the colour in its centre. Each channel is rounded to none, half or full. */
 async function look(bytes: Bytes, type: string) {
   const bitmap = await createImageBitmap(new Blob([bytes], { type }));
   return { width: bitmap.width, height: bitmap.height, colour: colourOf(bitmap, bitmap.width, bitmap.height) };
@@ -103,7 +103,7 @@ test('a JPEG is shown with its colours and turned as before', async () => {
   expect([await look(photo, 'image/jpeg'), await look(stripped, 'image/jpeg')]).toEqual([TURNED, TURNED]);
 });
 
-/** With the sum that decoders ask for. */
+/** With the checksum that decoders expect. */
 function summedChunk(type: string, ...data: readonly Part[]): Bytes {
   const chunk = pngChunk(type, ...data);
   chunk.set(big(crc32(chunk.subarray(4, -4))), chunk.length - 4);
@@ -159,7 +159,7 @@ test('an AVIF is shown turned as before', async () => {
 });
 
 test('a GIF still moves', async () => {
-  // One point, of the second of two colours.
+  // One pixel, in the second of two colours.
   const frame = join([0x21, 0xf9, 4, 0, 10, 0, 0, 0, 0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, 0x4c, 1, 0]);
   const start = join('GIF89a', [1, 0, 1, 0, 0x80, 0, 0, 0, 0, 0, 0, 255, 0]);
   const loop = join([0x21, 0xff, 11], 'NETSCAPE2.0', [3, 1, 0, 0, 0]);
@@ -173,7 +173,7 @@ test('a GIF still moves', async () => {
   expect([colourOf(image, 1, 1), image.duration]).toEqual([GREEN, 100_000]);
 });
 
-/** The colour of a film at its end. */
+/** The colour of a video at its end. */
 async function lastColour(film: Blob): Promise<number[]> {
   const video = document.createElement('video');
   video.muted = true;

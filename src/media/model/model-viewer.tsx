@@ -14,18 +14,18 @@ const MESSAGES = messageDescriptorMap({
 });
 
 const MAX_BYTES = 200 * 2 ** 20;
-/** What the encryption adds to a file. */
+/** Encryption adds this many bytes to a file. */
 const TAG_BYTES = 16;
 
 export interface ModelViewerProps {
   readonly file: StoredFile;
-  /** The extension of its format. */
+  /** The file extension of its format. */
   readonly format: string;
 }
 
 type Status = { readonly name: 'loading'; readonly progress?: number } | { readonly name: 'ready' | 'failed' };
 
-/** A 3D model that can be turned by finger, mouse and arrow keys. It fills the element around it. */
+/** A 3D model that can be turned by touch, mouse and arrow keys. It fills the element around it. */
 export function ModelViewer({ file, format }: ModelViewerProps) {
   const { formatMessage } = useAppIntl();
   const container = useRef<HTMLDivElement>(null);

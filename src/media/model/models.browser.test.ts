@@ -33,7 +33,7 @@ const ply = (faces: readonly number[]) =>
   ].join('\n');
 const obj = () => ['mtllib spy.mtl', ...lines(CORNERS, 'v '), ...lines(FACES, 'f ', 1)].join('\n');
 
-/** Its picture lies on the web, its shape in the file. */
+/** Its texture is on the web, its shape in the file. */
 function gltf(): string {
   const data = new Uint8Array([
     ...new Uint8Array(Float32Array.from(CORNERS).buffer),
@@ -60,7 +60,7 @@ function gltf(): string {
   });
 }
 
-/** How much of the picture the model covers, and how bright it is there, both up to 1. */
+/** How much of the image the model covers, and how bright it is there, both from 0 to 1. */
 async function measure(picture: Blob): Promise<{ readonly covered: number; readonly brightness: number }> {
   const bitmap = await createImageBitmap(picture);
   const context = new OffscreenCanvas(bitmap.width, bitmap.height).getContext('2d')!;

@@ -1,4 +1,4 @@
-// Reads 3D models. What a model refers to beyond its own file is never fetched: its sender could see who looks at it.
+// Reads 3D models. Files that a model refers to are never loaded, because its sender could see who looks at it.
 import {
   type BufferGeometry,
   Group,
@@ -14,7 +14,7 @@ import { base64ToBytes } from '#src/core/base64.ts';
 
 export interface ParsedModel {
   readonly model: Object3D;
-  /** Gives back what was unpacked from the file. */
+  /** Releases the data that was unpacked from the file. */
   readonly release: Release;
 }
 
@@ -22,10 +22,10 @@ type Bytes = Uint8Array<ArrayBuffer>;
 
 const PLAIN_COLOR = 0x94a3b8;
 const NOWHERE = 'blob:invalid';
-/** `stageModel` gives points the size that fits the model. */
+/** `stageModel` adapts the size of the points to the model. */
 const POINT_SIZE = 0.01;
 
-/** Fails when the bytes are no such model. */
+/** Rejects if the bytes aren't a model of this format. */
 export async function parseModel(bytes: Bytes, extension: string): Promise<ParsedModel> {
   const unpacked: string[] = [];
   const release = () => unpacked.forEach((url) => URL.revokeObjectURL(url));
@@ -62,7 +62,7 @@ async function read(bytes: Bytes, extension: string, manager: LoadingManager): P
     case 'stl': {
       const { STLLoader } = await import('three/addons/loaders/STLLoader.js');
       const geometry = new STLLoader(manager).parse(buffer);
-      // Many programs write zeros there, and nothing would be lit.
+      // Many apps write zeros as normals, which would leave the model dark.
       geometry.computeVertexNormals();
       return plainMesh(geometry);
     }
@@ -129,6 +129,6 @@ function unpackDataUrl(url: string): Blob | undefined {
   try {
     return new Blob([/;base64$/i.test(header) ? base64ToBytes(body) : decodeURIComponent(body)], { type });
   } catch {
-    return undefined; // The model stays without this piece.
+    return undefined; // The model is shown without this part.
   }
 }

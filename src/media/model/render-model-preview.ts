@@ -1,7 +1,7 @@
 import { parseModel } from './parse-model.ts';
 import { endRenderer, stageModel, startRenderer } from './stage-model.ts';
 
-/** A picture of a 3D model on a clear ground; nothing when it can't be drawn. */
+/** An image of a 3D model on a transparent background. Undefined if it can't be rendered. */
 export async function renderModelPreview(
   bytes: Uint8Array<ArrayBuffer>,
   extension: string,
@@ -19,7 +19,7 @@ export async function renderModelPreview(
     renderer.render(staged.scene, staged.camera);
     return await new Promise((resolve) => renderer.domElement.toBlob((png) => resolve(png ?? undefined), 'image/png'));
   } catch {
-    return undefined; // The file goes without a picture.
+    return undefined; // The file is sent without a preview.
   } finally {
     for (const release of releases.toReversed()) release();
   }

@@ -1,4 +1,4 @@
-// Puts a 3D model into an even light, in the middle of the picture and as large as it fits.
+// Puts a 3D model into even light, in the centre of the image and as large as it fits.
 import {
   ACESFilmicToneMapping,
   Box3,
@@ -25,7 +25,7 @@ import type { Release } from '#src/core/contracts/release.ts';
 export interface StagedModel {
   readonly scene: Scene;
   readonly camera: PerspectiveCamera;
-  /** Holds the model, and turns with it. */
+  /** Contains the model, and is what gets turned. */
   readonly pivot: Group;
   /** Of the sphere around the model. */
   readonly radius: number;
@@ -35,7 +35,7 @@ export interface StagedModel {
 const FIELD_OF_VIEW = 35;
 const DIRECTION = new Vector3(1, 0.7, 1.2).normalize();
 const MARGIN = 1.05;
-/** Formats of printers, whose models stand on the ground that others call the back wall. */
+/** Formats for 3D printers, in which the z axis points up. */
 const STANDS_UP_Z = ['stl', '3mf'];
 
 export function stageModel(model: Object3D, extension: string, renderer: WebGLRenderer, aspect: number): StagedModel {
@@ -75,11 +75,11 @@ export interface RendererOptions {
   readonly width: number;
   readonly height: number;
   readonly pixelRatio?: number;
-  /** For a picture that is taken of it. */
+  /** Needed for taking an image from it. */
   readonly preserveDrawingBuffer?: boolean;
 }
 
-/** Browsers allow few of them at a time, so each has to be given back with `endRenderer`. */
+/** Browsers allow only a few of them at a time, so each has to be released with `endRenderer`. */
 export function startRenderer({ width, height, pixelRatio = 1, preserveDrawingBuffer }: RendererOptions) {
   const renderer = new WebGLRenderer({ antialias: true, alpha: true, preserveDrawingBuffer });
   renderer.setPixelRatio(pixelRatio);

@@ -11,7 +11,7 @@ function stage(isCalm = false) {
   let nowMs = 0;
   return {
     turner,
-    /** How far it has turned, in radians. */
+    /** How far the model has turned, in radians. */
     angle: () => pivot.quaternion.angleTo(home),
     pass: (ms: number): void => {
       for (const end = nowMs + ms; nowMs < end;) turner.step(0.02, (nowMs += 20));

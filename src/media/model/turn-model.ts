@@ -1,4 +1,4 @@
-// How a 3D model moves: slowly by itself, after a finger or a key, and home again when it is left alone.
+// How a 3D model moves: slowly by itself, with pointers and keys, and back to its first position after a while.
 import { type Camera, type Group, Vector3 } from 'three';
 
 export interface TurnedModel {
@@ -7,7 +7,7 @@ export interface TurnedModel {
   readonly radius: number;
 }
 
-/** In pixels, and in milliseconds of the page's own clock. */
+/** The position in pixels, and the time in milliseconds since the page was opened. */
 export interface PointerPlace {
   readonly pointerId: number;
   readonly clientX: number;
@@ -15,7 +15,7 @@ export interface PointerPlace {
   readonly timeStamp: number;
 }
 
-/** One idle turn takes 40 s. */
+/** A full turn takes 40 seconds when idle. */
 const IDLE_SPEED = (2 * Math.PI) / 40;
 const RAMP_SECS = 2;
 const MAX_SPEED = 6 * Math.PI;
@@ -24,12 +24,12 @@ const HOME_AFTER_MS = 5_000;
 const AXIS_LOCK_PX = 8;
 const DOUBLE_TAP_MS = 350;
 const DOUBLE_TAP_PX = 30;
-/** A finger that rests longer before it leaves throws nothing. */
+/** If the finger rests longer before it is lifted, the model stops turning. */
 const FLICK_MS = 80;
 const MAX_FRAME_SECS = 0.1;
 const UP = new Vector3(0, 1, 0);
 
-/** Feed it with what pointers do and call `step` for each frame. Angles are in radians, speeds in radians a second. */
+/** Pass it all pointer events, and call `step` for each frame. Angles are in radians, speeds in radians per second. */
 export function createModelTurner(
   { pivot, camera, radius }: TurnedModel,
   options: { readonly isCalm: boolean; readonly widthPx: () => number },
@@ -60,7 +60,7 @@ export function createModelTurner(
   };
 
   return {
-    /** Something else has moved the model, such as a wheel. */
+    /** Call it when something else has moved the model, such as the wheel. */
     touch,
     goHome,
     turnBy(yaw: number, pitch: number, timeMs: number): void {

@@ -15,7 +15,10 @@ const KEY_TURNS: Readonly<Record<string, readonly [yaw: number, pitch: number]>>
 };
 const KEY_ZOOMS: Readonly<Record<string, number>> = { '+': 1 / 1.2, '=': 1 / 1.2, '-': 1.2 };
 
-/** Draws the model into the element, where it can be turned and zoomed, until it is released. Fails without WebGL. */
+/**
+ * Shows the model in the element, where it can be turned and zoomed, until the returned function is called. Throws
+ * without WebGL.
+ */
 export function watchModel(container: HTMLElement, { model, release }: ParsedModel, extension: string): Release {
   const size = () => ({ width: container.clientWidth || 400, height: container.clientHeight || 300 });
   const renderer = startRenderer({ ...size(), pixelRatio: Math.min(devicePixelRatio, MAX_PIXEL_RATIO) });

@@ -14,7 +14,7 @@ export interface AnimatedImageCanvasProps {
   readonly style?: CSSProperties | undefined;
 }
 
-/** Plays while it can be seen. */
+/** Plays while it is visible. */
 export function AnimatedImageCanvas({ animation, onShown, alt, ...props }: AnimatedImageCanvasProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const tell = useEffectEvent((element: HTMLCanvasElement) => onShown?.(element));

@@ -5,7 +5,7 @@ import { useEffect, useRef, type CSSProperties } from 'react';
 
 export interface BlurhashCanvasProps {
   readonly hash: string | undefined;
-  /** Pixels along each side; the canvas is stretched. */
+  /** Pixels along each side. The canvas is stretched to its place. */
   readonly resolution?: number;
   readonly punch?: number;
   readonly className?: string;
@@ -14,7 +14,7 @@ export interface BlurhashCanvasProps {
 
 export const isValidBlurhash = (hash: string | undefined): hash is string => !!hash && isBlurhashValid(hash).result;
 
-/** The blurred colours of a picture that is on its way; nothing for a text that describes none. */
+/** The blurred colours of an image that is still loading. Renders nothing for an invalid hash. */
 export function BlurhashCanvas({ hash, resolution = 32, punch = 1, className, style }: BlurhashCanvasProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const isValid = isValidBlurhash(hash);
@@ -25,7 +25,7 @@ export function BlurhashCanvas({ hash, resolution = 32, punch = 1, className, st
       const pixels = new Uint8ClampedArray(decode(hash, resolution, resolution, punch));
       context.putImageData(new ImageData(pixels, resolution, resolution), 0, 0);
     } catch {
-      // The place stays empty until the picture comes.
+      // The place stays empty until the image has loaded.
     }
   }, [hash, resolution, punch]);
   if (!isValid) return null;

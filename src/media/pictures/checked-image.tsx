@@ -8,7 +8,7 @@ import { whenNear } from './when-near.ts';
 
 const AHEAD_PX = 400;
 
-/** Reads the picture, and draws what it has read. */
+/** Loads and checks the image before it is shown. */
 export function CheckedImage({ ref, src, isWanted, onTooLarge, ...props }: ImageElementProps) {
   const place = useRef<HTMLImageElement>(null);
   useImperativeHandle<HTMLImageElement | null, HTMLImageElement | null>(ref, () => place.current);

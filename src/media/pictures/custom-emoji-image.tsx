@@ -13,7 +13,7 @@ export interface CustomEmojiImageProps {
   readonly name: string;
   readonly url: string;
   readonly className?: string | undefined;
-  /** Shown when the picture can't be. */
+  /** Shown if the image can't be. */
   readonly fallback?: ReactNode;
 }
 

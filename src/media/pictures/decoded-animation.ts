@@ -1,11 +1,11 @@
-// A moving picture as small frames in memory. Every canvas that shows it follows the same clock.
+// An animated image as small frames in memory. All canvases that show it are synchronised.
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
 import { smallerSize } from './smaller-size.ts';
 
 const MAX_FRAMES = 400;
 const MAX_BYTES = 16 * 2 ** 20;
-/** Browsers show frames that ask for less as long as this. */
+/** Browsers show frames with such a short duration for 100 ms. */
 const SHORTEST_FRAME_MS = 10;
 const USUAL_FRAME_MS = 100;
 
@@ -15,7 +15,7 @@ export interface AnimationFrames {
   readonly frames: readonly ImageBitmap[];
   /** In milliseconds, one for each frame. */
   readonly durations: readonly number[];
-  /** How often it plays again after the first time; Infinity for ever. */
+  /** How often it repeats after the first time. Infinity means forever. */
   readonly repetitions: number;
 }
 
@@ -38,7 +38,7 @@ export class DecodedAnimation {
     return this.width * this.height * 4 * this.#source.frames.length;
   }
 
-  /** Draws the present frame at once. The animation rests, and keeps its place, while nobody watches. */
+  /** Draws the current frame at once. While nobody is watching, the animation is paused. */
   watch(draw: (frame: ImageBitmap) => void): Release {
     const release = this.#watchers.subscribe(draw);
     const frame = this.#source.frames[this.#at];
@@ -74,7 +74,10 @@ export class DecodedAnimation {
   }
 }
 
-/** Nothing when the browser can't, when the picture is small already, or when its frames would fill the memory. */
+/**
+ * Undefined if the browser doesn't support this, if the image is small already, or if its frames would need too much
+ * memory.
+ */
 export async function decodeAnimation(
   blob: Blob,
   type: string,

@@ -1,4 +1,4 @@
-// Small copies of large pictures, shared by all that show the same picture at the same size.
+// Small copies of large images. All components that show an image at the same size share a copy.
 import type { Release } from '#src/core/contracts/release.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 import { HeldValues, type Held } from '#src/core/held-values.ts';
@@ -7,30 +7,30 @@ import type { DecodedAnimation } from './decoded-animation.ts';
 
 const loadDownscaler = lazyModule('following', () => import('./downscale-image.ts'));
 
-/** On the image element of a copy: the picture's own address. */
+/** Attribute of image elements that show a copy. Contains the URL of the original. */
 export const COPY_OF = 'data-copy-of';
 
 export interface StillCopy extends Held {
-  /** For an image element. */
+  /** URL for an image element. */
   readonly src: string;
 }
 
-/** A picture, or the frames of a moving one. */
+/** An image, or the frames of an animated one. */
 export type SmallCopy = StillCopy | DecodedAnimation;
 
 export interface CopyRequest {
   readonly url: string;
-  /** The short side in pixels. */
+  /** The shorter side, in pixels. */
   readonly size: number;
-  /** A moving picture becomes its first frame. */
+  /** Whether to use only the first frame of an animated image. */
   readonly still: boolean;
 }
 
-/** Null while the copy is made, nothing when the picture can't be shown. */
+/** Null while the copy is being made. Undefined if the image can't be shown. */
 export type CopyState = SmallCopy | null | undefined;
 
 const copies = new HeldValues<SmallCopy>({ maxEntries: 400, maxIdleBytes: 64 * 2 ** 20 });
-/** Pictures as the page showed them when it was left, by their addresses. */
+/** Images as they looked when the page was left, by their original URL. */
 const firstLooks = new Map<string, string>();
 
 export const canDownscale = (): boolean =>
@@ -38,7 +38,7 @@ export const canDownscale = (): boolean =>
 
 export const peekCopy = (request: CopyRequest): CopyState => copies.peek(keyOf(request));
 
-/** What to show of a picture until its copy is there. */
+/** What to show of an image until its copy is ready. */
 export const peekFirstLook = (url: string): string | undefined => firstLooks.get(url);
 
 export function keepFirstLooks(lastScreen: ParentNode): void {
@@ -49,7 +49,7 @@ export function keepFirstLooks(lastScreen: ParentNode): void {
   }
 }
 
-/** Keeps a copy for as long as somebody shows it, and calls when it is there. */
+/** Keeps a copy until it is released, and calls `onReady` when it is available. */
 export function holdCopy(request: CopyRequest, onReady: () => void): Release {
   registerExitReset('small pictures', clearDownscaleCache);
   return copies.hold(keyOf(request), async () => (await loadDownscaler()).downscaleImage(request), onReady);

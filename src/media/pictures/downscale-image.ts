@@ -1,4 +1,4 @@
-// Makes the small copy of a large picture.
+// Makes small copies of large images.
 import { sniffImageMime } from '#src/core/media/file-types.ts';
 import { openPicture } from '#src/core/media/open-picture.ts';
 import { isTooLargeToDraw, type OpenedPicture } from '#src/core/media/opened-pictures.ts';
@@ -15,7 +15,10 @@ const SNIFFED_BYTES = 4_096;
 const QUALITY = 0.9;
 const decodeInTurn = createQueue(2);
 
-/** The picture itself when a copy would be no better. Nothing when it can't be shown, or only by itself and on request. */
+/**
+ * Returns the image itself if a copy would be no better. Undefined if it can't be shown, or if it is so large that it
+ * should only load on request.
+ */
 export async function downscaleImage({ url, size, still }: CopyRequest): Promise<SmallCopy | undefined> {
   const picture = await openPicture(url);
   if (!picture) return undefined;

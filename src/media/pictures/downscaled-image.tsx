@@ -14,15 +14,15 @@ const AnimatedImageCanvas = lazyPart(
 );
 
 const AHEAD_PX = 400;
-/** For a place that has no size of its own yet. */
+/** For places without a size. */
 const USUAL_EDGE = 64;
 
 export interface DownscaledImageProps extends ImageProps {
-  /** The picture's own address, when `src` is another one, or still missing. */
+  /** The image's own URL, if `src` is a different one or still undefined. */
   readonly [COPY_OF]?: string | undefined;
 }
 
-/** A picture that is small on the page, loaded as a copy of that size. It keeps its place until then. */
+/** An image that is small on the page, loaded as a copy of that size. Its place stays reserved until then. */
 export function DownscaledImage({ src, [COPY_OF]: address = src, ...props }: DownscaledImageProps) {
   const { className, style, loading, alt, title } = props;
   const place = useRef<HTMLElement>(null);
@@ -33,7 +33,7 @@ export function DownscaledImage({ src, [COPY_OF]: address = src, ...props }: Dow
     if (edge > 0 || !element) return undefined;
     const measure = () => setEdge(Math.max(element.offsetWidth, element.offsetHeight) || USUAL_EDGE);
     if (loading === 'lazy') return whenNear(element, AHEAD_PX, measure);
-    // With the frame, which needs the layout anyway: a page full of faces would be laid out once more before it.
+    // The next frame needs the layout anyway. Measuring earlier would calculate it twice on a page with many avatars.
     const frame = requestAnimationFrame(measure);
     return () => cancelAnimationFrame(frame);
   }, [edge, loading]);
@@ -43,7 +43,7 @@ export function DownscaledImage({ src, [COPY_OF]: address = src, ...props }: Dow
   );
   if (pending) return emptyPlace;
   if (animation) {
-    // Whoever waits for the picture to load learns that it is there.
+    // Calls `onLoad`, as for any other image.
     const tell = (canvas: HTMLElement) => props.onLoad?.({ currentTarget: canvas } as SyntheticEvent<HTMLImageElement>);
     return (
       <SeldomPart place={emptyPlace}>
@@ -57,12 +57,12 @@ export function DownscaledImage({ src, [COPY_OF]: address = src, ...props }: Dow
       {...props}
       ref={measured}
       src={shownSrc}
-      // What has no copy yet is the first look of the page, which was drawn from one.
+      // At this point, `shownSrc` is a copy or the first look, which was made from one.
       isOpened={canDownscale()}
       {...{ [COPY_OF]: address }}
     />
   );
 }
 
-/** For `DrawImageContext`, so that avatars are small copies as well. */
+/** For `DrawImageContext`, so that avatars are small copies too. */
 export const drawDownscaledImage = (props: DownscaledImageProps) => <DownscaledImage {...props} />;

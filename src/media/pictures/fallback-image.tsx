@@ -6,16 +6,16 @@ import { useFallbackImageSource } from '#src/shell/ui/people/use-fallback-image-
 import { StillAwareImage, type ImageProps } from './still-aware-image.tsx';
 
 export interface FallbackImageProps extends ImageProps {
-  /** Further addresses of the same picture. */
+  /** Further URLs of the same image. */
   readonly fallbacks?: readonly string[] | undefined;
-  /** What its event says about the picture; used only when it describes this one. */
+  /** The image's description from its event. Ignored if it describes another image. */
   readonly imeta?: ImetaInfo | undefined;
   readonly fallback?: ReactNode;
-  /** While an encrypted picture is on its way; the fallback when it is missing. */
+  /** Shown while an encrypted image is loading. By default, `fallback` is shown. */
   readonly placeholder?: ReactNode;
 }
 
-/** A picture that may be encrypted, or lie elsewhere than its address says. */
+/** An image that may be encrypted, or available at other URLs. */
 export function FallbackImage({
   src,
   fallbacks,

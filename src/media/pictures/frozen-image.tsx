@@ -6,7 +6,7 @@ import { PlainImage, type ImageProps } from './still-aware-image.tsx';
 
 const MAX_FROZEN_EDGE = 2_048;
 
-/** The first frame, on a canvas that takes the place of the image once it is there. */
+/** The first frame, on a canvas that replaces the image once it has loaded. */
 export function FrozenImage({ onLoad, ...props }: ImageProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const [isFrozen, setIsFrozen] = useState(false);

@@ -2,15 +2,15 @@ const MAX_WIDTH = 384;
 const MAX_HEIGHT = 320;
 
 export interface ImageBox {
-  /** In pixels; it gives way where there is less room. */
+  /** In pixels. Gets smaller if there is less space. */
   readonly width: number;
   readonly aspectRatio: string;
 }
 
-/** For a picture whose size nobody knows yet. */
+/** For images of unknown size. */
 export const DEFAULT_IMAGE_BOX: ImageBox = { width: 320, aspectRatio: '4 / 3' };
 
-/** The place of a picture by its size, written as width, "x" and height. Nothing for a size that leaves no place. */
+/** The space for an image with this size, such as "800x600". Undefined if nothing would be visible. */
 export function imageBoxFor(dim: string | undefined): ImageBox | undefined {
   const [width = 0, height = 0] = (dim ?? '').split('x').map(Number);
   if (!(width > 0 && height > 0)) return undefined;

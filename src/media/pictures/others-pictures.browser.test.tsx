@@ -12,7 +12,7 @@ import { drawDownscaledImage } from './downscaled-image.tsx';
 import { FallbackImage } from './fallback-image.tsx';
 
 const PICTURE_URL = 'https://newcomer.example/me.png';
-/** Each line draws the one before it ten times: a thousand million squares, if somebody drew them. */
+/** Each line draws the previous one ten times, which would result in a billion shapes. */
 const LINES = Array.from({ length: 9 }, (_, at) => `<g id="g${at + 1}">${`<use href="#g${at}"/>`.repeat(10)}</g>`);
 const DRAWING = `<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"><defs><path id="g0" d="M0 0h1v1z"/>${LINES.join('')}</defs><use href="#g9"/></svg>`;
 

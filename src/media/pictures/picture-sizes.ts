@@ -1,13 +1,13 @@
-// The true sizes of pictures seen before, so that the next time their place is right from the start.
+// The real sizes of images that were shown before, so that the right space is reserved the next time.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 
-/** By address, as width, "x" and height. */
+/** By URL, such as "800x600". */
 const sizes = new BoundedMap<string, string>(1_000);
 
 export const getEmbedSize = (url: string): string | undefined => sizes.get(url);
 
-/** The first measurement stays. */
+/** The first measurement counts. */
 export function rememberEmbedSize(url: string, width: number, height: number): void {
   if (!width || !height || sizes.has(url)) return;
   if (sizes.size === 0) registerExitReset('picture sizes', () => sizes.clear());

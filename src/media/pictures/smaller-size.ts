@@ -1,7 +1,7 @@
-/** A copy is worth its while when it spares more than a third of the edge. */
+/** A copy is only worthwhile if the image is more than this many times as large. */
 export const MIN_GAIN = 1.5;
 
-/** With this short side; nothing when the picture is hardly larger. */
+/** The size with this shorter side. Undefined if the image is hardly larger. */
 export function smallerSize(width: number, height: number, shortSide: number) {
   const scale = shortSide / Math.min(width, height);
   return scale * MIN_GAIN >= 1 ? undefined : scaledSize(width, height, scale);

@@ -12,12 +12,12 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface SpoilerCoverProps {
-  /** The owner takes the cover away. */
+  /** The parent has to remove the cover. */
   readonly onReveal: () => void;
   readonly compact?: boolean;
 }
 
-/** Lies over media that its sender has marked as a spoiler. */
+/** Covers media that its sender has marked as a spoiler. */
 export function SpoilerCover({ onReveal, compact = false }: SpoilerCoverProps) {
   const { formatMessage } = useAppIntl();
   const reveal = (event: SyntheticEvent) => {
@@ -33,7 +33,7 @@ export function SpoilerCover({ onReveal, compact = false }: SpoilerCoverProps) {
       className="absolute inset-0 z-1 grid place-items-center bg-black/40 backdrop-blur-2xl -outline-offset-2"
       onClick={reveal}
       onKeyDown={(event) => (event.key === 'Enter' || event.key === ' ') && reveal(event)}
-      // A long press or a swipe around it must not begin here.
+      // Must not start a long press or swipe on the elements around it.
       onPointerDown={(event) => event.stopPropagation()}
     >
       <span

@@ -10,21 +10,21 @@ import { SeldomPart } from '#src/shell/ui/parts/seldom-part.tsx';
 const CheckedImage = lazyPart('following', async () => (await import('./checked-image.tsx')).CheckedImage);
 const FrozenImage = lazyPart('page', async () => (await import('./frozen-image.tsx')).FrozenImage);
 
-/** An address that fails at once, so that whoever draws the picture hears of it as of any other. */
+/** A URL that fails at once, so that `onError` is called as for any other image. */
 export const UNDRAWABLE = 'data:,';
 
 export interface ImageProps extends Omit<ComponentProps<'img'>, 'ref'> {
-  /** `src` is a picture that this program has made or opened. */
+  /** Whether `src` is an image that the app has made, or has checked already. */
   readonly isOpened?: boolean;
-  /** Draws it, however large it is. */
+  /** Shows the image, however large it is. */
   readonly isWanted?: boolean | undefined;
-  /** It is too large to be drawn unasked. Without this it fails. */
+  /** Called if the image is too large to be shown without asking. If undefined, the image fails instead. */
   readonly onTooLarge?: ((size: string) => void) | undefined;
 }
 
 export type ImageElementProps = ImageProps & { readonly ref?: Ref<HTMLImageElement> };
 
-/** The image element of the program: pictures stand still for readers who want that. */
+/** The app's image element. Animations stand still for readers who prefer that. */
 export function StillAwareImage(props: ImageElementProps) {
   const isStill = useStillMedia() && mayBeAnimatedImage(props.src);
   if (!isStill) return <PlainImage {...props} />;
@@ -35,10 +35,10 @@ export function StillAwareImage(props: ImageElementProps) {
   );
 }
 
-/** Someone else's picture is read before it is drawn. */
+/** Checks images from other users before showing them. */
 export function PlainImage({ isOpened, isWanted, onTooLarge, ...props }: ImageElementProps) {
   if (isOpened || !props.src || isOwnFile(props.src)) return <ImageElement {...props} />;
-  // Without an address its text would stand there until the picture comes.
+  // Without a URL, the alternative text would be visible until the image has loaded.
   const place = <ImageElement {...props} src={undefined} alt="" />;
   return (
     <SeldomPart place={place}>
@@ -48,7 +48,7 @@ export function PlainImage({ isOpened, isWanted, onTooLarge, ...props }: ImageEl
 }
 
 export const ImageElement = ({ alt = '', ...props }: ComponentProps<'img'>) => (
-  // Some browsers draw a bright frame where a picture has no address yet.
+  // Some browsers draw a bright frame around images without a URL.
   <img
     alt={alt}
     decoding="async"

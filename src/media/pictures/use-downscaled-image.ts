@@ -11,20 +11,20 @@ import {
   type CopyState,
 } from './downscale-cache.ts';
 
-/** Few sizes, so that many places share a copy. */
+/** Only a few sizes, so that many places share a copy. */
 const SIZES = [64, 128, 256, 512] as const;
 
 export interface DownscaledImage {
   readonly src: string | undefined;
-  /** Shown in place of `src`. */
+  /** Shown instead of `src`. */
   readonly animation?: DecodedAnimation;
-  /** Nothing should be shown yet. */
+  /** Nothing can be shown yet. */
   readonly pending: boolean;
 }
 
 /**
- * What to show for a picture whose longer edge takes `edge` CSS pixels; 0 when that isn't known yet. `address` is the
- * picture's own where `url` is another one, or still missing.
+ * What to show for an image whose longer side takes `edge` CSS pixels; 0 means unknown. `address`: the image's own URL,
+ * if `url` is a different one or still undefined.
  */
 export function useDownscaledImage(url: string | undefined, edge: number, address = url): DownscaledImage {
   const still = useStillMediaPreference();

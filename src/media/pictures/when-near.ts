@@ -5,10 +5,10 @@ interface Watch {
   readonly callbacks: Map<Element, () => void>;
 }
 
-/** One observer for all elements with the same margin, since there can be hundreds. */
+/** One observer for all elements with the same margin, because there can be hundreds. */
 const watches = new Map<number, Watch>();
 
-/** Calls once, when the element is this close to the screen; at once where the browser can't tell. */
+/** Calls back once, when the element is this close to the screen. Immediately if the browser can't tell. */
 export function whenNear(element: Element, marginPx: number, callback: () => void): Release {
   if (typeof IntersectionObserver === 'undefined') {
     callback();
@@ -36,7 +36,7 @@ function createWatch(marginPx: number): Watch {
         callback();
       }
     },
-    // The list that scrolls inside the page cuts off the margin around the page.
+    // Scrolling lists inside the page would otherwise cut off the margin.
     { rootMargin: margin, scrollMargin: margin },
   );
   const watch = { observer, callbacks };

@@ -1,6 +1,6 @@
-// What the controls of a player do with its element.
+// The actions of a player's controls.
 
-/** A refusal leaves it as it was. */
+/** If the browser refuses to play, nothing changes. */
 export function togglePlaying(media: HTMLMediaElement): void {
   if (media.paused) void media.play().catch(() => {});
   else media.pause();
@@ -10,7 +10,7 @@ export function seekTo(media: HTMLMediaElement, seconds: number): void {
   media.currentTime = seconds;
 }
 
-/** Nothing is as quiet as muted. */
+/** Volume 0 also mutes. */
 export function setVolume(media: HTMLMediaElement, volume: number): void {
   media.volume = volume;
   media.muted = volume === 0;

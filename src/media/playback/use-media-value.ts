@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react';
 
 const EVENTS = ['play', 'pause', 'ended', 'timeupdate', 'seeking', 'durationchange', 'loadedmetadata', 'volumechange'];
 
-/** Something that a player's element knows, as often as it changes; `absent` as long as there is no element. */
+/** A property of a media element, updated when it changes. `absent` is the value without an element. */
 export function useMediaValue<Value extends boolean | number>(
   element: HTMLMediaElement | null,
   read: (element: HTMLMediaElement) => Value,
@@ -20,13 +20,13 @@ export function useMediaValue<Value extends boolean | number>(
 export const useIsPlaying = (element: HTMLMediaElement | null): boolean =>
   useMediaValue(element, ({ paused, ended }) => !paused && !ended, false);
 
-/** In seconds, in steps that an eye can tell. */
+/** In seconds, rounded down to a quarter. */
 export const useCurrentTime = (element: HTMLMediaElement | null): number =>
   useMediaValue(element, ({ currentTime }) => Math.floor(currentTime * 4) / 4, 0);
 
 /**
- * In seconds; `known`, a whole number, until the file tells. Firefox finds only the first fragment of some recordings, so a
- * length that is shorter by more than the rounding is not believed.
+ * In seconds. `known`, a whole number, is used until the file has loaded. Firefox finds only the first fragment of some
+ * recordings, so lengths that are shorter by more than the rounding are ignored.
  */
 export const useMediaLength = (element: HTMLMediaElement | null, known = 0): number =>
   useMediaValue(

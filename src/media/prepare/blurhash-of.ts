@@ -2,7 +2,7 @@ import { encode } from 'blurhash';
 
 const WIDTH_PX = 64;
 
-/** For workers and pages alike. */
+/** Works in workers and in pages. */
 export function drawOffscreen(picture: ImageBitmap | OffscreenCanvas, width: number, height: number) {
   const canvas = new OffscreenCanvas(Math.max(1, width), Math.max(1, height));
   const context = canvas.getContext('2d');
@@ -12,7 +12,7 @@ export function drawOffscreen(picture: ImageBitmap | OffscreenCanvas, width: num
   return { canvas, context };
 }
 
-/** A few colours that stand there until the picture has come. */
+/** A few colours to show until the image has loaded. */
 export function blurhashOf(picture: ImageBitmap | OffscreenCanvas): string | undefined {
   try {
     const height = Math.max(1, Math.round((picture.height * WIDTH_PX) / picture.width));
@@ -20,6 +20,6 @@ export function blurhashOf(picture: ImageBitmap | OffscreenCanvas): string | und
     const { data } = context.getImageData(0, 0, canvas.width, canvas.height);
     return encode(data, canvas.width, canvas.height, 4, 3);
   } catch {
-    return undefined; // Nobody misses it for long.
+    return undefined; // The image works without it.
   }
 }

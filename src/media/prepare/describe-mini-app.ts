@@ -1,21 +1,21 @@
-// Mini-apps are archives that a chat opens in itself. What they are called stands inside them.
+// Mini-apps are archives that run inside a chat. They contain their own name.
 import { unzip } from 'fflate';
 import { parse } from 'smol-toml';
 import { WEBXDC_MIME } from '#src/core/media/file-types.ts';
 import { webxdcRealtimeTopic } from '#src/core/realtime-topic.ts';
 
 const MANIFEST = 'manifest.toml';
-/** An archive can be made to burst. */
+/** Protects against decompression bombs. */
 const MAX_MANIFEST_BYTES = 65_536;
 
-/** Entries of the file's media tag. */
+/** Entries for the file's media tag. */
 export async function describeMiniApp(file: File, pubkey: string): Promise<Readonly<Record<string, string>>> {
   const topic = webxdcRealtimeTopic(file.name, pubkey);
   const name = await readMiniAppName(file);
   return { m: WEBXDC_MIME, 'webxdc-topic': topic, webxdc: topic, ...(name && { summary: name }) };
 }
 
-/** Nothing when the archive doesn't say, or is none. */
+/** Undefined if there is none, or if the archive is invalid. */
 async function readMiniAppName(file: File): Promise<string | undefined> {
   const archive = new Uint8Array(await file.arrayBuffer());
   const manifest = await new Promise<Uint8Array | undefined>((resolve) => {
@@ -27,6 +27,6 @@ async function readMiniAppName(file: File): Promise<string | undefined> {
     const { name } = parse(new TextDecoder().decode(manifest));
     return typeof name === 'string' ? name : undefined;
   } catch {
-    return undefined; // It is called like its file.
+    return undefined; // The file name is shown instead.
   }
 }

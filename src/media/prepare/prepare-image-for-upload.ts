@@ -2,7 +2,7 @@ import { createTimedWorker } from '../workers/timed-worker.ts';
 import type { ImageAnswer, ImageQuestion } from './prepare-image.ts';
 import { replaceExtension } from './replace-extension.ts';
 
-/** A slow phone needs long for a large photo. */
+/** Slow phones need long for a large photo. */
 const LIMIT_MS = 120_000;
 const SVG_SIDE_PX = 1024;
 
@@ -17,13 +17,16 @@ export interface PreparedImageFile {
   readonly file: File;
   readonly dim: string;
   readonly blurhash?: string | undefined;
-  /** Only if it was asked for and is worth it. */
+  /** Only if it was requested and is worthwhile. */
   readonly poster?: File | undefined;
 }
 
-/** The picture as it may leave: without place, time and camera, upright, and at most 1920 pixels long. Fails otherwise. */
+/**
+ * The image as it may be sent: upright, with at most 1920 pixels on its longer side, and without location, date and
+ * camera data. Rejects if that fails.
+ */
 export async function prepareImageForUpload(file: File, needsThumbnail = false): Promise<PreparedImageFile> {
-  // Drawings can name their author and the folder that they lay in, so others get a picture of them.
+  // SVG files can contain their author and folder, so a rendered image is sent instead.
   const drawn = file.type === 'image/svg+xml' ? await drawSvg(file) : undefined;
   const answer = await askWorker({ file, drawn, needsThumbnail });
   if (!answer) throw new Error('The worker for pictures can not be loaded.');

@@ -1,4 +1,4 @@
-// What a picture becomes before it leaves: no larger than anybody looks at it, and with nothing but what it shows.
+// Prepares an image for sending: no larger than necessary, and without metadata.
 import { isCanvasReadbackReliable } from '#src/shell/ui/people/canvas-readback.ts';
 import { readCharacterCard, stripPngMetadataKeepCard } from '../cards/character-card.ts';
 import { hasImageMetadata, stripChunkMetadata } from '../metadata/pictures/image-metadata.ts';
@@ -15,7 +15,7 @@ const THUMBNAIL_QUALITY = 0.75;
 
 export interface PreparedImage {
   readonly content: Blob;
-  /** Width, "x" and height. */
+  /** Such as "800x600". */
   readonly dim: string;
   readonly blurhash?: string | undefined;
   readonly thumbnail?: Blob | undefined;
@@ -24,7 +24,7 @@ export interface PreparedImage {
 export interface ImageQuestion {
   readonly file: Blob;
   readonly needsThumbnail: boolean;
-  /** The picture, where only the page can draw it. */
+  /** The decoded image, if only the page can decode it. */
   readonly drawn?: ImageBitmap | undefined;
 }
 export type ImageAnswer = PreparedImage | { readonly failure: string };
@@ -43,7 +43,7 @@ export async function prepareImage({ file, drawn, needsThumbnail }: ImageQuestio
   }
 }
 
-/** Nothing when the picture has to be drawn anew. */
+/** Undefined if the image has to be encoded again. */
 function cleanWithoutDrawing(file: Blob, bytes: Uint8Array<ArrayBuffer>, bitmap: ImageBitmap): Blob | undefined {
   const asBlob = (content: Uint8Array<ArrayBuffer> | undefined) => content && new Blob([content], { type: file.type });
   if (isAnimatedImage(file.type, bytes.subarray(0, ANIMATION_SNIFF_BYTES))) {
@@ -52,7 +52,7 @@ function cleanWithoutDrawing(file: Blob, bytes: Uint8Array<ArrayBuffer>, bitmap:
   }
   const isOversize = Math.max(bitmap.width, bitmap.height) > MAX_SIDE_PX;
   if (!isOversize && !hasImageMetadata(bytes)) return file;
-  // The person's own card stays, however long it is.
+  // The user's own card is kept, however long it is.
   if (isPngSignature(bytes) && readCharacterCard(bytes, { maxChunkBytes: Infinity })) {
     const card = stripPngMetadataKeepCard(bytes);
     if (card) return new Blob([card], { type: 'image/png' });
@@ -72,14 +72,14 @@ async function redraw(bitmap: ImageBitmap): Promise<{ readonly content: Blob; re
   );
   const dim = `${canvas.width}x${canvas.height}`;
   const png = canvas.convertToBlob({ type: 'image/png' });
-  // What is clear would become black.
+  // JPEG would turn transparent parts black.
   if (hasTransparency(context, canvas)) return { content: await png, dim };
   const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality: JPEG_QUALITY });
   const lossless = await png;
   return { content: jpeg.size <= lossless.size ? jpeg : lossless, dim };
 }
 
-/** For readers who only pass by. Nothing when it would save less than half. */
+/** For readers who just scroll past. Undefined if it would save less than half. */
 async function thumbnailOf(bitmap: ImageBitmap, content: Blob): Promise<Blob | undefined> {
   const scale = Math.min(1, THUMBNAIL_SIDE_PX / Math.max(bitmap.width, bitmap.height));
   const { canvas } = drawOffscreen(bitmap, Math.round(bitmap.width * scale), Math.round(bitmap.height * scale));

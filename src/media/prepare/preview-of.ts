@@ -1,10 +1,13 @@
 import { createTimedWorker } from '../workers/timed-worker.ts';
 
-/** Larger pictures are more than some devices can hold twice. */
+/** Some devices can't hold larger images in memory twice. */
 const MAX_BYTES = 40 * 2 ** 20;
-/** The page draws these itself without being held up. A larger file can hold very many pixels of few colours. */
+/**
+ * The page shows files up to this size without being blocked. Larger files can contain a huge number of pixels in few
+ * colours.
+ */
 const SMALL_BYTES = 2 ** 16;
-/** Of a tile beside the text box. */
+/** Of a tile beside the message input. */
 const TILE_SIDE_PX = 224;
 const LIMIT_MS = 20_000;
 
@@ -15,7 +18,7 @@ export interface PreviewQuestion {
 
 export interface Preview {
   readonly picture: Blob;
-  /** Of the file. */
+  /** Of the original image. */
   readonly width: number;
   readonly height: number;
 }
@@ -27,13 +30,13 @@ const askWorker = createTimedWorker<PreviewQuestion, Preview | undefined>(
   { endsIdle: true },
 );
 
-/** A picture of the file for a tile; nothing for what is no picture or can't be shown here. */
+/** A preview for a tile. Undefined if the file isn't an image, or can't be shown here. */
 export async function previewOf(file: Blob): Promise<Blob | undefined> {
   if (file.type.startsWith('image/') && file.size <= SMALL_BYTES) return file;
   return (await smallerCopyOf(file, TILE_SIDE_PX))?.picture;
 }
 
-/** Nothing for drawings, and for what is no picture or too large. */
+/** Undefined for SVG files, and if the file is too large or isn't an image. */
 export async function smallerCopyOf(file: Blob, shortSide: number): Promise<Preview | undefined> {
   return file.type.startsWith('image/') && file.size < MAX_BYTES ? askWorker({ file, shortSide }) : undefined;
 }

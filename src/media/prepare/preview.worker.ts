@@ -12,7 +12,7 @@ async function draw({ file, shortSide }: PreviewQuestion): Promise<Preview> {
   const scale = Math.min(1, shortSide / Math.min(width, height));
   const { canvas } = drawOffscreen(bitmap, Math.round(width * scale), Math.round(height * scale));
   bitmap.close();
-  // Much faster than WebP, which is for what may be clear.
+  // JPEG is encoded much faster. WebP is for images that may be transparent.
   const type = file.type === 'image/jpeg' ? file.type : 'image/webp';
   return { picture: await canvas.convertToBlob({ type }), width, height };
 }

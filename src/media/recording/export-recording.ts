@@ -1,4 +1,4 @@
-// Brings a recording to where the person wants it, under the names they have chosen.
+// Saves a recording where the user wants it, under the names that they have chosen.
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import { DOWNLOAD_READ_MS, downloadBytes, saveBytesToDevice } from '../device/save-to-device.ts';
 import { RECORDING_FILE_EXTENSIONS, RECORDING_MIME_TYPES } from './formats.ts';
@@ -16,16 +16,18 @@ export interface RecordingExport {
   readonly label: RecordingLabel;
   readonly files: readonly StagedRecordingFile[];
   readonly destination: RecordingDestination;
-  /** The recording met a full device, and so may its download, of which nobody hears. The next start saves it again. */
+  /**
+   * The device was full during the recording, so the download may fail without an error. The next start saves it again.
+   */
   readonly isDeviceFull?: boolean;
 }
 
 export interface SavedRecording {
-  /** How many voices, or one for all. */
+  /** Number of voices, or 1 for all together. */
   readonly count: number;
-  /** Under which they are found; an archive holds several. */
+  /** Names of the saved files. An archive contains several. */
   readonly names: readonly string[];
-  /** Where, in words. Browsers don't tell. */
+  /** A description of where they are. Undefined in browsers, which don't tell. */
   readonly location?: string | undefined;
 }
 
@@ -35,7 +37,7 @@ interface RecordedFile {
   readonly file: File;
 }
 
-/** The recording stays on the device until it is known to be saved. */
+/** The recording stays on the device until it is certainly saved. */
 export async function exportRecording({ id, label, files, ...wishes }: RecordingExport): Promise<SavedRecording> {
   const { destination, isDeviceFull = false } = wishes;
   const recorded = await openFiles(id, label, files);
@@ -84,7 +86,7 @@ async function openFiles(
   );
 }
 
-/** Asks nobody: the person may be elsewhere by now. */
+/** Doesn't ask for permission, because the user may be elsewhere by now. */
 async function mayWrite(folder: FileSystemDirectoryHandle): Promise<boolean> {
   const { queryPermission } = folder as { queryPermission?: (access: { mode: 'readwrite' }) => Promise<string> };
   return !queryPermission || (await queryPermission.call(folder, { mode: 'readwrite' })) === 'granted';
@@ -121,7 +123,7 @@ async function saveToPhone({ format }: RecordingLabel, recorded: readonly Record
   return { names, location };
 }
 
-/** Browsers may drop all downloads of a moment but the first, so several files go as one. */
+/** Browsers may block all but the first of several downloads, so several files are packed into one. */
 async function packFiles(
   { channel, format, host, startedAtMs }: RecordingLabel,
   recorded: readonly RecordedFile[],
@@ -142,7 +144,7 @@ async function packFiles(
   return { name: `${name}.zip`, content };
 }
 
-/** Browsers may drop a download that nobody's press has led to, as after the start of the program. */
+/** Browsers may block downloads before the first click or key press, as after a start of the app. */
 function untilPressed(): Promise<void> {
   const isPressed = () => navigator.userActivation?.hasBeenActive !== false;
   if (isPressed()) return Promise.resolve();

@@ -1,6 +1,6 @@
 import { steadyMs } from '#src/core/clock.ts';
 
-/** A file of the browser's private file system, as workers have it. */
+/** A file in the browser's private file system, as workers access it. */
 export interface StagedFile {
   readonly getSize: () => number;
   readonly read: (into: Uint8Array<ArrayBuffer>, options: { readonly at: number }) => number;
@@ -10,10 +10,10 @@ export interface StagedFile {
   readonly close: () => void;
 }
 
-/** What the device loses at most when it goes off. */
+/** This much is lost if the device is turned off. */
 const FLUSH_MS = 5_000;
 
-/** Writes a file from its beginning to its end. */
+/** Writes to a file, and flushes it regularly. */
 export class FileSink {
   readonly file: StagedFile;
   #size = 0;
@@ -31,7 +31,7 @@ export class FileSink {
     for (let done = 0; done < bytes.length;) {
       const rest = bytes.subarray(done);
       const written = this.file.write(rest, { at: offset + done });
-      // On a full device some browsers throw nothing and answer with a number that can't be.
+      // On a full device, some browsers don't throw, but return an impossible number.
       if (written <= 0 || written > rest.length) throw new DOMException('The device is full', 'QuotaExceededError');
       done += written;
     }

@@ -1,6 +1,6 @@
-// What recordings are kept in.
+// The file formats of recordings.
 
-/** As menus list them. */
+/** In the order of menus. */
 export const RECORDING_FORMATS = ['flac', 'wav', 'opus', 'au'] as const;
 export type RecordingFormat = (typeof RECORDING_FORMATS)[number];
 

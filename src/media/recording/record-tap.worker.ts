@@ -1,4 +1,4 @@
-// Runs on the audio thread: hands one voice, or all together, to the worker that writes it down.
+// Runs on the audio thread. Passes one voice, or all of them together, to the worker that writes the file.
 import { RECORD_TAP, type RecordTapMessage, type RecordTapOrder } from './types.ts';
 
 declare const currentFrame: number;
@@ -12,9 +12,9 @@ const PIECE = 4_096;
 class RecordTap extends AudioWorkletProcessor {
   readonly #samples = new Float32Array(PIECE);
   #filled = 0;
-  /** The frame of the first sample that waits. */
+  /** Frame of the first buffered sample. */
   #start = 0;
-  /** The frame that follows on what has come so far. */
+  /** The frame after the last received sample. */
   #next = -1;
   #out: MessagePort | undefined;
   #isStopped = false;
@@ -27,7 +27,7 @@ class RecordTap extends AudioWorkletProcessor {
     };
   }
 
-  /** False ends it. Without a voice there is no channel. */
+  /** Returns false to stop. While there is no voice, there is no channel. */
   process([input]: readonly (readonly Float32Array[])[]): boolean {
     const samples = input?.[0];
     if (this.#isStopped) return false;

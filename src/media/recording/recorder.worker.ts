@@ -1,4 +1,5 @@
-// Writes a recording: a file for each voice, all of one length and on one clock. Sound comes straight from the audio thread.
+// Writes a recording: one file for each voice, all with the same length and clock. The sound comes directly from the
+// audio thread.
 import { sleep } from '#src/core/clock.ts';
 import { CALL_RECORDINGS_FOLDER } from '#src/core/names/databases.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
@@ -24,16 +25,16 @@ interface TrackWriter {
 
 interface Track extends StagedRecordingFile {
   readonly timeline: TrackTimeline;
-  /** Each piece of work waits for the one before. */
+  /** Runs the tasks one after another. */
   queue: Promise<void>;
   sink?: FileSink;
   writer?: TrackWriter;
-  /** Its file has no proper end. */
+  /** Whether its file has no valid end. */
   isBroken: boolean;
   readonly drained: Promise<void>;
 }
 
-/** The last sound is on its way for a moment; a voice that has gone sends none. */
+/** The last samples take a moment to arrive. Participants who have left don't send any. */
 const DRAIN_MS = 2_000;
 const SILENCE = new Float32Array(48_000);
 
@@ -47,7 +48,7 @@ let hasFailed = false;
 
 const answer = (message: RecorderWorkerAnswer) => self.postMessage(message);
 
-/** Only the first failure is told; what was recorded until then can still be finished. */
+/** Reports only the first failure. What was recorded before can still be finished. */
 function fail(error: unknown): void {
   if (hasFailed) return;
   hasFailed = true;
@@ -70,7 +71,7 @@ async function init({ id, ...settings }: Message<'init'>): Promise<void> {
   ({ format, sampleRate } = settings);
   recordingId = id;
   folder = await openFolder(id);
-  // Some browsers open the folder and then refuse to write.
+  // Some browsers open the folder, but then refuse to write.
   notes = await openSink(NOTES_FILE);
   answer({ type: 'ready' });
 }
@@ -168,7 +169,7 @@ async function stop({ endFrame }: Message<'stop'>): Promise<void> {
   answer({ type: 'stopped', files });
 }
 
-/** Whether there is something to keep. */
+/** Whether there is anything to keep. */
 async function finish(track: Track): Promise<boolean> {
   const { sink } = track;
   try {
@@ -181,7 +182,7 @@ async function finish(track: Track): Promise<boolean> {
   }
 }
 
-/** Whether it has a proper end now. */
+/** Whether the file has a valid end now. */
 async function endFile({ isBroken, writer }: Track): Promise<boolean> {
   if (isBroken) return false;
   try {
@@ -199,7 +200,7 @@ async function abort(): Promise<void> {
     try {
       sink?.close();
     } catch {
-      // It goes anyway.
+      // The file is deleted anyway.
     }
   }
   const recordings = await openFolder();
@@ -217,7 +218,7 @@ async function repair({ id, files, ...settings }: Message<'repair'>): Promise<vo
   answer({ type: 'stopped', files: whole });
 }
 
-/** The one with all recordings, or that of one. */
+/** The folder of one recording, or of all recordings. */
 async function openFolder(id?: string): Promise<FileSystemDirectoryHandle> {
   const root = await navigator.storage.getDirectory();
   const recordings = await root.getDirectoryHandle(CALL_RECORDINGS_FOLDER, { create: true });

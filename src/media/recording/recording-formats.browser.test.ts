@@ -11,7 +11,7 @@ const RATE = 48_000;
 const ENCODERS = { flac: flacEncoder, wav: wavEncoder, au: auEncoder };
 type Format = keyof typeof ENCODERS;
 
-/** With room for so many bytes. */
+/** `room`: the maximum size in bytes. */
 function memoryFile(room = Infinity) {
   let bytes = new Uint8Array();
   const file: StagedFile = {
@@ -48,14 +48,14 @@ function write(file: StagedFile, format: Format, samples: Float32Array): void {
   sink.writeAt(patch.at, patch.bytes);
 }
 
-/** As the browser hears it, in whole numbers; it knows nothing of AU. */
+/** The samples as the browser decodes them, as integers. It doesn't support AU. */
 async function listen(format: Format, bytes: Uint8Array<ArrayBuffer>): Promise<Int32Array> {
   if (format === 'au') return readAu(new DataView(bytes.buffer));
   const audio = await new OfflineAudioContext(1, 1, RATE).decodeAudioData(bytes.slice().buffer);
   return Int32Array.from(audio.getChannelData(0), (sample) => Math.round(sample * 2 ** 23));
 }
 
-/** Nothing when the header is wrong. */
+/** Empty if the header is wrong. */
 function readAu(file: DataView): Int32Array {
   const header = [0x2e_73_6e_64, AU_HEADER_BYTES, file.byteLength - AU_HEADER_BYTES, 6, RATE, 1];
   const isRight = header.every((value, index) => value === file.getUint32(index * 4));
@@ -63,7 +63,7 @@ function readAu(file: DataView): Int32Array {
   return Int32Array.from({ length }, (_, index) => toPcm24(file.getFloat32(AU_HEADER_BYTES + index * 4)));
 }
 
-/** The first sample that is not heard as it was; -1 when there is none. */
+/** Index of the first sample that differs from the original, or -1. */
 const firstWrong = (heard: Int32Array, samples: Float32Array): number =>
   heard.findIndex((value, index) => value !== toPcm24(samples[index] ?? Number.NaN));
 
@@ -86,7 +86,7 @@ test.each(
     write(file, format, samples);
     const heard = await listen(format, bytes());
     expect([format, heard.length, firstWrong(heard, samples)]).toEqual([format, length, -1]);
-    // What is whole stays so. An odd number of samples may lose the last one.
+    // Complete files stay intact, except that an odd number of samples may lose the last one.
     repairRecording(file, format);
     expect((await listen(format, bytes())).length).toBeGreaterThanOrEqual(length - 1);
   }

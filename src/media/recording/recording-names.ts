@@ -1,4 +1,4 @@
-// How the files of a recording are called. A template names them, with variables that each file fills in.
+// The file names of recordings, which are created from a template with variables.
 
 export const DEFAULT_RECORDING_TEMPLATE = '%host/%date %time/%user';
 export const RECORDING_NAME_VARIABLES = ['%user', '%date', '%time', '%host', '%channel'] as const;
@@ -6,15 +6,18 @@ export const RECORDING_NAME_VARIABLES = ['%user', '%date', '%time', '%host', '%c
 const MAX_SEGMENT_LENGTH = 120;
 
 export interface RecordingNameVars {
-  /** Whose voice it is. */
+  /** Name of the recorded person. */
   readonly user: string;
-  /** When the recording began. */
+  /** Start of the recording. */
   readonly date: Date;
   readonly host: string;
   readonly channel: string;
 }
 
-/** Folders, and the file's name without its extension at the end. With `perUser` each name tells whose voice it is. */
+/**
+ * Returns the folders, followed by the file name without extension. With `perUser`, each name contains the recorded
+ * person.
+ */
 export function expandRecordingName(
   template: string,
   { user, date, host, channel }: RecordingNameVars,
@@ -29,7 +32,7 @@ export function expandRecordingName(
   };
   const wanted = template.trim() || DEFAULT_RECORDING_TEMPLATE;
   const whole = perUser && !wanted.includes('%user') ? `${wanted} - %user` : wanted;
-  // In one go, so that a person called "%date" keeps that name.
+  // All in one step, so that a user called "%date" keeps that name.
   const fill = (piece: string) => piece.replace(/%(?:user|date|time|host|channel)/g, (name) => values[name] ?? name);
   const segments = whole
     .split(/[/\\]+/)
@@ -38,7 +41,7 @@ export function expandRecordingName(
   return segments.length > 0 ? segments : [values['%user'] ?? 'user'];
 }
 
-/** A name that any file system takes; empty when nothing of it is left. */
+/** A name that works in every file system. Empty if nothing is left. */
 function sanitizeFileNameSegment(text: string): string {
   const safe = text
     // eslint-disable-next-line no-control-regex -- these are what has to go
@@ -49,7 +52,7 @@ function sanitizeFileNameSegment(text: string): string {
 
 const trimDots = (text: string): string => text.replace(/^[.\s]+|[.\s]+$/g, '');
 
-/** With a number behind it where there is such a file already; upper and lower case are the same to many file systems. */
+/** Adds a number if such a file exists. Many file systems ignore case. */
 export function uniqueFileName(base: string, extension: string, existing: Iterable<string>): string {
   const taken = new Set(Array.from(existing, (name) => name.toLowerCase()));
   let name = `${base}.${extension}`;
@@ -57,10 +60,10 @@ export function uniqueFileName(base: string, extension: string, existing: Iterab
   return name;
 }
 
-/** In local time, as 2026-01-31. */
+/** In local time, such as 2026-01-31. */
 const formatRecordingDate = (date: Date): string =>
   [date.getFullYear(), twoDigits(date.getMonth() + 1), twoDigits(date.getDate())].join('-');
-/** As 18-05-09. */
+/** Such as 18-05-09. */
 const formatRecordingTime = (date: Date): string =>
   [date.getHours(), date.getMinutes(), date.getSeconds()].map(twoDigits).join('-');
 

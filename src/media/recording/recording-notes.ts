@@ -1,5 +1,5 @@
-// Beside the files of a recording lies a note of what they are called, a line for each thing. Lines are only ever added, so
-// those that are there stay whole whatever happens. A recording without one is saved, or was never begun.
+// Each recording has a notes file with the data for its file names, one line for each item. Lines are only appended, so
+// existing ones stay intact whatever happens. A recording without notes is already saved, or was never started.
 import { flag, number, object, oneOf, parseJsonObject, text, valueOf } from '#src/core/shapes.ts';
 import { RECORDING_FORMATS } from './formats.ts';
 import type { RecordingLabel, StagedRecordingFile } from './types.ts';

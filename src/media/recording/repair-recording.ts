@@ -1,5 +1,5 @@
-// Files whose end was never written, since the page was closed or the device is full. All that they need is a header with
-// their real length, and it takes no more room than the one they have.
+// Repairs files that were never finished, because the page was closed or the device was full. They only need a header
+// with their real length, which is as long as the old one.
 import { AU_HEADER_BYTES, AU_SAMPLE_BYTES, auHeader } from './encoders/au-encoder.ts';
 import { crc16, crc8 } from './encoders/flac/checksums.ts';
 import { FLAC_BLOCK_SIZE, ONE_VOICE, STREAM_INFO_AT } from './encoders/flac/flac-encoder.ts';
@@ -7,23 +7,23 @@ import { WAV_HEADER_BYTES, WAV_SAMPLE_BYTES, wavHeader } from './encoders/wav-en
 import type { StagedFile } from './file-sink.ts';
 import type { RecordingFormat } from './formats.ts';
 
-/** More than the largest frame of a voice. */
+/** More than the largest frame. */
 const TAIL_BYTES = 32_768;
-/** Where the stream's facts tell how many samples there are: the low half of a byte, and four more. */
+/** Position of the sample count: the lower half of a byte, and four more bytes. */
 const SAMPLES_AT = STREAM_INFO_AT + 13;
 
-/** False when there is no sound in it. Does no harm to a file that is whole. */
+/** False if there is no sound in it. Harmless for complete files. */
 export function repairRecording(file: StagedFile, format: RecordingFormat): boolean {
   if (format === 'flac') return repairFlac(file);
   if (format === 'wav') return repairWav(file);
   if (format === 'au') return repairAu(file);
-  // Its pages stand for themselves.
+  // Each page of these files is independent.
   return file.getSize() > 0;
 }
 
 function repairWav(file: StagedFile): boolean {
   const samples = Math.floor((file.getSize() - WAV_HEADER_BYTES) / WAV_SAMPLE_BYTES);
-  // An even number of them needs no byte behind it, for which there may be no room.
+  // An even number of samples needs no padding byte, for which there may be no space.
   const dataBytes = (samples - (samples % 2)) * WAV_SAMPLE_BYTES;
   if (dataBytes <= 0) return false;
   const sampleRate = viewOf(file, 24, 4).getUint32(0, true);
@@ -72,7 +72,7 @@ function findLastFrame(bytes: Uint8Array): Frame | undefined {
   return undefined;
 }
 
-/** Nothing when the sound only looks like one: each header has a checksum. */
+/** Undefined if the sound only looks like a header: each one has a checksum. */
 function readFrameHeader(bytes: Uint8Array, at: number): Frame | undefined {
   const first = bytes[at + 4] ?? 0;
   const length = first < 0x80 ? 1 : Math.clz32(~(first << 24));

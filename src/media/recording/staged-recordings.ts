@@ -1,9 +1,9 @@
-// Recordings as they lie in the browser's private file system until they are saved.
+// Recordings in the browser's private file system, until they are saved.
 import { CALL_RECORDINGS_FOLDER } from '#src/core/names/databases.ts';
 import { recordingLock } from '#src/core/names/locks.ts';
 import { NOTES_FILE, parseNotes, type RecordingNotes } from './recording-notes.ts';
 
-/** Makes a recording this tab's own for as long as the page is open. False when another tab has it. */
+/** Reserves a recording for this tab while the page is open. Resolves to false if another tab has it. */
 export function claimRecording(id: string): Promise<boolean> {
   return new Promise((resolve, reject) => {
     const keep = (lock: Lock | null) => {
@@ -19,11 +19,11 @@ export async function openRecording(id: string): Promise<FileSystemDirectoryHand
   return (await root.getDirectoryHandle(CALL_RECORDINGS_FOLDER)).getDirectoryHandle(id);
 }
 
-/** From now on nobody saves it again, though its files are still there. */
+/** Prevents saving it again, although its files still exist. */
 export const markRecordingSaved = async (id: string): Promise<void> =>
   (await openRecording(id)).removeEntry(NOTES_FILE);
 
-/** Nothing when the recording is saved or was never begun. */
+/** Undefined if the recording is already saved, or was never started. */
 export async function readRecordingNotes(id: string): Promise<RecordingNotes | undefined> {
   try {
     const notes = await (await openRecording(id)).getFileHandle(NOTES_FILE);
@@ -38,7 +38,7 @@ export async function removeRecording(id: string): Promise<void> {
     const root = await navigator.storage.getDirectory();
     await (await root.getDirectoryHandle(CALL_RECORDINGS_FOLDER)).removeEntry(id, { recursive: true });
   } catch {
-    // Somebody has removed it already, or the next start will.
+    // It is already removed, or the next start will do so.
   }
 }
 
@@ -49,6 +49,6 @@ export async function stagedRecordingIds(): Promise<string[]> {
     for await (const id of (await root.getDirectoryHandle(CALL_RECORDINGS_FOLDER)).keys()) ids.push(id);
     return ids;
   } catch {
-    return []; // Nobody has recorded anything here.
+    return []; // Nothing was recorded here.
   }
 }

@@ -1,16 +1,19 @@
-/** What to write so that a piece of sound stands at its moment. */
+/** How to write a piece of sound so that it is at the right time. */
 export interface Placement {
   /** Samples of silence before it. */
   readonly silence: number;
-  /** Samples at its beginning that the file has already. */
+  /** Samples at its start that the file already contains. */
   readonly skip: number;
 }
 
-/** Places the sound of a file on the clock that all files of a recording share. Counts samples from its beginning. */
+/**
+ * Places the sound of a file on the clock that all files of a recording share. Counts samples from the start of the
+ * recording.
+ */
 export class TrackTimeline {
   #written = 0;
 
-  /** Nothing when all of it is there already. */
+  /** Undefined if the file already contains all of it. */
   place(start: number, length: number): Placement | undefined {
     const written = this.#written;
     if (start + length <= written) return undefined;
@@ -18,7 +21,7 @@ export class TrackTimeline {
     return { silence: Math.max(0, start - written), skip: Math.max(0, written - start) };
   }
 
-  /** The silence that is missing at the end. */
+  /** Returns how much silence is missing at the end. */
   pad(total: number): number {
     const silence = Math.max(0, total - this.#written);
     this.#written += silence;

@@ -1,7 +1,8 @@
-// One archive of several files. It refers to them where they lie, so it takes no room of its own, however long they are.
+// Packs several files into an archive. It refers to the existing data, so it needs no space of its own, however long
+// the files are.
 
 export interface ZippedFile {
-  /** With the folders before it, between slashes. */
+  /** Includes the folders, separated by slashes. */
   readonly path: string;
   readonly content: Blob;
 }
@@ -11,12 +12,12 @@ const u16 = (...values: readonly number[]): readonly Field[] => values.map((valu
 const u32 = (...values: readonly number[]): readonly Field[] => values.map((value) => [4, value]);
 const u64 = (...values: readonly number[]): readonly Field[] => values.map((value) => [8, value]);
 
-/** The first that tells its numbers in 64 bits, so that an archive can have any size. */
+/** The first version with 64-bit numbers, which allow an archive of any size. */
 const VERSION = 45;
 const NAMES_IN_UTF8 = 0x08_00;
 /** Sound hardly gets smaller. */
 const NOT_COMPRESSED = 0;
-/** The number has more bits than this place and stands further on. */
+/** The number doesn't fit here, and follows in a longer field. */
 const ELSEWHERE = 0xff_ff_ff_ff;
 
 export async function zipFiles(files: readonly ZippedFile[], date: Date): Promise<Blob> {
@@ -75,7 +76,7 @@ function pack(...lists: readonly (readonly Field[])[]): Uint8Array<ArrayBuffer> 
   return new Uint8Array(view.buffer);
 }
 
-/** In local time, by steps of two seconds. */
+/** In local time, in steps of two seconds. */
 const dosTime = (date: Date): readonly [time: number, day: number] => [
   (date.getHours() << 11) | (date.getMinutes() << 5) | (date.getSeconds() >> 1),
   ((date.getFullYear() - 1980) << 9) | ((date.getMonth() + 1) << 5) | date.getDate(),
@@ -87,7 +88,7 @@ const CRC_TABLE = Uint32Array.from({ length: 256 }, (_, byte) => {
   return crc;
 });
 
-/** Read piece by piece, so that the page goes on meanwhile. */
+/** Reads the file in parts, so that the page stays responsive. */
 async function crc32(content: Blob): Promise<number> {
   let crc = ~0;
   const reader = content.stream().getReader();

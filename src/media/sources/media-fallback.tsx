@@ -48,12 +48,12 @@ const MESSAGES = messageDescriptorMap({
 
 export interface MediaFallbackProps extends MediaFallbackState {
   readonly kind?: 'image' | 'video' | 'audio' | 'gif' | 'other';
-  /** Fills the box that the media would have. */
+  /** Fills the space that the media would have. */
   readonly compact?: boolean;
   readonly className?: string;
 }
 
-/** Stands for media that can't be shown, or that is too large to be opened unasked. */
+/** Shown for media that can't be loaded, or is too large to be opened without asking. */
 export function MediaFallback({ kind = 'other', compact = false, className, ...state }: MediaFallbackProps) {
   const { url, onRetry, oversized, dimensions, onOpenAnyway } = state;
   const { formatMessage } = useAppIntl();
@@ -124,7 +124,7 @@ export function MediaFallback({ kind = 'other', compact = false, className, ...s
   );
 }
 
-/** The message and the viewer around it have clicks of their own. */
+/** The message and the viewer around it have their own click handlers. */
 function swallow(event: SyntheticEvent): void {
   event.preventDefault();
   event.stopPropagation();

@@ -20,40 +20,40 @@ export interface MediaItem {
 export interface MediaFallbackState {
   readonly url: string;
   readonly onRetry: () => void;
-  /** Bytes of an encrypted file that waits for the reader's consent. */
+  /** Size in bytes of an encrypted file that needs the reader's consent. */
   readonly oversized?: number | undefined;
-  /** Width and height of a picture that waits for it. */
+  /** Width and height of an image that needs the reader's consent. */
   readonly dimensions?: string | undefined;
-  /** For what waits for consent. */
+  /** Given if the reader's consent is needed. */
   readonly onOpenAnyway?: (() => void) | undefined;
 }
 
 export interface MediaWithFallback {
   readonly resolved: MediaState;
-  /** For the element: the present address doesn't load. */
+  /** For the media element: the current URL doesn't load. */
   readonly onError: () => void;
-  /** For the element of a picture. */
+  /** Props for an image element. */
   readonly drawing: Pick<ImageProps, 'isWanted' | 'onTooLarge'>;
   readonly failed: boolean;
   readonly reset: () => void;
-  /** For `MediaFallback`. */
+  /** Props for `MediaFallback`. */
   readonly fallbackProps: MediaFallbackState;
 }
 
-/** A piece of media, tried at every address where it may lie, and decrypted when it has to be. */
+/** Loads a media file from any of its URLs, and decrypts it if necessary. */
 export function useMediaWithFallback({ url, fallbacks, encryption, mime }: MediaItem): MediaWithFallback {
   const isEncrypted = Boolean(encryption?.algorithm);
-  // Servers that ask for the reader's own signature are never asked through a proxy.
+  // Servers that need the reader's own signature are never asked through a proxy.
   const bypass = useIsVelkMediaUrl(url) && !isEncrypted;
   const { sources } = useMediaSources(url, fallbacks, { bypass });
   const [retriedUrl, setRetriedUrl] = useState<string>();
-  // Some servers let no page read their pictures. Whoever asks again gets them through the proxy of this deployment.
+  // Some servers don't let websites read their images. After a retry, these load through the proxy of this deployment.
   const proxied = retriedUrl === url && !bypass ? sources.map((each) => proxyMediaUrl(each, DEFAULT_MEDIA_PROXY)) : [];
   const walk = useSourceFallback(isEncrypted ? sources.slice(0, 1) : [...new Set([...sources, ...proxied])], bypass);
   const [consentedUrl, setConsentedUrl] = useState<string>();
   const [large, setLarge] = useState<{ readonly url: string; readonly dimensions: string }>();
 
-  // What this device has opened already lies under the item's own address.
+  // Files that this device has decrypted are cached under the item's own URL.
   const source = isEncrypted && cachedAttachmentUrl(url, encryption) ? url : walk.src;
   const resolved = useMediaSource(
     source ? { url: source, mime, ...(isEncrypted ? { encryption } : { hash: walk.hash }) } : undefined,
@@ -63,7 +63,7 @@ export function useMediaWithFallback({ url, fallbacks, encryption, mime }: Media
       retryKey: walk.attempt,
     },
   );
-  // The server has sent another file, or none.
+  // The server has sent a different file, or none.
   if (!isEncrypted && resolved.status === 'error' && !walk.failed) walk.advance();
   const oversized = resolved.status === 'oversized' ? resolved.byteSize : undefined;
   const isWanted = consentedUrl === url;
@@ -77,7 +77,7 @@ export function useMediaWithFallback({ url, fallbacks, encryption, mime }: Media
     resolved,
     onError: walk.advance,
     drawing: { isWanted, onTooLarge: (size) => setLarge({ url, dimensions: size }) },
-    // No source at all: the address leads into a private network.
+    // There is no source if the URL points into a private network.
     failed: !source || walk.failed || resolved.status === 'error' || (oversized ?? dimensions) !== undefined,
     reset,
     fallbackProps: {

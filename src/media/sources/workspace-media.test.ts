@@ -9,7 +9,7 @@ const FILE = `https://work.example/media/${'ab'.repeat(32)}`;
 const server = vi.fn<(url: string, init: RequestInit) => Promise<Response>>();
 const signer = new SecretKeySigner(generateSecretKey());
 const sign = vi.spyOn(signer, 'signEvent');
-/** The signer fetches its own code. */
+/** Leaves out the signer's own code, which is fetched too. */
 const downloads = () => server.mock.calls.filter(([url]) => String(url).startsWith(FILE)).length;
 let stop: Release;
 beforeEach(() => {

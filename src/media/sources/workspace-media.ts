@@ -1,4 +1,4 @@
-// Files on workspace servers are given only to those who sign for them, so no image element can load them by itself.
+// Workspace servers return files only for signed requests, so image elements can't load them directly.
 import { bytesToBase64 } from '#src/core/base64.ts';
 import { nowMs, steadyMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -17,7 +17,7 @@ const REUSED_MS = 1_800_000;
 const TIMEOUT_MS = 60_000;
 const BUDGET_BYTES = 96 * 2 ** 20;
 
-/** With their ports. A server that was one stays one. */
+/** Including ports. Hosts are never removed. */
 const hosts = new Set<string>();
 const hostsChanged = new Listeners();
 
@@ -41,7 +41,7 @@ interface Service {
 
 let running: Service | undefined;
 
-/** Until the release, this account's files on workspace servers can be seen. All who start it share them. */
+/** Makes the account's files on workspace servers available until it is released. All callers share them. */
 export function startWorkspaceMedia(signer: Signer): Release {
   const service = running?.signer === signer ? running : { signer, stop: serveFiles(signer), users: 0 };
   running = service;
@@ -75,7 +75,7 @@ interface SignedFile {
 
 function createSignedFiles(signer: Signer) {
   const headers = new Map<string, { readonly header: Promise<string>; readonly signedMs: number }>();
-  /** The least recently used first. */
+  /** Least recently used first. */
   const files = new Map<string, SignedFile>();
 
   const headerFor = (host: string): Promise<string> => {
@@ -92,7 +92,7 @@ function createSignedFiles(signer: Signer) {
     const header = headerFor(host);
     let response = await ask(header);
     if (response.status === 401 || response.status === 403) {
-      // Many files can be refused at once, and one new signature is enough for all.
+      // Many files can be refused at once, and share one new signature.
       if (headers.get(host)?.header === header) headers.delete(host);
       response = await ask(headerFor(host));
     }
@@ -126,7 +126,7 @@ function createSignedFiles(signer: Signer) {
     }
   };
   return {
-    /** All who want a file share one download, which ends when the last of them has gone. */
+    /** All requests for a file share one download. It is cancelled when the last of them is. */
     load: async (url: string, signal: AbortSignal): Promise<string> => {
       const file = files.get(url) ?? start(url);
       files.delete(url);

@@ -1,8 +1,8 @@
-// What media servers answer to an upload.
+// Reads the answers of media servers to an upload.
 import { number, object, text, valueOf } from '#src/core/shapes.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 
-/** What a message says about a file: pairs in the order of its `imeta` entries, the address first. */
+/** A message's description of a file: pairs in the order of its `imeta` entries, with the URL first. */
 export type BlossomUploadTags = [key: string, value: string][];
 
 export class BlossomRequestError extends Error {
@@ -15,7 +15,7 @@ export class BlossomRequestError extends Error {
 
 const DESCRIPTOR = object({ url: text, sha256: text, size: number });
 
-/** `originalHash` is that of the bytes as they were sent. */
+/** `originalHash`: hash of the uploaded bytes. */
 export async function readBlossomUploadReply(response: Response, originalHash: string): Promise<BlossomUploadTags> {
   const body = await response.text();
   if (!response.ok) throw new BlossomRequestError(response.status, response.headers.get('x-reason') ?? body);
@@ -44,7 +44,7 @@ export async function readBlossomUploadReply(response: Response, originalHash: s
   return tags;
 }
 
-/** Nothing when it is no list of texts in pairs. */
+/** Empty if it isn't a list of string pairs. */
 function readPairs(value: unknown): BlossomUploadTags {
   if (!Array.isArray(value)) return [];
   const pairs = value.filter(
@@ -54,7 +54,7 @@ function readPairs(value: unknown): BlossomUploadTags {
   return pairs.flatMap(([key, entry]) => (key !== undefined && entry !== undefined ? [[key, entry]] : []));
 }
 
-/** With the address as it should have been written: that of the server, and the ending of the file's name. */
+/** Corrects the URL: it gets the server's public address and the extension of the file name. */
 export function finishBlobUrl(
   [first, ...others]: BlossomUploadTags,
   fileName: string,
@@ -64,15 +64,15 @@ export function finishBlobUrl(
   return [[first[0], appendExtensionIfMissing(publicBlobUrl(first[1], server), fileExtensionOf(fileName))], ...others];
 }
 
-/** Behind a proxy many servers only know their inner address, and some write "https://https//host/…". */
+/** Behind a proxy, many servers only know their internal address. Some return "https://https//host/…". */
 export function publicBlobUrl(address: string, server: string): string {
   const fixed = address.replace(/^https?:\/\/(https?):?\/\//i, (_, scheme: string) => `${scheme.toLowerCase()}://`);
   const url = parseUrl(fixed);
-  // Every server has its files at the root (BUD-01).
+  // All servers have their files at the root (BUD-01).
   return url?.protocol === 'http:' ? new URL(`/${url.pathname.split('/').at(-1)}`, server).href : fixed;
 }
 
-/** With its dot. A name that only begins with one has none. */
+/** Includes the dot. A dot at the start of a name doesn't begin an extension. */
 const fileExtensionOf = (name: string): string =>
   name.lastIndexOf('.') > 0 ? name.slice(name.lastIndexOf('.')).toLowerCase() : '';
 

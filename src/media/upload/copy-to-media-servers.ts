@@ -20,7 +20,7 @@ export interface CopyOptions {
   readonly policy: MediaPolicy;
 }
 
-/** The address of a copy that the account keeps; that of the file itself when it lies there already. */
+/** Resolves to the URL of a copy on the account's servers, or of the file itself if it is there already. */
 export async function copyToMediaServers(url: string, options: CopyOptions): Promise<string> {
   const { policy, preferred, servers, signer } = options;
   const origin = parseUrl(url)?.origin;
@@ -32,7 +32,7 @@ export async function copyToMediaServers(url: string, options: CopyOptions): Pro
   try {
     if (hash) return await Promise.any(await askForMirrors(url, hash, servers, signer));
   } catch {
-    // Many servers fetch nothing by themselves.
+    // Many servers don't fetch files themselves.
   }
   const response = await fetch(address, { signal: AbortSignal.timeout(TIMEOUT_MS) });
   if (!response.ok) throw new Error(translate(MESSAGES.downloadFailed, { status: response.status }));

@@ -6,7 +6,10 @@ import { authorize } from './upload-to-blossom.ts';
 const AUTHORIZED_MS = 600_000;
 const TIMEOUT_MS = 15_000;
 
-/** Has media servers delete the account's own files. Resolves to how many they have; what fails stays there. */
+/**
+ * Asks media servers to delete the account's own files. Resolves to the number of deleted files. Files stay there if
+ * that fails.
+ */
 export async function deleteBlossomBlobs(signer: Signer, urls: readonly string[]): Promise<number> {
   const hashesByOrigin = new Map<string, Set<string>>();
   for (const text of urls) {

@@ -1,4 +1,4 @@
-// Why media servers don't take a file: asked before a long upload, and told after a failed one.
+// Reasons why media servers reject a file. They are requested before a long upload, and shown after a failed one.
 import { messageDescriptor, messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 
@@ -37,7 +37,7 @@ export interface UploadDescriptor {
   readonly type?: string;
 }
 
-/** Nothing when one of the servers may take such a file, also when it doesn't say. Never fails. */
+/** Resolves to undefined if one of the servers may accept such a file, or doesn't say. Never rejects. */
 export async function preflightMediaServers(
   servers: readonly string[],
   descriptor: UploadDescriptor,
@@ -74,14 +74,14 @@ async function preflight(
     const reason = response.headers.get('x-reason') ?? undefined;
     return REFUSALS.has(response.status) ? { status: response.status, reason } : undefined;
   } catch {
-    return undefined; // Many servers know no such question.
+    return undefined; // Many servers don't support this request.
   }
 }
 
 export const preflightRefusalText = ({ status, reason }: UploadRefusal): string =>
   reason || translate(MESSAGES[REFUSALS.get(status) ?? 'refused']);
 
-/** What a server has said in a failed upload, if it was its decision. */
+/** The server's reason for a failed upload. Undefined if the server didn't refuse it. */
 export function blossomErrorReason(error: unknown): string | undefined {
   const errors: readonly unknown[] = error instanceof AggregateError ? error.errors : [error];
   for (const each of errors) {
@@ -95,6 +95,6 @@ export function blossomErrorReason(error: unknown): string | undefined {
   return undefined;
 }
 
-/** Such servers want to see what they keep. Nothing when the upload failed for another reason. */
+/** For servers that reject encrypted files. Undefined if the upload failed for another reason. */
 export const encryptedUploadRefusedText = (error: unknown): string | undefined =>
   blossomErrorReason(error) && translate(ENCRYPTED_REFUSED);

@@ -6,7 +6,7 @@ export interface SealQuestion {
   readonly isEncrypted: boolean;
 }
 
-/** A file as media servers get it, with its hash. */
+/** A file as it is uploaded to media servers, with its hash. */
 export interface SealedFile {
   readonly file: File;
   readonly hash: string;
@@ -14,10 +14,10 @@ export interface SealedFile {
 }
 export type SealAnswer = SealedFile | { readonly failure: string };
 
-/** A slow disk needs long for a film. */
+/** Slow storage needs long for a video. */
 const LIMIT_MS = 600_000;
 
-/** Large files are copied when they are encrypted or hashed, which would hold up the page. */
+/** Encrypting or hashing a large file copies it, which would block the page. */
 const askWorker = createTimedWorker<SealQuestion, SealAnswer>(
   () => new Worker(new URL('./seal.worker.ts', import.meta.url), { type: 'module', name: 'sealing' }),
   LIMIT_MS,

@@ -10,7 +10,7 @@ const report = (message: WorkerReport<SealAnswer>) => self.postMessage(message);
 async function seal({ file, isEncrypted }: SealQuestion): Promise<SealAnswer> {
   if (!isEncrypted) return { file, hash: await sha256OfBlob(file) };
   const { file: sealed, key, nonce, originalHash: ox } = await encryptAttachmentFile(file);
-  // Its servers learn neither what an encrypted file is nor what it is called.
+  // The servers must not learn the type and name of an encrypted file.
   const opaque = new File([sealed], 'file', { type: 'application/octet-stream' });
   return { file: opaque, hash: await sha256OfBlob(opaque), encryption: { algorithm: 'aes-gcm', key, nonce, ox } };
 }

@@ -8,7 +8,7 @@ import { copyToMediaServers } from './copy-to-media-servers.ts';
 import { blossomErrorReason, preflightMediaServers, preflightRefusalText } from './refusals.ts';
 import { uploadToBlossom, uploadTimeoutMs } from './upload-to-blossom.ts';
 
-// The servers of this test stand on this machine, where nothing else may be read.
+// The test servers run on this machine, whose addresses are normally blocked.
 vi.mock(import('#src/core/urls/private-host.ts'), async (original) => ({
   ...(await original()),
   isPrivateHost: (url) => Boolean(url?.includes('//192.168.')),

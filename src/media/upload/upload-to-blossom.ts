@@ -1,4 +1,5 @@
-// A file goes to all of the account's media servers at once. One of them gives it its address, the others keep copies.
+// A file is uploaded to all of the account's media servers at once. One of them provides its URL, the others keep
+// copies.
 import { nowMs, sleep } from '#src/core/clock.ts';
 import { bytesToBase64 } from '#src/core/base64.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
@@ -13,28 +14,28 @@ import {
 
 const AUTHORIZATION_KIND = 24_242;
 const BASE_TIMEOUT_MS = 30_000;
-/** Slower than that, nobody waits. */
+/** Slower uploads time out. */
 const MIN_BYTES_PER_SECOND = 51_200;
 const RETRY_DELAY_MS = 1_000;
 const MIN_GRACE_MS = 5_000;
 const MIRROR_TIMEOUT_MS = 30_000;
 
 export interface BlossomUploadOptions {
-  /** Its address is taken if it comes soon enough. */
+  /** Its URL is used if it answers soon enough. */
   readonly preferred?: string | undefined;
   readonly signal?: AbortSignal | undefined;
-  /** Unix seconds until which the servers are asked to keep the file. */
+  /** Until when the servers should keep the file, in Unix seconds. */
   readonly expiration?: number | undefined;
-  /** Of the file, where it is known already. */
+  /** Of the file, if it is already known. */
   readonly hash?: string | undefined;
-  /** A server that shrinks or cleans this file has ruined it, as any encrypted one. */
+  /** Rejects servers that compress or clean the file. That would ruin any encrypted one. */
   readonly mustStayAsItIs?: boolean | undefined;
 }
 
 export const uploadTimeoutMs = (bytes: number): number =>
   BASE_TIMEOUT_MS + Math.ceil((bytes / MIN_BYTES_PER_SECOND) * 1000);
 
-/** Fails with what every server said when none has taken the file. */
+/** If no server has accepted the file, rejects with the errors of all. */
 export async function uploadToBlossom(
   file: File,
   servers: readonly string[],
@@ -88,7 +89,7 @@ interface Upload {
   readonly tags: BlossomUploadTags;
 }
 
-/** The first to succeed, but the preferred server has some time to catch up with it. */
+/** The first server to succeed, but the preferred one gets some time to catch up. */
 async function chooseWinner(
   attempts: readonly Promise<Upload>[],
   preferred: string | undefined,
@@ -96,7 +97,7 @@ async function chooseWinner(
 ): Promise<Upload> {
   const startedMs = performance.now();
   const first = await Promise.any(attempts).catch(({ errors }: AggregateError) => {
-    // Without the browser's own words, which say nothing to a person: whoever uploads has better ones.
+    // Leaves out the browser's own message, which means nothing to users. Callers have better ones.
     throw new AggregateError(errors);
   });
   if (!own || first.server === preferred) return first;
@@ -115,10 +116,10 @@ async function tryTwice<Result>(attempt: () => Promise<Result>, signal: AbortSig
   }
 }
 
-/** The server has understood, and doesn't want the file. */
+/** The server has understood the request, but doesn't want the file. */
 const isRefusal = (error: unknown): boolean => error instanceof BlossomRequestError && error.status < 500;
 
-/** Asks servers to fetch a copy of the file by themselves. What fails is not told: the file has its address already. */
+/** Asks servers to fetch a copy of the file themselves. Ignores errors, because the file already has a URL. */
 async function mirrorToServers(
   url: string,
   hash: string,
@@ -129,7 +130,7 @@ async function mirrorToServers(
   await Promise.allSettled(await askForMirrors(url, hash, servers, signer, expiration));
 }
 
-/** The address of the copy at each server, in their order. */
+/** For each server, a promise for the URL of its copy. */
 export async function askForMirrors(
   url: string,
   hash: string,
@@ -149,7 +150,7 @@ export async function askForMirrors(
   });
 }
 
-/** What lets a media server act for the account; `hashes` name the files, and `server` limits it to one host. */
+/** Authorises media servers to act for the account. `hashes`: the files. `server`: the only host that may use it. */
 export async function authorize(
   signer: Signer,
   action: string,
@@ -174,7 +175,7 @@ export async function authorize(
   return `Nostr ${encoded.replaceAll('+', '-').replaceAll('/', '_')}`;
 }
 
-/** Not every server lets pages send this header; the file is worth more than its end. */
+/** Some servers don't let websites send this header. Then the file is uploaded without an expiry date. */
 async function fetchWithExpirationHeader(url: URL, init: RequestInit, expiration?: number): Promise<Response> {
   if (expiration === undefined) return fetch(url, init);
   try {

@@ -21,11 +21,11 @@ const NOT_LOGGED_IN = messageDescriptor({
 
 export interface MediaUploads {
   readonly upload: (file: File, options?: Omit<BlossomUploadOptions, 'preferred'>) => Promise<BlossomUploadTags>;
-  /** Why no server of the account would take such a file. */
+  /** Why no server of the account would accept such a file. Undefined if one may. */
   readonly preflight: (descriptor: UploadDescriptor, signal?: AbortSignal) => Promise<UploadRefusal | undefined>;
 }
 
-/** The way to the account's media servers. */
+/** Uploads files to the account's media servers. */
 export function useMediaUploads(): MediaUploads {
   const { requireSigner, servers, preferred } = useOwnServers();
   return {
@@ -34,7 +34,7 @@ export function useMediaUploads(): MediaUploads {
   };
 }
 
-/** Keeps a file of the web with the account's own, and says where it lies there. */
+/** Copies a file from the web to the account's media servers, and resolves to its new URL. */
 export function useCopyToMediaServers(): (url: string) => Promise<string> {
   const { requireSigner, ...servers } = useOwnServers();
   const policy = useMediaPolicy();
@@ -47,7 +47,7 @@ export interface ProfileImage {
   readonly imeta: string[];
 }
 
-/** A picture or banner of a profile, which everybody sees: without the place and the camera of the photo. */
+/** Uploads a profile picture or banner, which is public. Removes the photo's location and camera data. */
 export function useUploadProfileImage() {
   const { upload } = useMediaUploads();
   const { isPending, mutateAsync } = useMutation({

@@ -1,15 +1,15 @@
-// A picture out of a film, for its place before it is played.
+// Takes a frame from a video as its preview.
 import { registerExitReset } from '#src/core/exit-resets.ts';
 
 const MAX_EDGE = 960;
 const QUALITY = 0.7;
 const SEEK_SECS = 0.1;
-/** What is shorter shows nothing: a frame that the browser has not drawn, or a black one. */
+/** Shorter data URLs contain nothing: the browser hasn't drawn the frame yet, or it is black. */
 const MIN_LENGTH = 1_000;
-/** In letters of data URLs. */
+/** Total length of the data URLs. */
 const MAX_LETTERS = 8 * 2 ** 20;
 
-/** By the film's own address; those not asked for the longest time go first. */
+/** By the video's own URL. Least recently used first. */
 const posters = new Map<string, string>();
 
 export function knownPoster(film: string): string | undefined {
@@ -18,7 +18,7 @@ export function knownPoster(film: string): string | undefined {
   return poster;
 }
 
-/** Nothing when the film can't be read, or once the signal has ended it. */
+/** Undefined if the video can't be read, or if the signal is aborted. */
 export async function capturePoster(film: string, src: string, signal: AbortSignal): Promise<string | undefined> {
   const video = document.createElement('video');
   Object.assign(video, { muted: true, playsInline: true, crossOrigin: 'anonymous', preload: 'metadata' });

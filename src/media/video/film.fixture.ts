@@ -1,4 +1,4 @@
-/** For tests in a browser: half a second of green, 64 by 36 pixels. */
+/** For browser tests: half a second of green video, with 64 × 36 pixels. */
 export async function recordFilm(): Promise<Blob> {
   const canvas = document.createElement('canvas');
   [canvas.width, canvas.height] = [64, 36];

@@ -14,7 +14,7 @@ import { messageVideoBox } from './video-box.ts';
 import { VIDEO_MESSAGES } from './video-controls.tsx';
 import type { VideoPlayerProps } from './video-player.tsx';
 
-/** A moving picture that was sent as a film. It plays by itself, but for readers who want pictures to stand still. */
+/** An animation that was sent as a video. It plays by itself, except for readers who prefer still images. */
 export function GifClip({ src: url, dim, blurhash, mime, encryption, fallbacks, alt, spoiler }: VideoPlayerProps) {
   const { formatMessage } = useAppIntl();
   const isStill = useStillMedia();
@@ -27,7 +27,7 @@ export function GifClip({ src: url, dim, blurhash, mime, encryption, fallbacks, 
   const isCovered = spoiler === true && !isRevealed;
   useEffect(() => {
     if (isStill) video?.pause();
-    else void video?.play().catch(() => {}); // A background tab starts it when it is shown.
+    else void video?.play().catch(() => {}); // In a background tab, it starts when that is shown.
   }, [video, isStill]);
   const box = {
     className: 'relative my-1 block max-w-full overflow-hidden rounded-lg bg-muted',

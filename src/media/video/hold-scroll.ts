@@ -1,13 +1,16 @@
-// Browsers scroll the page while an element enters or leaves the full screen. The reader is to find their place again.
+// Browsers scroll the page when an element enters or leaves the full screen. This code restores the reader's position.
 import type { Release } from '#src/core/contracts/release.ts';
 
 const SETTLE_MS = 600;
-/** A request for the full screen that has not been fulfilled by then has been refused. */
+/** If the full screen hasn't started after this time, the browser has refused it. */
 const START_MS = 1_500;
 
 let release: Release | undefined;
 
-/** Keeps everything around the element where it is until the full screen has ended; the person may scroll again at once. */
+/**
+ * Keeps the scroll positions around the element until the full screen has ended. Afterwards, the user can scroll at
+ * once.
+ */
 export function holdScrollForFullscreen(element: Element): Release {
   release?.();
   const places = scrollPlacesOf(element);

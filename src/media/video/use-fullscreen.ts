@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react';
 import { holdScrollForFullscreen } from './hold-scroll.ts';
 
-/** Older phone browsers show only the film itself, by a name of their own. */
+/** Older phone browsers can show only the video itself in full screen, with a function of their own. */
 interface OldVideo extends HTMLVideoElement {
   webkitEnterFullscreen?(): void;
 }
 
-/** Whether the player fills the screen, and the button for it. */
+/** Whether the player fills the screen, and a function that toggles this. */
 export function useFullscreen(box: HTMLElement | null, video: HTMLVideoElement | null) {
   const [isFullscreen, setIsFullscreen] = useState(false);
   useEffect(() => {
@@ -26,7 +26,7 @@ export function useFullscreen(box: HTMLElement | null, video: HTMLVideoElement |
     } catch {
       const film: OldVideo = video;
       if (film.webkitEnterFullscreen) film.webkitEnterFullscreen();
-      else await film.requestFullscreen?.().catch(() => {}); // Not allowed here at all.
+      else await film.requestFullscreen?.().catch(() => {}); // Full screen isn't allowed here.
     }
   };
   return { isFullscreen, toggle };

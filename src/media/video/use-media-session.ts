@@ -13,7 +13,7 @@ interface FilmTitle {
   readonly poster: string | undefined;
 }
 
-/** The keys and the lock screen of the device play, stop and seek the film; nothing as long as it is not given. */
+/** Lets the media keys and the lock screen of the device control the video. Does nothing while `video` is null. */
 export function useMediaSession(video: HTMLVideoElement | null, { title, artist, poster }: FilmTitle): void {
   const { formatMessage } = useAppIntl();
   const shownTitle = title ?? formatMessage(VIDEO);
@@ -35,7 +35,7 @@ export function useMediaSession(video: HTMLVideoElement | null, { title, artist,
         session.setActionHandler(action as MediaSessionAction, isOurs ? handler : null);
       }
     };
-    // The keys belong to the film that was started last.
+    // The keys control the video that was started last.
     const claim = () => {
       if (video.paused) return;
       session.metadata = metadata;
@@ -49,7 +49,7 @@ export function useMediaSession(video: HTMLVideoElement | null, { title, artist,
       try {
         session.setPositionState({ duration, playbackRate, position: Math.min(currentTime, duration) });
       } catch {
-        // Some browsers refuse a film that has just changed its length.
+        // Some browsers throw if the length of the video has just changed.
       }
     };
     claim();

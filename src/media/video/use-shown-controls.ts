@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 
 const HIDE_MS = 2_500;
 
-/** The controls of a film: there while it stands, and for a moment after each movement while it plays. */
+/** Shows a video's controls while it is paused, and for a moment after each movement while it plays. */
 export function useShownControls(isPlaying: boolean) {
   const [isResting, setIsResting] = useState(false);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);

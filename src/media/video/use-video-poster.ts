@@ -5,18 +5,18 @@ import { useMediaWithFallback } from '../sources/use-media-with-fallback.ts';
 import { capturePoster, knownPoster } from './capture-poster.ts';
 
 interface Film {
-  /** Its own address. */
+  /** The video's own URL. */
   readonly url: string;
-  /** What plays now. */
+  /** The URL that is played. */
   readonly src: string | undefined;
-  /** The picture that its sender has added. */
+  /** The preview that its sender has added. */
   readonly poster: string | undefined;
   readonly encryption: AttachmentEncryption | undefined;
 }
 
-/** The sender's picture, else a frame of the film as soon as it is there. */
+/** The sender's preview, or else a frame of the video as soon as it is available. */
 export function useVideoPoster({ url, src, poster, encryption }: Film): string | undefined {
-  // It is encrypted as the film is, but the hash is that of the film.
+  // The preview is encrypted with the same key as the video, but the hash is only that of the video.
   const sent = useMediaWithFallback({
     url: poster ?? '',
     mime: 'image/jpeg',

@@ -1,2 +1,2 @@
-/** Marks players of films: what is pressed in them is their own. */
+/** Marks video players, which handle clicks and touches themselves. */
 export const VIDEO_PLAYER = 'data-video-player';

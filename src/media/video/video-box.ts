@@ -1,8 +1,8 @@
 import { imageBoxFor } from '../pictures/image-box.ts';
 
 /**
- * The place of a film in a message, by its size as width, "x" and height. Without one its height is fixed, and stays
- * when the film itself tells its ratio: nothing below it moves.
+ * The space for a video in a message. `dim`: its size, such as "800x600". Without that, the height is fixed, so that
+ * nothing below moves when the video's aspect ratio is known.
  */
 export const messageVideoBox = (dim: string | undefined, ratio = 16 / 9) =>
   imageBoxFor(dim) ?? { height: 216, aspectRatio: ratio };

@@ -20,7 +20,7 @@ export const VIDEO_MESSAGES = messageDescriptorMap({
   exitFullscreen: { id: 'videoPlayer.exitFullscreen', defaultMessage: 'Exit fullscreen' },
 });
 
-/** Films know no theme: their controls are white in all of them. */
+/** Videos look the same in all themes, so their controls are always white. */
 export const ON_FILM = 'size-8! text-white hover:bg-white/20! hover:text-white!';
 const SLIDER = '[--ink-primary:white] [--wash-3:rgb(255_255_255/0.35)]';
 
@@ -31,7 +31,7 @@ interface VideoControlsProps {
   readonly onFullscreen: () => void;
 }
 
-/** The bar below a film that has been started. */
+/** The bar below a video that has been started. */
 export function VideoControls({ video, isShown, isFullscreen, onFullscreen }: VideoControlsProps) {
   const { formatMessage } = useAppIntl();
   const isPlaying = useIsPlaying(video);
@@ -40,7 +40,7 @@ export function VideoControls({ video, isShown, isFullscreen, onFullscreen }: Vi
   const times = `${formatDuration(time)} / ${formatDuration(length)}`;
   return (
     <div
-      // A slow hand on a slider is no long press.
+      // A slow movement on a slider isn't a long press.
       onPointerDown={(event) => event.stopPropagation()}
       className={cn(
         'absolute inset-x-0 bottom-0 bg-linear-to-t from-black/75 to-transparent px-2 pt-6 pb-1 transition-opacity focus-within:opacity-100',
@@ -84,7 +84,7 @@ export function VideoControls({ video, isShown, isFullscreen, onFullscreen }: Vi
 function VolumeControl({ video }: { readonly video: HTMLVideoElement }) {
   const { formatMessage } = useAppIntl();
   const volume = useMediaValue(video, (element) => (element.muted ? 0 : element.volume), 1);
-  /** The last one that could be heard, for the way back from silence. */
+  /** The last audible volume, for turning the sound on again. */
   const [loud, setLoud] = useState(1);
   const choose = (next: number) => {
     if (next > 0) setLoud(next);

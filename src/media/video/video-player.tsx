@@ -33,37 +33,37 @@ const MESSAGES = messageDescriptorMap({
   save: { id: 'videoPlayer.saveVideo', defaultMessage: 'Save video' },
 });
 
-/** Browsers would draw a film without one in a colour of their own. */
+/** Without a poster, browsers fill the video with a colour of their own. */
 const BLANK_POSTER = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==';
 const VISIBLE_SHARE = 0.25;
 
 export interface VideoPlayerProps {
-  /** Its address, which is also its identity. */
+  /** The video's URL, which also identifies it. */
   readonly src: string;
   readonly poster?: string | undefined;
-  /** Width, "x" and height. */
+  /** Such as "800x600". */
   readonly dim?: string | undefined;
   readonly blurhash?: string | undefined;
   readonly mime?: string | undefined;
   readonly encryption?: AttachmentEncryption | undefined;
   readonly fallbacks?: readonly string[] | undefined;
-  /** For the lock screen and the keys of the device. */
+  /** For the device's lock screen and media keys. */
   readonly title?: string | undefined;
   readonly artist?: string | undefined;
-  /** Starts without sound as soon as it can. */
+  /** Starts without sound as soon as possible. */
   readonly autoPlay?: boolean;
   /** A silent clip that repeats, without controls. */
   readonly gif?: boolean;
-  /** In a viewer, which has buttons of its own for saving: the player takes all the room there is. */
+  /** For viewers, which have their own buttons for saving. The player takes all available space. */
   readonly isLarge?: boolean;
-  /** False stops it, such as in a viewer that has gone on. */
+  /** False stops the video, for example when the viewer shows another one. */
   readonly isCurrent?: boolean;
   readonly spoiler?: boolean | undefined;
   readonly alt?: string | undefined;
   readonly className?: string;
 }
 
-/** A film in its place. It loads from wherever it lies, and decrypted when it has to be. */
+/** A video. It loads from any of its URLs, and is decrypted if necessary. */
 export function VideoPlayer({ gif = false, ...props }: VideoPlayerProps) {
   return gif ? <GifClip {...props} /> : <Film {...props} />;
 }
@@ -171,7 +171,7 @@ function Film(props: Omit<VideoPlayerProps, 'gif'>) {
             setHasFrame(true);
             if (!props.autoPlay) return;
             currentTarget.muted = true;
-            void currentTarget.play().catch(() => {}); // Not allowed here: it waits for its button.
+            void currentTarget.play().catch(() => {}); // If that isn't allowed, the play button starts it.
           }}
           onPlay={() => {
             setHasStarted(true);
@@ -231,14 +231,14 @@ function Film(props: Omit<VideoPlayerProps, 'gif'>) {
   );
 }
 
-/** The message around it has presses of its own. */
+/** The message around it has its own handlers. */
 const keepInside = (event: SyntheticEvent): void => event.stopPropagation();
 
-/** Some phones play a film in a screen of their own, whose buttons are theirs. */
+/** Some phones play videos on a screen of their own, which has its own buttons. */
 const isShownAlone = (video: HTMLVideoElement & { readonly webkitDisplayingFullscreen?: boolean }): boolean =>
   video.webkitDisplayingFullscreen === true || document.fullscreenElement === video;
 
-/** Nobody listens to a film that has been scrolled away. */
+/** Pauses a video that has been scrolled out of sight. */
 function usePauseOutOfSight(box: HTMLElement | null, video: HTMLVideoElement | null): void {
   useEffect(() => {
     if (!box || !video) return undefined;

@@ -4,22 +4,25 @@ import { useEffect, useState } from 'react';
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
 
-/** Answers that take a while, by question. Null stands for a question that has none and is not asked again. */
+/** Answers that take a while, by question. Null means that a question has no answer and isn't asked again. */
 export interface LazyAnswers<Answer> {
   peek(question: string): Answer | null | undefined;
-  /** `source` says where the answer lies, when the question is only its name. */
+  /** `source`: where to find the answer, if the question is only its name. */
   load(question: string, source?: string): Promise<Answer | null>;
 }
 
 export interface LazyAnswersOptions<Answer> {
   readonly limit?: number;
-  /** The answer is forgotten. */
+  /** Called when an answer is removed. */
   readonly onDrop?: (answer: Answer | null) => void;
 }
 
 const MAX_ANSWERS = 200;
 
-/** Keeps the last answers, the oldest first to go; what `ask` can't answer now it is asked again. `name` is that of its reset. */
+/**
+ * Keeps the latest answers and evicts the oldest ones. If `ask` can't answer a question, it is asked again the next
+ * time. `name`: identifies the reset at logout.
+ */
 export function createLazyAnswers<Answer>(
   name: string,
   ask: (source: string) => Promise<Answer | null | undefined>,
@@ -41,7 +44,7 @@ export function createLazyAnswers<Answer>(
   };
   const load = async (question: string, source: string): Promise<Answer | null> => {
     const answer = await ask(source).catch(() => undefined);
-    // The account has left meanwhile.
+    // The account has logged out meanwhile.
     if (!loading.delete(question) || answer === undefined) return null;
     set(question, answer);
     return answer;
@@ -58,7 +61,10 @@ export function createLazyAnswers<Answer>(
   };
 }
 
-/** Null until there is an answer; what is known already is there in the first frame. While the source is null nobody asks. */
+/**
+ * Null until there is an answer. Known answers are available at the first render. Nothing is asked while `source` is
+ * null.
+ */
 export function useLazyAnswer<Answer>(
   answers: LazyAnswers<Answer>,
   question: string | undefined,

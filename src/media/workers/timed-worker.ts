@@ -1,23 +1,23 @@
-// Some libraries need minutes for a short text that was made to stop them. They run in a worker that is ended then.
+// Some libraries need minutes for a short, malicious text. They run in a worker that is then terminated.
 import type { Release } from '#src/core/contracts/release.ts';
 
-/** What such a worker posts: that it has loaded, then one answer to each question. */
+/** The messages of such a worker: "ready" when it has loaded, then one answer to each question. */
 export type WorkerReport<Answer> = 'ready' | { readonly answer: Answer };
 
 export type AskWorker<Question, Answer> = (question: Question) => Promise<Answer | undefined>;
 
-/** How long the code of a worker may take to load. */
+/** How long the worker's code may take to load. */
 const LOAD_LIMIT_MS = 30_000;
 const IDLE_END_MS = 15_000;
 
 export interface TimedWorkerOptions {
-  /** Its questions are large: what they have taken is given back when none comes for a while. */
+  /** Ends the worker after a while without questions, which releases the memory that large questions have taken. */
   readonly endsIdle?: boolean;
 }
 
 /**
- * Questions are answered one after the other; the worker starts with the first. One that takes longer than the limit
- * gets the answer `tooSlow`, and there is none at all where the worker can't start.
+ * Questions are answered one after another. The worker starts with the first one. If a question takes longer than the
+ * limit, its answer is `tooSlow`. If the worker can't start, the answer is undefined.
  */
 export function createTimedWorker<Question, Answer>(
   start: () => Worker,
@@ -38,7 +38,7 @@ export function createTimedWorker<Question, Answer>(
     try {
       worker ??= await load(start);
     } catch {
-      return undefined; // Offline, perhaps: the next question tries again.
+      return undefined; // Perhaps offline. The next question tries again.
     }
     try {
       worker.postMessage(question);

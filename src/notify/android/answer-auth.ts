@@ -1,5 +1,5 @@
-// Relays ask the Android app's service who is there. It has no keys of streams, and perhaps none of the account's, so the
-// page answers for it while it can.
+// Relays ask the Android app's service to log in. It has no stream keys and possibly not the account's key, so the page
+// signs the logins while it can.
 import { nowSeconds } from '#src/core/clock.ts';
 import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -13,12 +13,12 @@ import { notificationService } from './service-plugin.ts';
 interface Challenge {
   readonly relayUrl: string;
   readonly challenge: string;
-  /** Who is to answer; both unless one of them is false. */
+  /** Who must log in: both, unless one of them is false. */
   readonly user?: boolean;
   readonly streams?: boolean;
 }
 
-/** `allowed`: the relays that the account uses. Others learn nothing of it. */
+/** `allowed`: the relays that the account uses. It doesn't log in to any others. */
 export const answerNativeAuth = (signer: Signer, allowed: ReadonlySet<string>): Release =>
   onNativeEvent<Challenge>(NOTIFICATION_PLUGIN, 'authChallenge', (request) => {
     const relay = normalizeRelayUrl(request.relayUrl);
@@ -41,7 +41,7 @@ async function answer({ challenge, relayUrl, streams, user }: Challenge, signer:
   }
   if (user === false) return;
   try {
-    // Nobody is told that a signer is slow: nobody may be there.
+    // Without a notice for a slow signer, because the user may be away.
     const event = await unwrapSigner(signer).signEvent(streamAuthTemplate(challenge, relayUrl, nowSeconds()));
     await notificationService.submitAuth({ relayUrl, event });
   } catch (error) {

@@ -11,7 +11,7 @@ export interface NativeConfigInput {
   readonly locale: string;
   readonly config: NotificationConfig;
   readonly settings: Pick<AppConfig, 'mutedChannels' | 'mutedCommunities' | 'notifLevels' | 'pushPrefs'>;
-  /** The servers of the account's groups, in order. */
+  /** The relays of the account's groups, sorted. */
   readonly groupRelays: readonly RelayUrl[];
   readonly selfRelays: readonly RelayUrl[];
   readonly selfDTags: readonly string[];

@@ -13,7 +13,7 @@ export interface AttachedRepository {
   readonly attachments: readonly (GitAttachment & { readonly communityId: string; readonly channelId: string })[];
 }
 
-/** Those of channels that notify of everything, in the order of their addresses. */
+/** The repositories attached to channels that notify about everything, sorted by address. */
 export function attachedRepositories(subs: readonly LeveledCommunitySub[]): AttachedRepository[] {
   const loud = subs.filter(({ mentionOnly, muted }) => !mentionOnly && !muted);
   const attachments = loud.flatMap(({ channelId, communityId, gitAttachments }) =>

@@ -1,4 +1,4 @@
-// Whether the service of the Android app is to run on this device: as the person wishes, and as the system allows.
+// Whether the Android app's service may run on this device: depends on the user's choice and the system's permission.
 import { isAndroid } from '#src/core/config/platform.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
@@ -13,7 +13,7 @@ const RETRY_MS = 5_000;
 let enablement: NativeEnablement = 'unknown';
 const changes = new Listeners();
 
-/** Wanted until somebody says otherwise. */
+/** True unless the user has disabled it. */
 export const readNativeNotificationIntent = (): boolean => (readLocal(NATIVE_INTENT_KEY) ?? 'true') === 'true';
 export const writeNativeNotificationIntent = (isOn: boolean): void => void writeLocal(NATIVE_INTENT_KEY, String(isOn));
 
@@ -26,7 +26,7 @@ export function setNativeEnablement(next: NativeEnablement): void {
   changes.notify();
 }
 
-/** Asks for the permission. Resolves to whether it was given; without an answer it fails. */
+/** Asks for the permission. Resolves to whether it was granted; rejects without an answer. */
 export async function requestNativeNotifications(): Promise<boolean> {
   if (!isAndroid()) return false;
   const { granted } = await notificationService.requestPermission();
@@ -35,7 +35,7 @@ export async function requestNativeNotifications(): Promise<boolean> {
   return granted;
 }
 
-/** Finds out how it stands, until that is known. */
+/** Checks the permission until its state is known. */
 export function watchNativePermission(): Release {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isEnded = false;
@@ -44,7 +44,7 @@ export function watchNativePermission(): Release {
     if (!readNativeNotificationIntent()) return setNativeEnablement('disabled');
     try {
       const { granted } = await notificationService.checkPermission();
-      // Somebody may have been asked meanwhile.
+      // The user may have answered a prompt meanwhile.
       if (getNativeEnablement() === 'unknown') setNativeEnablement(granted ? 'enabled' : 'disabled');
     } catch {
       if (!isEnded) timer = setTimeout(() => void check(), RETRY_MS);

@@ -1,4 +1,4 @@
-// How the Android app's service is doing. It is asked while somebody may be looking at the app.
+// The state of the Android app's service. It is polled while the app may be visible.
 import { every } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
@@ -18,7 +18,7 @@ export async function readNativeHealth(): Promise<void> {
   try {
     health = await notificationService.getHealth();
   } catch {
-    return; // What was known before is the best guess.
+    return; // Keep the last known state.
   }
   setIdleEnabled(health.serviceRunning && health.configEnabled);
   changes.notify();

@@ -7,7 +7,7 @@ type LevelSettings = Pick<AppConfig, 'mutedChannels' | 'mutedCommunities' | 'not
 
 const PREFIX = tavrineChannelReadKey('');
 
-/** What was chosen for communities and their channels, also for those that the service hears of later. */
+/** The levels chosen for communities and their channels, including those that the service only learns about later. */
 export function nativeLevels(settings: LevelSettings): NativeLevels {
   const { allGroupMessages, mentions, reactions, replies } = settings.pushPrefs;
   const communities: Record<string, NotifLevel> = {};
@@ -19,7 +19,7 @@ export function nativeLevels(settings: LevelSettings): NativeLevels {
     if (channel) channels[`${community}:${channel}`] = level;
     else communities[community] = level;
   }
-  // The service has the same preferences, and tells mentions from replies and reactions by them.
+  // The service has the same preferences and uses them to distinguish mentions from replies and reactions.
   const isAnyMeant = mentions || replies || reactions;
   return { default: allGroupMessages ? 'all' : isAnyMeant ? 'mentions' : 'nothing', communities, channels };
 }

@@ -34,17 +34,17 @@ import {
   stoppedConfig,
 } from './send-native-config.ts';
 
-/** The announcements and the newest tickets of the repositories that are attached to channels. */
+/** The announcements and newest tickets of the repositories attached to channels. */
 const gitAnnouncementsKey = (addresses: readonly string[]) =>
   ['native-notifications', 'git-announcements', addresses.join('|')] as const;
 
 const ANNOUNCEMENTS_STALE_MS = 30_000;
 const MAX_ANNOUNCEMENTS = 1_000;
-/** The newest: the service asks relays for what is said about each. */
+/** Only the newest, because the service queries relays for comments on each of them. */
 const MAX_TICKETS = 500;
 const NONE: readonly Rumor[] = [];
 
-/** Keeps the Android app's own service in step with the account. Elsewhere there is none. */
+/** Keeps the configuration of the Android app's service up to date. Other platforms have no such service. */
 export function NativeNotificationService() {
   const { user } = useCurrentUser();
   return (
@@ -94,7 +94,7 @@ function ServiceSync({ user }: { readonly user: SignedInUser }) {
   const { planes } = config;
   const action = decideNativeConfigAction({
     loggedOut: false,
-    // Without its signer the service would have to be told twice.
+    // Without its signer, the service would have to be configured twice.
     enablement: signer === undefined ? 'unknown' : enablement,
     allReady: planes.groups && config.dmConfigReady && config.dmRelaysReady && planes.tavrine && gitReady,
     nothingToWatch: [groupRelays, config.tavrine, config.dmRelays, selfRelays].every((watched) => watched.length === 0),
@@ -103,7 +103,7 @@ function ServiceSync({ user }: { readonly user: SignedInUser }) {
   const hasLostConfig =
     health !== undefined &&
     (!health.configEnabled || !health.serviceRunning || health.loadedConfigRevision !== health.configRevision);
-  // Each reading of its health may show that the service has to be told again.
+  // Depends on `health` too, because each new state may show that the service needs its configuration again.
   useEffect(() => {
     if (action === 'preserve') return;
     const isRunning = action === 'configure';
@@ -121,7 +121,7 @@ function ServiceSync({ user }: { readonly user: SignedInUser }) {
   return null;
 }
 
-/** What the device knows of them. Nothing until it has been read. */
+/** As stored on the device; undefined until loaded. */
 function useAnnouncements(repositories: readonly AttachedRepository[]): readonly Rumor[] | undefined {
   const eventStore = useEventStore();
   const { data } = useQuery({

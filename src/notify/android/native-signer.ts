@@ -4,7 +4,7 @@ import { getLogins, subscribeLogins } from '#src/accounts/login/logins.ts';
 import { openOwnKeys } from '../push/policy/own-keys.ts';
 import type { NativeSignerConfig } from './types.ts';
 
-/** With what the service can act for the active account. Undefined until that is known, null when there is nothing. */
+/** How the service can sign and decrypt for the active account. Undefined until that is known, null when it can't. */
 export function useNativeSigner(): NativeSignerConfig | null | undefined {
   const [login] = useSyncExternalStore(subscribeLogins, getLogins);
   const [opened, setOpened] = useState<{ readonly login: LoginRecord; readonly signer: NativeSignerConfig | null }>();

@@ -6,20 +6,20 @@ import { type NativeEnablement, setNativeEnablement } from './native-enablement.
 import { notificationService } from './service-plugin.ts';
 import type { NativeNotificationConfig, StoppedNativeConfig } from './types.ts';
 
-/** A service that has lost its config gets it again, but no more often. */
+/** The minimal time before a service that has lost its configuration gets it again. */
 const REPAIR_PAUSE_MS = 5_000;
 
 interface Situation {
   readonly loggedOut: boolean;
   readonly enablement: NativeEnablement;
-  /** All that the service works by is known. */
+  /** Whether everything that the service needs is known. */
   readonly allReady: boolean;
   readonly nothingToWatch: boolean;
-  /** As the service itself says; nothing before it was asked. */
+  /** As reported by the service; undefined before the first report. */
   readonly persistedConfigEnabled: boolean | undefined;
 }
 
-/** "preserve" leaves the service as it is: too little is known to do better. */
+/** "preserve" leaves the service as it is, because too little is known to configure it. */
 export function decideNativeConfigAction(now: Situation): 'preserve' | 'disable' | 'configure' {
   const { allReady, enablement, loggedOut, nothingToWatch, persistedConfigEnabled } = now;
   if (enablement === 'unknown') return 'preserve';
@@ -32,7 +32,7 @@ let sent: string | undefined;
 let forced: { readonly text: string; readonly atMs: number } | undefined;
 let work: Promise<void> = Promise.resolve();
 
-/** One after another, and each config once. `force` sends it again to a service that has lost it. */
+/** Sends configurations one after another, and each only once. `force` sends it again to a service that has lost it. */
 export function sendNativeConfig(config: NativeNotificationConfig, force = false): Promise<void> {
   const text = JSON.stringify(config);
   if (force) {
@@ -45,7 +45,7 @@ export function sendNativeConfig(config: NativeNotificationConfig, force = false
   const configure = async () => {
     try {
       await notificationService.configure(config);
-      // The app may rest only while something else watches the relays.
+      // The app may only rest while something else watches the relays.
       setIdleEnabled(config.enabled);
     } catch (error) {
       if (sent === text) sent = undefined;
@@ -58,7 +58,7 @@ export function sendNativeConfig(config: NativeNotificationConfig, force = false
 
 export const stoppedConfig = (): StoppedNativeConfig => ({ enabled: false, locale: currentLanguage() });
 
-/** For an account that is left. The next one begins with the same wish. */
+/** For leaving an account. The user's choice stays and applies to the next account. */
 export async function disableNativeNotifications(): Promise<void> {
   if (!isAndroid()) return;
   setNativeEnablement('disabled');

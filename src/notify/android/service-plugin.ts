@@ -7,9 +7,9 @@ import type { NativeNotificationConfig } from './types.ts';
 
 export const notificationService = nativePlugin<{
   checkPermission(): Promise<{ readonly granted: boolean }>;
-  /** After the system has asked the person. */
+  /** Resolves after the user has answered the system's prompt. */
   requestPermission(): Promise<{ readonly granted: boolean }>;
-  /** Settles once the service has taken it. What is not ready in it stays as the service knows it. */
+  /** Settles when the service has accepted it. For parts that aren't ready, the service keeps what it had. */
   configure(config: NativeNotificationConfig): Promise<void>;
   getHealth(): Promise<NativeHealth>;
   openNotificationSettings(options: { readonly channel?: NativeChannel }): Promise<void>;

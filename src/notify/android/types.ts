@@ -4,7 +4,7 @@ import type { MediaPolicy } from '#src/core/media/media-policy.ts';
 import type { SelfDocDescriptor } from '#src/accounts/settings/keys/settings-keyring.ts';
 import type { CommunityNotificationSub, DmLevels } from '../config/types.ts';
 
-/** With what the service answers relays and opens private messages. */
+/** How the service logs in to relays and decrypts private messages. */
 export type NativeSignerConfig =
   | { readonly type: 'key'; readonly sk: string }
   | { readonly type: 'nip46'; readonly clientSk: string; readonly bunkerPk: string; readonly relays: readonly string[] }
@@ -15,7 +15,9 @@ export interface StoppedNativeConfig {
   readonly locale: string;
 }
 
-/** What is not ready in it is not known yet, and the service keeps what it had. The order of its members stays. */
+/**
+ * Parts that aren't ready are still unknown, and the service keeps what it had. Don't change the order of the members.
+ */
 export interface RunningNativeConfig {
   readonly enabled: true;
   /** A language without its region. */
@@ -38,7 +40,7 @@ export interface RunningNativeConfig {
   readonly selfDocs: readonly SelfDocDescriptor[];
   readonly signer?: NativeSignerConfig;
 
-  // These are there only with the account's own notification settings.
+  // Only included once the account's own notification settings are known.
   readonly relayUrls?: readonly RelayUrl[];
   readonly groupIds?: readonly string[];
   readonly groupSubs?: readonly { readonly relay: RelayUrl; readonly id: string; readonly mentionOnly: boolean }[];
@@ -58,7 +60,7 @@ export interface NativeLevels {
   readonly default: NotifLevel;
   /** By community id. */
   readonly communities: Readonly<Record<string, NotifLevel>>;
-  /** By community id, a colon and the channel's id. */
+  /** By "<community id>:<channel id>". */
   readonly channels: Readonly<Record<string, NotifLevel>>;
 }
 

@@ -13,7 +13,7 @@ import { getNativeHealth, onNativeHealthChange, readNativeHealth } from './nativ
 import { sendNativeConfig, stoppedConfig } from './send-native-config.ts';
 import { notificationService } from './service-plugin.ts';
 
-/** The Android app's service, for the settings. Everywhere else it is not supported. */
+/** The state of the Android app's service, for the settings page. Unsupported on other platforms. */
 export function useNativeNotifications(): NativeNotifications {
   const { prefs, setPrefs } = usePushPrefs();
   const enablement = useSyncExternalStore(onNativeEnablementChange, getNativeEnablement);

@@ -40,11 +40,13 @@ interface SubContext {
 
 interface CommunityNotificationSubs {
   readonly subs: readonly CommunityNotificationSub[];
-  /** With these the relays give the messages out. */
+  /** Relays only send the messages after a login with these keys. */
   readonly streamKeys: readonly StreamKey[];
 }
 
-/** One entry for each address at which messages for the viewer may arrive. Without a control state few rules are known. */
+/**
+ * One entry per address at which the viewer may receive messages. Without a control state, only few rules are known.
+ */
 export function buildCommunityNotificationSubs(
   community: Community,
   controlState: ControlState | undefined,
@@ -65,7 +67,7 @@ const readableChannels = (community: Community, controlState: ControlState | und
     ({ streams }) => streams.length > 0,
   );
 
-/** Computes what the entries need of their keys, which takes a moment for each on a new device, and lets the page draw. */
+/** Computes the keys that the entries need. On a new device each takes a moment, so the page can render in between. */
 export async function prepareSubKeys(...of: Parameters<typeof readableChannels>): Promise<void> {
   const channels = readableChannels(...of);
   await prepareStreamKeys(channels);
@@ -109,7 +111,7 @@ function channelSubs(
   ];
 }
 
-/** What all channels of a community share, in the groups in which it is written. */
+/** The part that all channels of a community share, grouped as in the result. */
 function communityPart(
   { idHex, name, owner }: Community,
   state: ControlState | undefined,

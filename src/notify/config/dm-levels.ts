@@ -5,7 +5,7 @@ import type { DmLevels } from './types.ts';
 
 const PREFIX = dmReadKey('');
 
-/** What was chosen for single conversations. Keys that no conversation can have are left out. */
+/** The levels chosen for single conversations. Keys that can't belong to a conversation are left out. */
 export function dmLevelsFromNotifLevels(notifLevels: AppConfig['notifLevels']): DmLevels {
   const levels = Object.entries(notifLevels).flatMap(([key, level]) => {
     const conversation = key.startsWith(PREFIX) ? parseConversationKey(key.slice(PREFIX.length)) : undefined;

@@ -12,11 +12,11 @@ import type { CommunityNotificationSub } from './types.ts';
 
 export interface LoadedSubs {
   readonly subs: readonly CommunityNotificationSub[];
-  /** The rules of every community are known, so a channel that is missing here is gone. */
+  /** Whether the rules of every community are known, so that a missing channel is really gone. */
   readonly foldsReady: boolean;
 }
 
-/** By what this device knows of the communities. */
+/** Based on what is stored on this device. */
 export async function loadCommunitySubs(
   entries: readonly CommunityListEntry[],
   viewer: Pubkey | undefined,

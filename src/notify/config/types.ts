@@ -5,20 +5,20 @@ import type { GitAttachment } from '#src/community/protocol/rules/channel-git.ts
 import type { MentionableRole } from '#src/community/protocol/rules/role-mentions.ts';
 import type { LeveledGroup, PushWatch } from '../push/watches/types.ts';
 
-/** An address at which a channel's messages arrive, with the key that opens them. */
+/** An address at which a channel's messages arrive, with the key to decrypt them. */
 export interface NotificationStream {
   readonly pk: Pubkey;
   /** Hex, like `pk`. */
   readonly convKey: string;
-  /** Decimal texts, since JSON has no numbers of that size. */
+  /** As a decimal string, because JSON numbers aren't large enough. */
   readonly epoch: string;
-  /** At the address of certified writers: which of their spells it belongs to. */
+  /** At the address of certified writers: the `writerEpoch`. */
   readonly wepoch?: string;
 }
 
 /**
- * What a program that is not on the screen has to know of one address of a channel: where to listen, how to open what
- * comes, and whose messages count. The order of the members is that of the stored JSON.
+ * What is needed to notify about one address of a channel while the page is closed: where to listen, how to decrypt,
+ * and whose messages count. The order of the members is that of the stored JSON.
  */
 export interface CommunityNotificationSub {
   readonly relays: readonly RelayUrl[];
@@ -28,7 +28,7 @@ export interface CommunityNotificationSub {
   readonly channelName: string;
   readonly streams: readonly NotificationStream[];
   readonly banned: readonly Pubkey[];
-  /** Whose "@everyone" counts, unless anyone's does. */
+  /** Members whose "@everyone" counts, unless `mentionEveryoneAnyone` is set. */
   readonly mentionEveryoneAuthors: readonly Pubkey[];
   readonly mentionEveryoneAnyone?: true;
   readonly roleMentions?: readonly MentionableRole[];
@@ -53,7 +53,7 @@ export interface MemberTimeoutSpan {
 
 export interface LeveledCommunitySub extends CommunityNotificationSub {
   readonly mentionOnly: boolean;
-  /** Of what is meant for the person, only replies and reactions. */
+  /** Of messages addressed to this user, only replies and reactions notify. */
   readonly answersOnly?: true;
   readonly muted: boolean;
 }
@@ -61,33 +61,35 @@ export interface LeveledCommunitySub extends CommunityNotificationSub {
 /** By conversation key. */
 export type DmLevels = Readonly<Record<string, NotifLevel>>;
 
-/** All that notifies an account whose program is closed. */
+/** Everything needed to notify an account while the app is closed. */
 export interface NotificationConfig {
-  /** What the push service has to watch; empty until the account's notification settings are known. */
+  /** What the push service must watch; empty until the account's notification settings are known. */
   readonly specs: readonly PushWatch[];
   readonly tavrine: readonly LeveledCommunitySub[];
   /** The communities that the account has left. */
   readonly leftCommunities: readonly string[];
-  /** On relays, without those that are muted. */
+  /** Relay groups, without muted ones. */
   readonly groups: readonly LeveledGroup[];
-  /** Where private messages arrive; none when the account has switched them off. */
+  /** The relays with private messages; empty when the account has disabled them. */
   readonly dmRelays: readonly RelayUrl[];
   readonly dmRelaysReady: boolean;
-  /** Whose old-style messages are listened for. */
+  /** The users whose NIP-04 messages are watched. */
   readonly dmFollows: readonly string[];
-  /** Whose messages are no requests: these, and the members of the account's communities. */
+  /** Users whose messages don't count as requests, including the members of the account's communities. */
   readonly dmKnownPeers: readonly string[];
   readonly dmKnownConversationKeys: readonly string[];
   readonly dmMutedPeers: readonly string[];
   readonly dmLevels: DmLevels;
 
-  /** The account's own settings hold, not the defaults of a device that has just been signed in. */
+  /** The account's own settings are known, so that the defaults of a newly signed-in device no longer apply. */
   readonly notificationSettingsReady: boolean;
-  /** Enough is known of private messages, or of communities, to judge by. */
+  /** Enough is known about private messages, or about communities, to apply their rules. */
   readonly dmConfigReady: boolean;
   readonly tavrineConfigReady: boolean;
   readonly configReady: boolean;
-  /** The part of the watch list is complete: what it lacks is gone, and not only on its way. */
+  /**
+   * Whether each part of the watch list is complete. What is missing then is really gone and not just still loading.
+   */
   readonly planes: PushPlanes;
   readonly watchSetReady: boolean;
 }

@@ -16,7 +16,7 @@ import { useCommunityList } from '#src/community/sync/list/use-community-list.ts
 import { loadCommunitySubs } from './load-community-subs.ts';
 import type { CommunityNotificationSub } from './types.ts';
 
-/** What the account's communities notify of while the program is closed. */
+/** What the account's communities notify about while the app is closed. */
 const COMMUNITY_SUBS_KEY = ['tavrine', 'notif-subs'] as const;
 const communitySubsKey = (entriesHash: string, viewer: string | null) =>
   [...COMMUNITY_SUBS_KEY, entriesHash, viewer] as const;
@@ -25,7 +25,7 @@ const STALE_MS = 30_000;
 const REFRESH_MS = 60_000;
 const NONE: readonly CommunityNotificationSub[] = [];
 
-/** What notifies of the account's communities, kept current. */
+/** What the account's communities notify about, kept up to date. */
 export function useCommunityNotificationSubs() {
   const viewer = useCurrentUser().user?.pubkey;
   const isSettled = useBootSettled();
@@ -61,7 +61,7 @@ export function useCommunityNotificationSubs() {
   return {
     subs: hasEntries ? (data?.subs ?? NONE) : NONE,
     ready,
-    /** Enough to judge messages by, also while the list itself is being mended. */
+    /** Whether enough is known to judge messages, even while the list itself is being repaired. */
     configReady: ready || (hasEntries && areFolded),
     /** The communities that the account has left. */
     left: removedCommunityIds(list).toSorted(),
@@ -69,7 +69,7 @@ export function useCommunityNotificationSubs() {
   };
 }
 
-/** Other changes of the list leave what was built alone. */
+/** Only covers the entries, so that other changes of the list don't cause a new query. */
 const hashOf = (entries: readonly CommunityListEntry[]): string =>
   bytesToHex(
     sha256(utf8ToBytes(canonicalJson(entries.toSorted((a, b) => compareTexts(a.community_id, b.community_id))))),

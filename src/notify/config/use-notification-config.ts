@@ -23,7 +23,7 @@ import { dmLevelsFromNotifLevels } from './dm-levels.ts';
 import type { NotificationConfig } from './types.ts';
 import { useCommunityNotificationSubs } from './use-community-subs.ts';
 
-/** Brings together what all ways to notify a closed program need to know. */
+/** Collects what all notifiers need to know that work while the app is closed. */
 export function useNotificationConfig(prefs: PushPrefs): NotificationConfig {
   const self = useCurrentUser().user?.pubkey;
   const settings = useSettings([...RELAY_SETTINGS, 'dmsDisabled', 'notifLevels', 'automaticSettingsSync']);
@@ -49,12 +49,12 @@ export function useNotificationConfig(prefs: PushPrefs): NotificationConfig {
   });
 
   const { fellows, knownPeers } = peers;
-  // They can be thousands, and this is drawn again with each change of a community.
+  // Memoised, because there can be thousands, and this re-renders with each change of a community.
   const dmKnownPeers = useMemo(() => [...new Set([...knownPeers, ...fellows])].toSorted(), [fellows, knownPeers]);
 
   const dmConfigReady = peers.configurationReady;
   const tavrineConfigReady = communities.configReady;
-  // Nobody hears of what they can't open.
+  // Without group pages, a notification about a group couldn't be opened.
   const groups = leveledGroups((HAS_GROUP_PAGES && groupList?.groups) || [], levels.channelLevel);
   const planes = {
     groups: isSettled && groupList?.wireReady === true && !groupList.decryptFailed,
@@ -74,7 +74,7 @@ export function useNotificationConfig(prefs: PushPrefs): NotificationConfig {
         })
       : [];
   return {
-    // What is half known would take the place of what was registered before.
+    // An incomplete part would replace what was registered before.
     specs: watches.filter(({ id }) => {
       const plane = pushWatchPlane(id);
       return (plane !== 'dm' || dmConfigReady) && (plane !== 'tavrine' || tavrineConfigReady);
@@ -98,7 +98,7 @@ export function useNotificationConfig(prefs: PushPrefs): NotificationConfig {
   };
 }
 
-/** Each group once, without those that are muted. */
+/** Without duplicates and muted groups. */
 function leveledGroups(
   groups: readonly GroupRef[],
   levelOf: (relay: string, group: string) => RoomLevel,

@@ -1,4 +1,4 @@
-// Notifications of a program that is open: wanted on this device unless somebody has turned notifications off.
+// Notifications while the app is open. They are enabled on this device unless the user has turned notifications off.
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { FOREGROUND_INTENT_KEY, PUSH_INTENT_KEY } from '#src/core/names/storage-keys.ts';
 
@@ -7,7 +7,7 @@ export const isNotificationApiAvailable = (): boolean => typeof window !== 'unde
 export const notificationPermission = (): NotificationPermission =>
   isNotificationApiAvailable() ? Notification.permission : 'default';
 
-/** Whoever wants no push and has never been asked about open pages wants silence. */
+/** Without a choice for open pages, the choice for push applies. */
 export const readForegroundIntent = (): boolean =>
   (readLocal(FOREGROUND_INTENT_KEY) ?? readLocal(PUSH_INTENT_KEY) ?? 'true') === 'true';
 
@@ -16,7 +16,7 @@ export const writeForegroundIntent = (isOn: boolean): void => void writeLocal(FO
 export const foregroundNotificationsEnabled = (): boolean =>
   readForegroundIntent() && notificationPermission() === 'granted';
 
-/** Turns them on, and asks for the permission if that is still open. Resolves to whether they may be shown. */
+/** Enables notifications and asks for permission if that wasn't decided yet. Resolves to whether they may be shown. */
 export async function requestForegroundNotifications(): Promise<boolean> {
   if (!isNotificationApiAvailable()) return false;
   writeForegroundIntent(true);

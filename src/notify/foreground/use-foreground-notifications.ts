@@ -7,7 +7,7 @@ import {
   writeForegroundIntent,
 } from './foreground-intent.ts';
 
-/** What the person has chosen for notifications of an open program, and what the browser allows. */
+/** The user's choice for notifications of the open app, and the browser's permission. */
 export function useForegroundNotifications() {
   const [permission, setPermission] = useState(notificationPermission);
   const [intent, setIntent] = useState(readForegroundIntent);

@@ -5,7 +5,7 @@ import { useAppContext } from '#src/core/config/app-context.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
 
-/** What the account wants to hear of, on all its devices. */
+/** What the account wants to be notified about, on all its devices. */
 export function usePushPrefs() {
   const { updateConfig } = useAppContext();
   const prefs = useSetting('pushPrefs');

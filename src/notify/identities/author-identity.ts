@@ -1,4 +1,4 @@
-// How a notification calls people. What the device does not know is left out, never waited for long.
+// The names of users in notifications. What isn't stored on the device is looked up only briefly, or left out.
 import type { QueryClient } from '@tanstack/react-query';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
 import { policyMediaUrl, type MediaPolicy } from '#src/core/media/media-policy.ts';
@@ -21,7 +21,7 @@ export interface PeopleSources {
 
 export interface AuthorIdentity {
   readonly name: string;
-  /** The person has chosen a name. */
+  /** Whether the user has chosen a name. */
   readonly named: boolean;
   readonly avatar: string | undefined;
 }
@@ -40,7 +40,7 @@ export async function authorIdentity(
   };
 }
 
-/** What a private conversation with several people is called; nothing for one with a single person. */
+/** The name of a private conversation with several people; undefined when there is only one. */
 export async function groupConversationName(
   sources: Omit<PeopleSources, 'nostr'>,
   peers: readonly string[],
@@ -53,7 +53,9 @@ export async function groupConversationName(
   );
 }
 
-/** The names of the people whom a text mentions, by public key. Relays are asked once, for all who are not known here. */
+/**
+ * The names of the users mentioned in a text, by public key. Unknown ones are requested from relays once, all together.
+ */
 export async function mentionNames(sources: PeopleSources, content: string): Promise<ReadonlyMap<string, string>> {
   const pubkeys = extractNostrMentions(content).slice(0, MAX_MENTIONS);
   const known = await namesOf(sources, pubkeys);
@@ -75,10 +77,10 @@ async function fetchProfiles({ nostr, queryClient }: PeopleSources, authors: rea
     const store = await getEventStore();
     for (const event of found.filter(({ pubkey }) => authors.includes(pubkey))) {
       seedAuthorProfile(queryClient, event.pubkey, event);
-      void store.event(event).catch(() => {}); // The next lookup brings it again.
+      void store.event(event).catch(() => {}); // The next lookup fetches it again.
     }
   } catch {
-    // The text shows the mention as it was written.
+    // The text then shows the mention as written.
   }
 }
 

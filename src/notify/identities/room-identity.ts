@@ -1,4 +1,4 @@
-// What a notification calls the place where somebody wrote, by what this device has of it.
+// The name and image of the room in a notification, as stored on this device.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import { steadyMs } from '#src/core/clock.ts';
 import { parseCommunityId, type ChannelId } from '#src/core/contracts/ids.ts';
@@ -12,7 +12,7 @@ import { loadFoldedControlState } from '#src/community/sync/control/fold-control
 import { NOTIFICATION_MESSAGES } from '../text/notification-messages.ts';
 
 const KEPT_MS = 60_000;
-/** A notification is worth more soon than with its picture. */
+/** A timely notification is better than one with its image. */
 const PICTURE_TIMEOUT_MS = 4_000;
 
 export type NotifyingRoom =
@@ -31,7 +31,7 @@ export interface PictureSources {
 
 const kept = new BoundedMap<string, { readonly atMs: number; readonly identity: Promise<RoomIdentity> }>(64);
 
-/** Empty for what is not known. */
+/** Unknown fields are missing. */
 export function roomIdentity(room: NotifyingRoom, sources: PictureSources): Promise<RoomIdentity> {
   const key = 'groupId' in room ? `h:${room.relay}|${room.groupId}` : `t2:${room.communityId}:${room.channelId}`;
   const known = kept.get(key);

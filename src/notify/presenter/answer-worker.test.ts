@@ -22,7 +22,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** What the worker has heard. */
+/** Returns what the worker receives. */
 function ask(data: object): unknown[] {
   const answers: unknown[] = [];
   const ports = [{ postMessage: (answer: unknown) => answers.push(answer) }];

@@ -1,12 +1,14 @@
-// The service worker asks before it notifies: an open page may have done so, or may know that nobody wants to hear of it.
+// Answers the service worker, which asks before it notifies: an open page may already have done so, or may know that
+// the user doesn't want it.
 //
-// | the worker says                  | and hears                                                                |
-// | -------------------------------- | ------------------------------------------------------------------------ |
-// | "sarvik-push-open"               | what became of an event that it hands over, within 4 s                   |
-// | "sarvik-push-presentation-query" | what became of an event that the page has by itself, within 0.2 s        |
-// | "sarvik-push-worker-claim"       | "worker" if the page leaves the event to it, else what the page has done |
+// | Message from the worker          | Answer of the page                                                      |
+// | -------------------------------- | ----------------------------------------------------------------------- |
+// | "sarvik-push-open"               | the outcome for an event passed to the page, within 4 s                 |
+// | "sarvik-push-presentation-query" | the outcome for an event that the page received itself, within 0.2 s    |
+// | "sarvik-push-worker-claim"       | "worker" if the worker may show the event, otherwise the page's outcome |
 //
-// The page says "presented", "suppressed", "presenting" while it is at it, or "unhandled" when it knows nothing.
+// Outcomes are "presented", "suppressed", "presenting" while in progress, and "unhandled" if the page doesn't know the
+// event.
 import { sleep, steadyMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { isRecord } from '#src/core/shapes.ts';
@@ -27,9 +29,9 @@ interface Answer {
 
 export interface AskedPage {
   readonly outcomes: NotificationOutcomes;
-  /** Wraps that the worker has handed over: the page may show them while nobody looks at it. */
+  /** Wraps passed on by the worker. The page may notify about them even while it isn't in use. */
   readonly handedOver: Set<string>;
-  /** Wraps of which something came to the presenter. */
+  /** Wraps that have resulted in a notification candidate. */
   readonly seenWraps: ReadonlySet<string>;
 }
 
@@ -42,7 +44,7 @@ const HANDLERS = new Map<unknown, Handler>([
   ['sarvik-push-worker-claim', takeClaim],
 ]);
 
-/** A request that is still waiting when this ends gets no answer. */
+/** Requests that are still waiting when it is released get no answer. */
 export function answerWorker(page: AskedPage): Release {
   const container = navigator.serviceWorker as ServiceWorkerContainer | undefined;
   if (!container) return () => {};
@@ -70,7 +72,7 @@ async function openPushed(page: AskedPage, eventId: string, _: string, { event }
   while (true) {
     const found = page.outcomes.find(eventId);
     if (found && found.outcome !== 'presenting') return found;
-    // The page has opened it, and there was nothing in it to notify of.
+    // The page has opened the wrap, and there was nothing in it to notify about.
     if (!found && !page.seenWraps.has(eventId) && wasWrapRouted(eventId)) {
       return { roomKey: ANY_ROOM, outcome: 'suppressed' };
     }

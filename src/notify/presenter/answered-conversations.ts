@@ -1,7 +1,7 @@
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { loadDmRows } from '#src/dm/store/conversation-list.ts';
 
-/** Private conversations in which the account has written: nobody there is a stranger. */
+/** Private conversations in which the account has written, so their members aren't strangers. */
 export class AnsweredConversations {
   readonly #self: Pubkey;
   #keys: ReadonlySet<string> = new Set();
@@ -22,7 +22,7 @@ export class AnsweredConversations {
       const rows = await loadDmRows(this.#self);
       this.#keys = new Set(rows.flatMap(({ key, mine }) => (mine ? [key] : [])));
     } catch {
-      // They stay strangers until the next one writes.
+      // They still count as strangers until the next refresh.
     } finally {
       this.#isReading = false;
     }

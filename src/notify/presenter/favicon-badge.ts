@@ -1,4 +1,4 @@
-// A red dot on the tab's icon: a private message or a mention has come while nobody was looking.
+// A red dot on the tab's icon: a private message or a mention has arrived while the page wasn't in use.
 import { isPageInUse } from '#src/core/wire/active-rooms.ts';
 import { loadPicture } from './load-picture.ts';
 
@@ -6,17 +6,17 @@ const LINK_ID = 'ostrel-favicon-badge';
 const FALLBACK_ICON = '/logo.svg';
 const SIDE_PX = 64;
 const DOT = { x: 49.92, y: 14.08, radius: 12.8, color: '#ff3b30' };
-/** Around the dot, so that it stands out from the icon. */
+/** A transparent ring around the dot, so that it stands out from the icon. */
 const GAP_RADIUS = 17.28;
 const LOAD_TIMEOUT_MS = 10_000;
 const RETRY_AFTER_MS = 60_000;
 
 let isWanted = false;
 let badged: Promise<string | undefined> | undefined;
-/** The page's own icon links while the dot is there. */
+/** The page's own icon links, removed while the dot is shown. */
 let ownLinks: readonly HTMLLinkElement[] = [];
 
-/** False when somebody is looking at the page. */
+/** Returns false when the page is in use. */
 export function setFaviconBadge(): boolean {
   if (typeof document === 'undefined' || isPageInUse()) return false;
   isWanted = true;
@@ -44,7 +44,10 @@ function install(icon: string): void {
 
 const iconLinks = () => [...document.querySelectorAll<HTMLLinkElement>(`link[rel*="icon"]:not(#${LINK_ID})`)];
 
-/** Drawn once. What could not be loaded is tried again after a while; a browser that can't draw stays without it. */
+/**
+ * Rendered once. If the icon can't be loaded, it is tried again after a while; browsers without canvas never show the
+ * dot.
+ */
 function badgedIcon(): Promise<string | undefined> {
   badged ??= drawBadgedIcon().catch((error: unknown) => {
     console.warn('[notify]', error);

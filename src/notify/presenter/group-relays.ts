@@ -2,7 +2,7 @@ import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { GroupRef } from '#src/accounts/lists/groups/group-list.ts';
 
-/** Where each group is. One that is met on two relays could be either. */
+/** The relay of each group. A group that is on two relays is left out, because it could be either. */
 export function groupRelays(groups: readonly GroupRef[]): ReadonlyMap<string, RelayUrl> {
   const relays = new Map<string, Set<RelayUrl>>();
   for (const { id, relay } of groups) {

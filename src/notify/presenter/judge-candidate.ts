@@ -1,4 +1,4 @@
-// What happens with a message that may concern somebody: all the rules, and nothing else.
+// Decides whether and how a message notifies. This file contains all the rules and nothing else.
 import type { RoomLevel } from '#src/accounts/lists/use-notification-levels.ts';
 import type { PushPrefs } from '#src/core/config/app-config.ts';
 import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
@@ -16,35 +16,35 @@ import { buildRoutePath, parseRoutePath } from '#src/shell/routes/route-path.ts'
 import { isAfterJoin } from '#src/community/view/read-marks/channel-activity.ts';
 import { extractNostrMentions } from '../text/notification-text.ts';
 
-/** A clock may be a little ahead. */
+/** Clocks may be slightly ahead. */
 const SOON_MS = 5_000;
 const MAX_AHEAD_MS = 3_600_000;
-/** A room that rings this often within this time goes on without a sound. */
+/** After this many sounds within `SOUND_WINDOW_MS`, a room notifies silently. */
 const MAX_SOUNDS = 5;
 export const SOUND_WINDOW_MS = 120_000;
 
-/** All message requests share it: strangers can be many. */
+/** Shared by all message requests, because there can be many strangers. */
 export const REQUESTS_TAG = 'dm-requests';
 
-/** What has notified before. */
+/** What a room has notified about before. */
 export interface RoomPast {
-  /** When the newest message was written that notified, in seconds. */
+  /** The timestamp of the newest message that notified, in seconds. */
   readonly lastSecs: number;
   readonly eventIds: ReadonlySet<string>;
-  /** When messages notified lately. */
+  /** When messages notified recently. */
   readonly soundMs: readonly number[];
 }
 
 export interface Surroundings {
   readonly self: string;
-  /** By the relays' clock. What is older was there before the program began to notify. */
+  /** In relay time. Older messages arrived before the app began to notify. */
   readonly startSecs: number;
   readonly nowMs: number;
   readonly prefs: PushPrefs;
   readonly mutedPubkeys: ReadonlySet<string>;
-  /** Whether it holds a word that the person doesn't want to read; missing without such words. */
+  /** Whether a text contains a word that the user has muted; undefined if there are no such words. */
   readonly isMutedText?: ((text: string) => boolean) | undefined;
-  /** By whoever runs the program: what such people write is shown nowhere. */
+  /** Blocked by the operator: messages of these users are never shown. */
   readonly isBlocked: (pubkey: string) => boolean;
   /** For groups whose candidates don't name their relay. */
   readonly groupRelays: ReadonlyMap<string, RelayUrl>;
@@ -53,14 +53,14 @@ export interface Surroundings {
   readonly channelLevel: (relay: string, group: string) => RoomLevel;
   readonly tavrineChannelLevel: (prefix: string, communityId: string, channelId: string) => RoomLevel;
   readonly dmLevel: (conversation: string) => RoomLevel;
-  /** The account has chosen to talk there, or knows everybody in it. */
+  /** Whether the account has chosen to talk there or knows everyone in it. */
   readonly isKnownConversation: (conversation: string) => boolean;
   readonly getLastRead: (key: string) => number;
   readonly isRoomActive: (key: string) => boolean;
   readonly pastOf: (roomKey: string) => RoomPast | undefined;
 }
 
-/** Who notifies, and where its message leads. */
+/** The room that notifies, and where its notification leads. */
 interface Room {
   readonly roomKey: string;
   readonly readKey: string;
@@ -69,11 +69,11 @@ interface Room {
 
 export interface Told extends Room {
   readonly type: 'notify';
-  /** A notification replaces the last one with its tag, and they share an allowance of sounds. */
+  /** A notification replaces the previous one with the same tag, and both share one limit of sounds. */
   readonly tag: string;
-  /** From a stranger, whose words and name are not shown. */
+  /** From a stranger, whose text and name aren't shown. */
   readonly isRequest: boolean;
-  /** The tab's icon says that somebody is meant. */
+  /** Whether the tab's icon gets the red dot. */
   readonly marksIcon: boolean;
   readonly rings: boolean;
 }
@@ -81,7 +81,7 @@ export interface Told extends Room {
 export type Verdict = { readonly isStranger?: boolean } & (
   | Told
   | { readonly type: 'silent'; readonly roomKey: string }
-  /** It comes from the future, and is judged again after this time. */
+  /** Its timestamp is in the future, so it is judged again after this time. */
   | { readonly type: 'later'; readonly roomKey: string; readonly delayMs: number }
 );
 
@@ -131,14 +131,14 @@ function isWanted(candidate: NotifyCandidate, level: RoomLevel, { prefs, self }:
   return level === 'all';
 }
 
-/** Where a thread has the whole screen, its room is covered. */
+/** A thread that fills the screen covers its room, so both are checked. */
 export const isOnScreen = (
   { threadRoot }: NotifyCandidate,
   roomKey: string,
   isRoomActive: Surroundings['isRoomActive'],
 ): boolean => isRoomActive(roomKey) || (threadRoot !== undefined && isRoomActive(threadRoomKey(roomKey, threadRoot)));
 
-/** It names the person only as the one whom it answers. */
+/** Whether the message mentions the user only because it is a reply to them. */
 const isMereReply = ({ content = '', reply }: NotifyCandidate, self: string): boolean =>
   reply === true && !extractNostrMentions(content).includes(self);
 

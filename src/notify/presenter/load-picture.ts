@@ -1,4 +1,4 @@
-/** For a canvas. Fails when it does not come in time, or is no picture; `what` it is stands in the error. */
+/** Loads an image for a canvas. Rejects after the time-out or when it isn't an image. `what` names it in the error. */
 export async function loadPicture(what: string, url: string, timeoutMs: number): Promise<HTMLImageElement> {
   const picture = new Image();
   picture.crossOrigin = 'anonymous';

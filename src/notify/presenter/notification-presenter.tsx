@@ -24,7 +24,7 @@ import { groupRelays } from './group-relays.ts';
 import { PresenterMemory } from './presenter-memory.ts';
 import { startPresenter, type PresenterHost } from './start-presenter.ts';
 
-/** Notifies while the program is open. In the phone shells their own services do. */
+/** Notifies while the app is open. The phone shells have their own services for that. */
 export function NotificationPresenter() {
   const self = useCurrentUser().user?.pubkey;
   const isReady = useNotificationSettingsReady(self);

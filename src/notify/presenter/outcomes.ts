@@ -1,9 +1,9 @@
-// What the page has decided about each message, so that it and the service worker never both notify, or neither.
+// What the page has decided about each message, so that the page and the service worker never both notify, or neither.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 
 const MAX_IDS = 512;
-/** The worker has claimed an event for every room. */
+/** Used when the worker has claimed an event for all rooms. */
 export const ANY_ROOM = '*';
 
 export type Outcome = 'presenting' | 'presented' | 'suppressed';
@@ -13,7 +13,7 @@ export interface NotificationOutcome {
   readonly outcome: Outcome;
 }
 
-/** The worker knows a message by its wrap, the page by what was in it. */
+/** The worker knows a message by its wrap's id, the page by the id inside. */
 type Ids = Pick<NotifyCandidate, 'eventId' | 'wrapId'>;
 const idsOf = ({ eventId, wrapId }: Ids): string[] => [eventId, wrapId ?? ''].filter(Boolean);
 
@@ -21,7 +21,7 @@ export class NotificationOutcomes {
   readonly #outcomes = new BoundedMap<string, NotificationOutcome>(MAX_IDS);
   readonly #claims = new BoundedMap<string, string>(MAX_IDS);
 
-  /** What has been shown stays so. */
+  /** "presented" is final. */
   record(ids: Ids, roomKey: string, outcome: Outcome): void {
     if (!roomKey) return;
     for (const id of idsOf(ids)) {
@@ -30,20 +30,20 @@ export class NotificationOutcomes {
     }
   }
 
-  /** It could not be shown after all, so somebody else may. */
+  /** Call it when the notification couldn't be shown after all, so that another notifier may. */
   giveUp(ids: Ids, roomKey: string): void {
     for (const id of idsOf(ids)) {
       if (this.find(id, roomKey)?.outcome === 'presenting') this.#outcomes.delete(id);
     }
   }
 
-  /** In any room, unless one is named. */
+  /** In any room, unless one is given. */
   find(id: string, roomKey = ''): NotificationOutcome | undefined {
     const found = this.#outcomes.get(id);
     return !roomKey || found?.roomKey === roomKey ? found : undefined;
   }
 
-  /** From now on the worker shows this event, and the page does not. */
+  /** Lets the worker show this event instead of the page. */
   claim(id: string, roomKey: string): void {
     this.#claims.renew(id, roomKey || ANY_ROOM);
   }

@@ -17,16 +17,16 @@ interface Line extends RoomLine {
 
 interface RoomMemory extends RoomPast {
   readonly eventIds: BoundedSet<string>;
-  /** The same messages, as their corrections name them. */
+  /** Identifies the same messages as their edits refer to them. */
   readonly marks: BoundedSet<string>;
   readonly readKey: string;
-  /** What its notification says, the newest last. */
+  /** The lines of the room's notification, newest last. */
   readonly lines: readonly Line[];
-  /** Where the page itself shows it, and not the service worker. */
+  /** The notification, if the page itself shows it and not the service worker. */
   readonly shown?: Notification;
 }
 
-/** What an account has been told since the page was opened. */
+/** What an account was notified about since the page was opened. */
 export class PresenterMemory {
   #startSecs = nowSeconds();
   readonly outcomes = new NotificationOutcomes();
@@ -37,12 +37,12 @@ export class PresenterMemory {
     this.answered = new AnsweredConversations(self);
   }
 
-  /** By the relays' clock. */
+  /** In relay time. */
   get startSecs(): number {
     return this.#startSecs;
   }
 
-  /** What that clock says may only be known later. */
+  /** Relay time may only be known later. */
   watchClock(): Release {
     return onClockCorrected((byMs) => {
       this.#startSecs += Math.round(byMs / 1000);
@@ -69,7 +69,7 @@ export class PresenterMemory {
     this.#rooms.set(roomKey, { lines: [], ...past, eventIds, marks, soundMs, readKey, lastSecs });
   }
 
-  /** All that the room's notification now says. What was missed for a while comes from the relays newest first. */
+  /** Returns all lines of the room's notification. Sorted, because missed messages arrive from relays newest first. */
   addLine({ roomKey }: Told, line: Line): readonly RoomLine[] {
     const room = this.#rooms.get(roomKey);
     const lines = [...(room?.lines ?? []), line].toSorted((a, b) => a.sentMs - b.sentMs).slice(-MAX_LINES);
@@ -77,13 +77,16 @@ export class PresenterMemory {
     return lines;
   }
 
-  /** Whether the message was told that this one changes. */
+  /** Whether the user was notified about the message that this edit changes. */
   wasTold(change: NotifyCandidate): boolean {
     const marks = this.#rooms.get(change.roomKey)?.marks ?? [];
     return [...marks].some((mark) => isAbout(mark, change));
   }
 
-  /** The notification that the page itself shows, whose next edition will say this. */
+  /**
+   * Updates the room's lines and returns the notification that the page itself shows, so that the caller can replace
+   * it.
+   */
   correct(correction: NotifyCandidate, text: string | undefined): Notification | undefined {
     const room = this.#rooms.get(correction.roomKey);
     if (room) this.#rooms.set(correction.roomKey, { ...room, lines: correctLines(room.lines, correction, text) });
@@ -95,7 +98,7 @@ export class PresenterMemory {
     if (room) this.#rooms.set(roomKey, { ...room, shown });
   }
 
-  /** Somebody has dismissed it, or another has taken its place. */
+  /** Call it when the user has dismissed the notification or another has replaced it. */
   noteClosed(roomKey: string, closed: Notification): void {
     const room = this.#rooms.get(roomKey);
     if (room?.shown !== closed) return;
@@ -103,7 +106,7 @@ export class PresenterMemory {
     this.#rooms.set(roomKey, others);
   }
 
-  /** A room that has been read begins anew, and its notification goes. */
+  /** Resets rooms that have been read and closes their notifications. */
   forgetRead(getLastRead: (key: string) => number): void {
     for (const [key, { shown, ...room }] of this.#rooms) {
       if (!room.readKey || getLastRead(room.readKey) < room.lastSecs) continue;

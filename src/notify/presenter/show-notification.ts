@@ -5,21 +5,21 @@ import { hasActivePushSubscription, hasHostPush } from '../push/host-push.ts';
 import { isPushSetKnown } from '../push/sync/last-push-set.ts';
 import { correctNotification } from '../text/room-lines.ts';
 
-/** A worker that has not begun by then may never do so. */
+/** A worker that hasn't started within this time may never do so. */
 const WORKER_WAIT_MS = 10_000;
 
 export interface ShowControls {
-  /** Whether this is the page's to show although the service worker notifies of what is pushed. */
+  /** Whether the page may show this notification although the service worker handles pushed messages. */
   readonly allowActivePush: () => boolean;
-  /** Asked right before it is shown: somebody else may have done it meanwhile. */
+  /** Called right before the notification is shown, because another notifier may have shown it meanwhile. */
   readonly shouldAbort: () => boolean;
-  /** Called when nothing can come in between any more. */
+  /** Called when nothing can prevent the notification any more. */
   readonly onPresenting: () => void;
 }
 
 /**
- * Shows a notification of the operating system: through the service worker where there is one, else from the page, which
- * then has to answer a click. Null when it is not shown.
+ * Shows a notification of the operating system: through the service worker if there is one, otherwise from the page,
+ * which must then handle clicks. Returns the notification in the latter case, and null if it isn't shown.
  */
 export async function presentNotification(
   title: string,
@@ -40,7 +40,7 @@ export async function presentNotification(
       return undefined;
     }
   } catch {
-    // The worker may have gone. The page shows it, unless push could do so as well.
+    // The worker may be gone. The page then shows the notification itself, unless push could do so as well.
     try {
       if (await isLeftToPush(await workerRegistration())) return null;
     } catch {
@@ -52,7 +52,7 @@ export async function presentNotification(
   return new Notification(title, options);
 }
 
-/** For those that the service worker shows, be it for this page or by itself. */
+/** Corrects notifications shown by the service worker, on its own or for this page. */
 export async function correctWorkerNotifications(
   tag: string,
   correction: NotifyCandidate,
@@ -64,7 +64,7 @@ export async function correctWorkerNotifications(
   }
 }
 
-/** Whether nobody but this page notifies. When that can't be told, somebody else may. */
+/** Whether only this page notifies. False if that is unknown. */
 export async function isPushInactive(): Promise<boolean> {
   try {
     const registration = await workerRegistration();
@@ -75,8 +75,8 @@ export async function isPushInactive(): Promise<boolean> {
 }
 
 /**
- * Browsers without push have workers without a push manager: there the page alone notifies. So it does while the browser
- * has a subscription of which the push service could not be told.
+ * In browsers without push, the worker has no push manager, so only the page notifies. The same applies if the browser
+ * has a subscription that the push service doesn't know of.
  */
 const isPushActive = async (registration: ServiceWorkerRegistration): Promise<boolean> =>
   isPushSetKnown() &&

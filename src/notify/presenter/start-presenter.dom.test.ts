@@ -16,7 +16,7 @@ import { startPresenter, type PresenterHost } from './start-presenter.ts';
 const [ME, ANA, BEN] = ['1', '2', '3'].map((digit) => digit.repeat(64)) as [Pubkey, Pubkey, Pubkey];
 const START_MS = 1_800_000_000_000;
 
-/** What the system shows; a later notification takes the place of the one with its tag. */
+/** The notifications on screen, by tag. */
 const shown = new Map<string, Recorded>();
 class Recorded {
   static permission = 'granted';
@@ -162,7 +162,7 @@ test.each([
   ['deleted', [{ ...letter('', 9), deletes: ['to'] }], 'one'],
 ] as const)('what is %s after it was told is so in its notification, without a sound', async (_, corrections, left) => {
   await receive(letter('one', 1), letter('to', 3));
-  // Past the pause after a sound.
+  // Longer than the pause after a sound.
   await vi.advanceTimersByTimeAsync(3_000);
   sounds.length = 0;
   for (const correction of corrections) await receive(correction);
@@ -172,7 +172,7 @@ test.each([
   await receive({ ...letter('', 9), deletes: ['three'] });
   expect(texts()).toEqual([`Ana: ${left}`]);
 
-  // What somebody has dismissed stays away.
+  // Dismissed notifications don't come back.
   shown.get(`dm:${ANA}`)?.onclose?.();
   shown.clear();
   await receive({ ...letter('', 9), deletes: ['one'] });
@@ -244,7 +244,7 @@ test('while push is on, a hidden page leaves the telling to the worker, but for 
   const serviceWorker = Object.assign(worker, { getRegistration: async () => registration });
   vi.stubGlobal('navigator', { serviceWorker });
   release = startPresenter(memory, () => host);
-  // Past the pause after the last sound of another test.
+  // Longer than the pause after the sound of a previous test.
   await vi.advanceTimersByTimeAsync(60_000);
 
   await receive(letter('hidden', 1));
@@ -267,7 +267,7 @@ test('an account that is left says nothing more, not even what was on its way', 
 test('a tab that nobody sees is silent about what is read in another one at this moment', async () => {
   const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   onTestFinished(() => hidden.mockRestore());
-  // Past the pause after the last sound of another test.
+  // Longer than the pause after the sound of a previous test.
   await vi.advanceTimersByTimeAsync(120_000);
   setTimeout(() => (readUntil = START_MS / 1000 + 1), 300);
   await receive(letter('read', 1));

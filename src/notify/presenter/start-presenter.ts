@@ -1,5 +1,5 @@
-// Tells the person of messages while the program is open: with a notification of the system, a sound, and a dot on the
-// tab's icon. What happens with each message is decided in judge-candidate.ts.
+// Notifies the user of messages while the app is open: with a system notification, a sound, and a dot on the tab's
+// icon. What happens with each message is decided in judge-candidate.ts.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { isUserBlocked } from '#src/core/blocklist/blocklist.ts';
@@ -37,18 +37,18 @@ import { wordCandidate, type Wording, type WordSources } from './word-candidate.
 const MAX_IDS = 512;
 const MAX_WAITING = 256;
 const DESKTOP_TAG_LENGTH = 32;
-/** What somebody reads in another tab is known here within this time. */
+/** Within this time, this tab learns what was read in another one. */
 const ELSEWHERE_MS = 750;
-/** By then all tabs have had the message. */
+/** By then all tabs have received the message. */
 const RUNG_MS = 10_000;
 
-/** What the program knows at this moment. */
+/** The app's current state. */
 export interface PresenterHost extends WordSources {
   readonly around: Omit<Surroundings, 'startSecs' | 'nowMs' | 'isBlocked' | 'isRoomActive' | 'pastOf'>;
   readonly navigate: (path: string) => void;
 }
 
-/** Runs until it is released. `host` is asked anew for each message. */
+/** Runs until released. `host` is called for each message. */
 export function startPresenter(memory: PresenterMemory, host: () => PresenterHost): Release {
   const { answered, outcomes } = memory;
   const handedOver = new BoundedSet<string>(MAX_IDS);
@@ -61,14 +61,14 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
 
   const receive = (candidates: readonly NotifyCandidate[]) => {
     if (isOver) return;
-    // Asked only for what is worth a notification: the browser takes its time to answer.
+    // Only determined for messages that notify, because the browser takes time to answer.
     let isShown: boolean | undefined;
     let sound: NotificationSoundSetting | undefined;
     let inactive: Promise<boolean> | undefined;
     const isAlone = () => (inactive ??= isPushInactive());
     for (const candidate of candidates) {
       if (candidate.wrapId) seenWraps.add(candidate.wrapId);
-      if (candidate.edited || candidate.deletes) void correct(candidate).catch(() => {}); // The next message tells it.
+      if (candidate.edited || candidate.deletes) void correct(candidate).catch(() => {}); // Retried with the next one.
       if (candidate.deletes || (candidate.edited && memory.wasTold(candidate))) {
         outcomes.record(candidate, candidate.roomKey, 'suppressed');
         continue;
@@ -93,7 +93,7 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
       memory.noteTold(candidate, verdict, atMs);
       if (verdict.marksIcon) setFaviconBadge();
       if (verdict.rings && (sound ??= loadNotificationSound()).enabled) {
-        ring(candidate, verdict, sound).catch(() => {}); // A page that is going away has nothing to say.
+        ring(candidate, verdict, sound).catch(() => {}); // The page is closing.
       }
       if ((isShown ??= foregroundNotificationsEnabled())) void show(candidate, verdict, isAlone);
     }
@@ -109,7 +109,10 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
     waiting.set(id, setTimeout(judgeAgain, delayMs));
   };
 
-  /** One tab rings for a message, and once for those that come together: the sound has its own pause. */
+  /**
+   * Only one tab plays the sound for a message. Messages that arrive together cause one sound, because the sound has
+   * its own pause.
+   */
   const ring = async (candidate: NotifyCandidate, told: Told, settings: NotificationSoundSetting) => {
     if (document.hidden) await sleep(ELSEWHERE_MS);
     await ifTabLockIsFree(notificationSoundLock(candidate.eventId), async () => {
@@ -124,7 +127,8 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
     const isClaimed = () => outcomes.isClaimed(candidate, told.roomKey);
     const isOurs = isHandedOver() || (isPageInUse() && candidate.eventId !== '') || (await isAlone());
     if (!isOurs || isClaimed()) return;
-    // Names take a moment, and the newest line comes last.
+    // Names take a moment to load. Notifications of a room are shown one after another, so that the newest line comes
+    // last.
     const wording = wordCandidate(candidate, told, host());
     const elsewhere = document.hidden ? sleep(ELSEWHERE_MS) : undefined;
     await runSerialByKey(`notify ${told.roomKey}`, async () => {
@@ -144,10 +148,10 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
     });
   };
 
-  /** A notification never goes on saying what its author has changed or taken back. */
+  /** Updates notifications whose message was edited or deleted by its author. */
   const correct = async (correction: NotifyCandidate) => {
     const { content = '', deletes, path, roomKey } = correction;
-    // What it corrects may just be on its way to the screen.
+    // The notification to correct may just be about to appear.
     await isPushInactive();
     await runSerialByKey(`notify ${roomKey}`, async () => {
       const isGone = deletes || host().around.isMutedText?.(content);
@@ -164,7 +168,7 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
     });
   };
 
-  /** The person has come to the room, has read it elsewhere, or has left the account while the words were being found. */
+  /** Whether the user has opened the room, read it elsewhere or left the account while the text was being prepared. */
   const isSettled = (candidate: NotifyCandidate, { readKey, roomKey }: Told): boolean => {
     if (isOver) return true;
     const { getLastRead, self } = host().around;
@@ -199,7 +203,7 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
     );
   };
 
-  /** Those of the service worker are its own to answer. */
+  /** Only for notifications shown by the page; the service worker handles its own. */
   const followPageNotification = (shown: Notification, { path, roomKey }: Pick<Told, 'path' | 'roomKey'>) => {
     memory.noteShown(roomKey, shown);
     shown.onclick = () => {
@@ -215,7 +219,7 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
   void answered.refresh();
   const releases = [
     end,
-    // The page goes on for a moment, and the next one at this device may be somebody else.
+    // The page continues for a moment after the account is left, and another person may use this device next.
     watchAccountExit({ pubkey: host().around.self, fence: end, reload: () => {} }),
     watchFavicon(),
     answerWorker({ outcomes, handedOver, seenWraps }),
@@ -225,7 +229,7 @@ export function startPresenter(memory: PresenterMemory, host: () => PresenterHos
   return () => releases.forEach((release) => release());
 }
 
-/** A later notification of the same room takes the place of the earlier. Desktops take only short names. */
+/** A newer notification of a room replaces the older one. Desktops only accept short tags. */
 const tagOf = (roomKey: string): string =>
   isDesktopShell()
     ? bytesToHex(sha256(utf8ToBytes(roomKey || 'sarvik'))).slice(0, DESKTOP_TAG_LENGTH)

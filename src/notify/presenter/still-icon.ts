@@ -5,7 +5,7 @@ import { loadPicture } from './load-picture.ts';
 const SIDE_PX = 128;
 const TIMEOUT_MS = 4_000;
 
-/** Desktops show no moving picture as an icon: its first frame stands for it. Nothing when it can't be had. */
+/** Desktops don't show animated images as icons, so the first frame is used. `undefined` when it can't be loaded. */
 export async function stillIcon(url: string): Promise<string | undefined> {
   if (!/^https:\/\/[^?#]*\.gif(?:[?#]|$)/i.test(url)) return url;
   const opened = await openPicture(url).catch(() => undefined);

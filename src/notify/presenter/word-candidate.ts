@@ -19,16 +19,16 @@ import {
 import type { Told } from './judge-candidate.ts';
 
 export interface WordSources extends PeopleSources, PictureSources {
-  /** Whoever writes to somebody must not learn from a picture of theirs when and where that was shown. */
+  /** Whether this user's avatar may be loaded. A stranger must not learn from it when and where it was shown. */
   readonly isFaceShown: (pubkey: string) => boolean;
 }
 
-/** What a notification says: all of it at once, or of a message what its line among others is made of. */
+/** The text of a notification: complete, or for a message, the data for its line among others. */
 export type Wording =
   | { readonly type: 'whole'; readonly content: NotificationContent }
   | { readonly type: 'message'; readonly data: NotificationMessageData };
 
-/** Names and pictures are looked up; what can't be found has a word that stands for it. */
+/** Looks up names and images. What can't be found gets a generic word. */
 export async function wordCandidate(
   candidate: NotifyCandidate,
   told: Pick<Told, 'isRequest' | 'path'>,
@@ -76,7 +76,7 @@ export async function wordCandidate(
   };
 }
 
-/** Strangers choose their names and pictures themselves, so nothing of theirs is shown. */
+/** Strangers choose their own names and images, so neither is shown. */
 const requestContent = (): NotificationContent => ({
   title: translate(NOTIFICATION_MESSAGES.messageRequest),
   body: translate(NOTIFICATION_MESSAGES.newMessageRequest, { count: 1 }),

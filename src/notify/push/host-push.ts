@@ -1,7 +1,7 @@
-// Whether something else notifies while the page is hidden or closed.
+// Determines whether another notifier is active while the page is hidden or closed.
 import type { PushServiceSubscription } from './watches/types.ts';
 
-/** A program that embeds the page can bring a push of its own. */
+/** An app that embeds the page can provide its own push. */
 export interface HostPushApi {
   set(subscriptions: readonly PushServiceSubscription[]): Promise<void>;
   get(): Promise<readonly unknown[]>;
@@ -14,7 +14,7 @@ export function hostPushApi(): HostPushApi | undefined {
 
 export const hasHostPush = (): boolean => hostPushApi() !== undefined;
 
-/** Whether push is registered on this device, by the host or by the browser. */
+/** Whether push is registered on this device, by the host app or by the browser. */
 export async function hasActivePushSubscription(
   registration: Pick<ServiceWorkerRegistration, 'pushManager'>,
 ): Promise<boolean> {

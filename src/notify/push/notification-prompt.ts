@@ -1,11 +1,11 @@
-// The question whether to notify, which is asked once on a device. Who asks it and who turns notifications on come
-// separately, and in any order.
+// The prompt for notifications, which is shown once per device. The code that requests it and the code that enables
+// notifications register separately, in any order.
 import type { Release } from '#src/core/contracts/release.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { PUSH_PROMPT_SHOWN_KEY } from '#src/core/names/storage-keys.ts';
 import { notificationPermission } from '../foreground/foreground-intent.ts';
 
-/** "foreground": only while the program is open. */
+/** "foreground": only while the app is open. */
 export type NotificationPromptKind = 'push' | 'foreground';
 type PromptAction = () => Promise<unknown>;
 
@@ -14,7 +14,7 @@ let opener: (() => void) | undefined;
 let isRequested = false;
 let isWaiting = false;
 
-/** Says what turns notifications on. */
+/** Registers the action that enables notifications. */
 export function setNotificationPromptAction(run: PromptAction, kind: NotificationPromptKind): Release {
   const own = { run, kind };
   action = own;
@@ -23,13 +23,13 @@ export function setNotificationPromptAction(run: PromptAction, kind: Notificatio
   };
 }
 
-/** To be called in the click that allows it: browsers ask for their own permission then. */
+/** Must be called in the user's click, because browsers then show their own permission prompt. */
 export async function runNotificationPromptAction(): Promise<void> {
   await action?.run();
 }
 export const notificationPromptKind = (): NotificationPromptKind => action?.kind ?? 'push';
 
-/** Asks once in the life of the page, and never again once it was shown on this device. */
+/** Requests the prompt at most once per page, and never if it was already shown on this device. */
 export function requestNotificationPrompt(): void {
   if (isRequested || !isNotificationPromptOpen()) return;
   isRequested = true;
@@ -37,7 +37,7 @@ export function requestNotificationPrompt(): void {
   else isWaiting = true;
 }
 
-/** Whoever shows the question. It is called at once when somebody has asked already. */
+/** Registers the code that shows the prompt. It is called immediately if the prompt was already requested. */
 export function onNotificationPromptRequest(open: () => void): Release {
   opener = open;
   if (isWaiting) {
@@ -49,7 +49,7 @@ export function onNotificationPromptRequest(open: () => void): Release {
   };
 }
 
-/** Until it was shown in any tab, or the person has decided in the settings. */
+/** Whether the prompt may still be shown: it wasn't shown in any tab, and the user hasn't decided in the settings. */
 export const isNotificationPromptOpen = (): boolean =>
   readLocal(PUSH_PROMPT_SHOWN_KEY) !== '1' && notificationPermission() === 'default';
 

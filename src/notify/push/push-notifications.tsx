@@ -31,7 +31,7 @@ import { webPushPath } from './session/web-push-path.ts';
 import { retireSubscription } from './silence-device.ts';
 import { publishPush } from './use-web-push-notifications.ts';
 
-/** Notifications while the program is closed, by whatever way this device has. */
+/** Notifications while the app is closed, using whatever kind of push this device has. */
 export function PushNotifications() {
   const self = useCurrentUser().user?.pubkey;
   return (
@@ -90,7 +90,7 @@ function Push({ session, self }: { readonly session: PushSession; readonly self:
   return null;
 }
 
-/** The program can still notify while it is open, except on phones, which have a service of their own. */
+/** The app can still notify while it is open, except on phones, which have their own service. */
 function NoPush({ reason, self }: { readonly reason: PushUnavailableReason; readonly self: Pubkey }) {
   const isPhone = isNativePlatform();
   useEffect(() => {
@@ -108,7 +108,7 @@ function NoPush({ reason, self }: { readonly reason: PushUnavailableReason; read
     });
   }, [reason]);
   useEffect(() => {
-    // An older build may have left all of this. Nothing comes by it: the service is not asked to send anything.
+    // Removes what an older build may have left. The push service isn't contacted here.
     if (isPhone) {
       void clearIosPushConfig();
       return undefined;

@@ -1,4 +1,4 @@
-// This device and the push service, over a real relay.
+// Tests this device and the push service over a real relay.
 import 'fake-indexeddb/auto';
 import { getPublicKey } from 'nostr-tools/pure';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -57,7 +57,7 @@ const newClient = (timeoutMs?: number) =>
     ...(timeoutMs !== undefined && { timeoutMs }),
   });
 
-/** The browser's side: one address at a time, which it may refuse to give up. */
+/** A browser has one push address at a time, and may refuse to give it up. */
 function newBrowser({ givesUp = true } = {}) {
   let subscription: PushSubscription | null = null;
   let count = 0;

@@ -1,26 +1,26 @@
-// Ends all that this browser does for an account while no page is open. It needs no session: somebody may leave before one
-// has begun.
+// Ends everything that this browser does for an account while no page is open. It needs no session, because the user
+// may leave before one has started.
 import { isNativePlatform } from '#src/core/config/platform.ts';
 import { hostPushApi } from './host-push.ts';
 import { clearWorkerPolicy } from './policy/worker-vault.ts';
 import { retireWebPushEndpoint } from './sync/web-push-endpoint.ts';
 import { markWebPushDisabled } from './sync/worker-switch.ts';
 
-/** From now on nothing notifies here, and nothing that was said before stays. It never fails. */
+/** Stops all notifications on this device and closes existing ones. Never rejects. */
 export async function silenceDevice(): Promise<void> {
   if (isNativePlatform()) return;
-  // First of all, or the worker could show one more.
+  // First of all, so that the worker doesn't show another one.
   await markWebPushDisabled();
   await Promise.allSettled([retireSubscription(), hostPushApi()?.set([]), clearWorkerPolicy(), closeNotifications()]);
 }
 
-/** An older build may have subscribed where push does not work any more. */
+/** An older build may have subscribed in a browser where push no longer works. */
 export async function retireSubscription(): Promise<void> {
   const registration = await findRegistration();
   if (await registration?.pushManager?.getSubscription()) await retireWebPushEndpoint(registration);
 }
 
-/** They name people and quote messages, and the next one at this device may be somebody else. */
+/** They contain names and messages, and another person may use this device next. */
 async function closeNotifications(): Promise<void> {
   const registration = await findRegistration();
   for (const notification of (await registration?.getNotifications()) ?? []) notification.close();

@@ -1,5 +1,4 @@
-// Push as the settings and the first questions see it. The session comes with the rest of the page, so until then all is
-// still being prepared.
+// Push for the settings and the onboarding questions. The push session loads later; until then they see `PREPARING`.
 import { useSyncExternalStore } from 'react';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
@@ -22,7 +21,7 @@ let published = PREPARING;
 const changes = new Listeners();
 const subscribe = (listener: () => void): Release => changes.subscribe(listener);
 
-/** From the one session of the page, until the release. */
+/** Called by the page's only push session. The value is published until the returned function is called. */
 export function publishPush(next: PushContextValue): Release {
   published = next;
   changes.notify();

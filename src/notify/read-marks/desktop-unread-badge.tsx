@@ -15,12 +15,12 @@ import { useGroupUnread } from '#src/groups/following/use-group-unread.ts';
 import { useJoinedServers } from '#src/groups/following/use-joined-servers.ts';
 import { groupsOnRelay } from '#src/groups/model/relay-group.ts';
 
-/** The number on the icon of the desktop program: in how many rooms there is something new. */
+/** The badge on the desktop app's icon: the number of rooms with something new. */
 export function DesktopUnreadBadge() {
   const [badge] = useState(() => new BadgeTotal());
   const entries = useCommunityEntries();
   const isShown = isDesktopShell();
-  // Without communities nobody counts, and the icon may still have the number of the last account.
+  // Without communities no counter reports, but the icon may still show the previous account's number.
   useEffect(() => (isShown ? badge.tellSoon() : undefined), [badge, isShown]);
   if (!isShown) return null;
   return (
@@ -33,7 +33,7 @@ export function DesktopUnreadBadge() {
   );
 }
 
-/** A muted channel counts only while somebody in it means this person. */
+/** A muted channel counts only if it mentions the user. */
 function CommunityCounter({ badge, id }: { readonly badge: BadgeTotal; readonly id: CommunityId }) {
   const community = useCommunity(id);
   const { byChannel } = useTavrineUnread(community, useCommunityChannels(community, false));
@@ -48,7 +48,7 @@ function CommunityCounter({ badge, id }: { readonly badge: BadgeTotal; readonly 
 const ServerCounters = ({ badge }: { readonly badge: BadgeTotal }) =>
   useJoinedServers().map((server) => <ServerCounter key={server.relay} server={server} badge={badge} />);
 
-/** Of a relay the groups count that the account has joined, of a workspace all channels. */
+/** Counts the groups that the account has joined on a relay, or all channels of a workspace. */
 function ServerCounter({ badge, server }: { readonly badge: BadgeTotal; readonly server: JoinedServer }) {
   const { groups, isVelk, relay } = server;
   const listed = useCachedGroups(useContext(CurrentUserContext).user?.pubkey);
@@ -63,7 +63,7 @@ function ServerCounter({ badge, server }: { readonly badge: BadgeTotal; readonly
   return null;
 }
 
-/** Adds up what the counters say, and tells the shell when the sum has changed. */
+/** Adds up the counters and updates the app's icon when the sum changes. */
 class BadgeTotal {
   readonly #counts = new Map<string, number>();
   #told: number | undefined;
@@ -77,7 +77,7 @@ class BadgeTotal {
     };
   }
 
-  /** A counter that counts anew leaves and comes back at once. */
+  /** Deferred, because a counter that changes removes its number and then adds the new one. */
   tellSoon(): void {
     queueMicrotask(() => {
       const total = [...this.#counts.values()].reduce((sum, count) => sum + count, 0);

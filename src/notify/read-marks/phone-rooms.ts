@@ -1,4 +1,4 @@
-// What the phone shells and the page tell each other about rooms.
+// Exchanges read marks and the rooms on screen with the phone apps.
 import { useEffect, useEffectEvent } from 'react';
 import { useReadState } from '#src/accounts/read-marks/read-state-context.ts';
 import { every } from '#src/core/clock.ts';
@@ -11,10 +11,10 @@ import { onAppStateChange } from '#src/core/sync/app-state.ts';
 import { activeRooms, onOpenRoomsChange } from '#src/core/wire/active-rooms.ts';
 import { useLocation } from '#src/shell/routes/router.tsx';
 
-/** The service forgets what is on screen when the page falls silent. */
+/** Repeated, because Android's background service forgets the rooms on screen if the page stops reporting. */
 const REPORT_MS = 10_000;
 
-/** Takes over what was read, or put away, in Android's notifications. */
+/** Marks as read what the user has read or dismissed in Android's notifications. */
 export function AndroidReadMarkerDrain() {
   const { markRead } = useReadState();
   const drain = useEffectEvent(async () => {
@@ -31,7 +31,7 @@ export function AndroidReadMarkerDrain() {
   return null;
 }
 
-/** The phone's own notifications leave out what is on screen. */
+/** Tells the phone which rooms are on screen, so that it doesn't notify about them. */
 export function RoomsOnScreen() {
   const { pathname } = useLocation();
   useEffect(() => void setIosActiveRoute(pathname), [pathname]);

@@ -7,10 +7,10 @@ import { isRecord } from '#src/core/shapes.ts';
 import { onAppStateChange } from '#src/core/sync/app-state.ts';
 import { activeRooms, isRoomActive, onOpenRoomsChange } from '#src/core/wire/active-rooms.ts';
 
-/** A room that is being read through changes its mark many times. */
+/** The read mark changes many times while the user scrolls through a room. */
 const PAUSE_MS = 400;
 
-/** Notifications go when what they tell has been read, here or on another device. */
+/** Closes notifications whose messages have been read, here or on another device. */
 export function ReadMarkerDismissal() {
   const { readState } = useReadState();
   const dismiss = useEffectEvent(() => void dismissRead(readState));
@@ -26,7 +26,7 @@ export function ReadMarkerDismissal() {
       if (document.visibilityState === 'visible') dismiss();
     };
     document.addEventListener('visibilitychange', look);
-    // Whoever opens a room has seen what it had to tell, reactions too: they have no read mark.
+    // Opening a room also closes notifications about reactions, which have no read mark.
     const stopWatchingRooms = onOpenRoomsChange(look);
     return () => {
       document.removeEventListener('visibilitychange', look);
@@ -53,10 +53,11 @@ async function dismissRead(readState: ReadStateMap): Promise<void> {
   }
 }
 
-/** `data`: what the page or the service worker has put into a notification. */
+/** `data`: set by the page or the service worker when it showed the notification. */
 function isRead(data: unknown, readState: ReadStateMap): boolean {
   const { newestMs, roomKey, url } = isRecord(data) ? data : {};
-  // The worker could not open this one, and knows no conversation. Whoever is among the private messages has found it.
+  // The worker couldn't decrypt this message and doesn't know its conversation. Any open conversation counts as having
+  // read it.
   if (roomKey === '' && url === '/dm') return activeRooms().some((room) => room.startsWith(dmReadKey('')));
   const readKey = notificationRoomReadKey(roomKey);
   if (readKey === undefined || typeof newestMs !== 'number') return false;

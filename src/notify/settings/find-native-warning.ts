@@ -2,7 +2,7 @@ import type { NativeChannel, NativeHealth } from './native-notifications.ts';
 
 const HIGH_IMPORTANCE = 4;
 
-/** In the order of their weight: the first that holds is told. */
+/** By priority: only the first that applies is shown. */
 export const NATIVE_WARNINGS = [
   'appBlocked',
   'messagesBlocked',
@@ -19,11 +19,13 @@ export const NATIVE_WARNINGS = [
 
 export interface NativeTrouble {
   readonly warning: (typeof NATIVE_WARNINGS)[number];
-  /** Where the system's settings can mend something of it: "app", or one of its channels. */
+  /** The pages of Android's settings that help: the app's own, or those of its notification channels. */
   readonly mendedIn: readonly ('app' | NativeChannel)[];
 }
 
-/** What keeps Android's notifications from coming; nothing when all is well. `isOn`: somebody wants them. */
+/**
+ * Finds what prevents Android's notifications; undefined if all is well. `isOn`: whether the user has turned them on.
+ */
 export function findNativeTrouble(health: NativeHealth, isOn: boolean): NativeTrouble | undefined {
   const {
     callChannelImportance: calls,

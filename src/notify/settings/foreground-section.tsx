@@ -65,11 +65,11 @@ const BESIDE_PUSH = {
 };
 
 interface ForegroundNotificationProps {
-  /** The device could be woken as well, if somebody turned that on. */
+  /** Whether the device supports push as well, but it isn't active. */
   readonly besidePush?: boolean;
 }
 
-/** For devices that nobody wakes: they notify while the program runs. */
+/** Notifications while the app is open, for devices without push. */
 export function ForegroundNotificationSection({ besidePush = false }: ForegroundNotificationProps) {
   const { formatMessage } = useAppIntl();
   const { apiAvailable, enabled, permission, setEnabled } = useForegroundNotifications();

@@ -1,6 +1,6 @@
 import type { PushPrefs } from '#src/core/config/app-config.ts';
 
-/** How the background service of the Android app is doing, as it says. Times are milliseconds; 0 stands for never. */
+/** State of the Android app's background service, as it reports it. Times are in milliseconds; 0 means never. */
 export interface NativeHealth {
   readonly serviceRunning: boolean;
   readonly configEnabled: boolean;
@@ -8,7 +8,7 @@ export interface NativeHealth {
   readonly loadedConfigRevision: unknown;
   readonly postNotificationsGranted: boolean;
   readonly notificationsEnabled: boolean;
-  /** From 0 to 5: 0 blocks a channel, 4 is high. */
+  /** From 0 (blocked) to 5. 4 is "high". */
   readonly messageChannelImportance: number;
   readonly callChannelImportance: number;
   readonly serviceChannelImportance: number;
@@ -30,18 +30,18 @@ export interface NativeHealth {
   readonly lastError?: string;
 }
 
-/** A part of the system's settings. */
+/** A notification channel of the Android app. */
 export type NativeChannel = 'messages' | 'calls' | 'service';
 
 export interface NativeNotifications {
-  /** The program runs on Android. */
+  /** Whether this is the Android app. */
   readonly supported: boolean;
   readonly enabled: boolean;
   readonly busy: boolean;
   readonly prefs: PushPrefs;
   readonly health?: NativeHealth | undefined;
   readonly refreshHealth: () => Promise<void>;
-  /** The app's own without a channel. */
+  /** Opens the app's own settings if no channel is given. */
   readonly openSettings: (channel?: NativeChannel) => Promise<void>;
   readonly enable: () => Promise<void>;
   readonly disable: () => Promise<void>;

@@ -114,7 +114,7 @@ const DIAGNOSTICS = messageDescriptorMap({
   none: { id: 'notificationSettings.diag.none', defaultMessage: 'none' },
 });
 
-/** As Android calls them. */
+/** Android's names, by importance. */
 const IMPORTANCES = ['blocked', 'min', 'low', 'default', 'high', 'max'];
 const channelImportanceName = (importance: number): string => IMPORTANCES[importance] ?? 'n/a';
 
@@ -122,7 +122,7 @@ interface NativeProps {
   readonly native: NativeNotifications;
 }
 
-/** The Android app watches its relays itself while it is closed. */
+/** For the Android app, whose background service watches the relays itself. */
 export function NativeNotificationSection({ native }: NativeProps) {
   const { formatMessage } = useAppIntl();
   const { busy, disable, enable, enabled, prefs, setPrefs } = native;
@@ -135,7 +135,7 @@ export function NativeNotificationSection({ native }: NativeProps) {
         info={formatMessage(MESSAGES.backgroundInfo)}
         enabled={enabled}
         busy={busy}
-        // The status below says what keeps it from running.
+        // The status below shows what is wrong.
         onToggle={(isOn) => void (isOn ? enable() : disable()).catch(() => {})}
       />
       {enabled && (
@@ -152,7 +152,7 @@ function BatteryCard() {
   useEffect(() => {
     const look = () => void isBatteryExempt().then((isExempt) => setLimited(!isExempt));
     look();
-    // The system asks outside the program.
+    // The user answers in a dialog of the system, which hides the page.
     document.addEventListener('visibilitychange', look);
     return () => document.removeEventListener('visibilitychange', look);
   }, []);
@@ -176,7 +176,7 @@ function NativeNotificationStatus({ health, native }: StatusProps) {
   const { formatMessage } = useAppIntl();
   const trouble = findNativeTrouble(health, native.enabled);
   const openSettings = (place: keyof typeof MEND) =>
-    void native.openSettings(place === 'app' ? undefined : place).catch(() => {}); // They stay where they were.
+    void native.openSettings(place === 'app' ? undefined : place).catch(() => {}); // Users can open them themselves.
   return (
     <SettingsSection title={formatMessage(MESSAGES.status)}>
       {trouble && (

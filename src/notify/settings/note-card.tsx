@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { SettingsRow } from '#src/shell/ui/settings/settings-row.tsx';
 import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 
-/** Says why there is nothing to set. */
+/** Explains why there are no settings. */
 export const SettingsNoteCard = ({ children }: { readonly children: ReactNode }) => (
   <SettingsSection>
     <SettingsRow>
@@ -14,11 +14,11 @@ export const SettingsNoteCard = ({ children }: { readonly children: ReactNode })
 
 interface WarningRowProps {
   readonly text: string;
-  /** Buttons that help. */
+  /** Buttons that solve the problem. */
   readonly children?: ReactNode;
 }
 
-/** Something keeps notifications from coming. */
+/** A problem that prevents notifications. */
 export const WarningRow = ({ children, text }: WarningRowProps) => (
   <SettingsRow className="bg-warning/10">
     <TriangleAlert aria-hidden className="size-4 flex-none text-warning" />

@@ -15,7 +15,7 @@ const LOG_IN = messageDescriptor({
   defaultMessage: 'Log in to enable notifications.',
 });
 
-/** How this device notifies, and of what. */
+/** How this device notifies, and what about. */
 export function NotificationSettings() {
   const { formatMessage } = useAppIntl();
   const isSignedIn = useCurrentUser().user !== undefined;

@@ -3,21 +3,21 @@ import { SettingsSection } from '#src/shell/ui/settings/settings-section.tsx';
 import { SwitchRow } from '#src/shell/ui/settings/switch-row.tsx';
 
 export interface NotificationToggleProps {
-  /** It stands below another. */
+  /** Whether it follows another toggle section. */
   readonly isSecond?: boolean;
   readonly title: string;
   readonly description: string;
   readonly info?: ReactNode;
   readonly enabled: boolean;
   readonly busy: boolean;
-  /** Says why it can't be turned on. */
+  /** Why it can't be turned on. */
   readonly blockedMessage?: string | false;
   /** What happens when it is turned on. */
   readonly hint?: string | false;
   readonly onToggle: (isOn: boolean) => void;
 }
 
-/** Turns one way of notifying on. */
+/** A switch for one way of notifying. */
 export function NotificationToggleSection(props: NotificationToggleProps) {
   const { blockedMessage, busy, description, enabled, hint, info, isSecond = false, onToggle, title } = props;
   const note = blockedMessage ? (

@@ -60,7 +60,7 @@ export interface NotifyAboutProps {
   readonly onSetPrefs: (prefs: PushPrefs) => void;
 }
 
-/** What notifications, sounds and the mark on the tab's icon tell of, on all devices of the account. */
+/** Chooses what notifications, sounds and the mark on the tab's icon are about, on all devices of the account. */
 export function NotifyAboutSection({ busy = false, onSetPrefs, prefs }: NotifyAboutProps) {
   const { formatMessage } = useAppIntl();
   const isSearch = useContext(SettingsSearchContext);

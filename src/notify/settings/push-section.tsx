@@ -59,7 +59,7 @@ const IOS_REASONS = messageDescriptorMap({
   },
 });
 
-/** Notifications while the program is closed, and, where there are none, while it is open. */
+/** Push notifications. Where they are unavailable or off, also notifications while the app is open. */
 export function PushNotificationSection() {
   const push = useWebPushNotifications();
   const canNotifyOpen = !isNativePlatform() && isNotificationApiAvailable();
@@ -71,7 +71,7 @@ export function PushNotificationSection() {
       </>
     );
   }
-  // What the browser blocks it blocks altogether, and says so once.
+  // If the browser blocks notifications, it blocks both kinds, and one message about that is enough.
   const isNotWoken = push.error !== undefined || (push.ready && !push.enabled && push.permission !== 'denied');
   return (
     <>
@@ -118,7 +118,7 @@ function PushToggle({ push }: PushProps) {
       blockedMessage={
         permission === 'denied' && formatMessage(isIosDevice() ? MESSAGES.blockedIos : MESSAGES.blockedBrowser)
       }
-      // What goes wrong stands in `error`.
+      // Errors are in `push.error`.
       onToggle={(isOn) => void (isOn ? push.enable() : push.disable()).catch(() => {})}
     />
   );

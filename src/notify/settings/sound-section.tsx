@@ -40,7 +40,7 @@ const MESSAGES = messageDescriptorMap({
 
 const VOLUME_STEP = 0.05;
 
-/** The sound of the open program, on this device. */
+/** The notification sound while the app is open, on this device. */
 export function NotificationSoundSection() {
   const { formatMessage, formatNumber } = useAppIntl();
   const isSearch = useContext(SettingsSearchContext);

@@ -1,4 +1,4 @@
-// The sound of new messages while the program is open. Each device has its own choice.
+// The sound of new messages while the app is open. Each device has its own setting.
 import { steadyMs } from '#src/core/clock.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { NOTIFICATION_SOUND_KEY } from '#src/core/names/storage-keys.ts';
@@ -17,7 +17,7 @@ const LABELS = messageDescriptorMap({
 
 const sound = <const Id extends string>(id: Id, label: keyof typeof LABELS) => ({
   id,
-  /** In the language of the interface as it is now. */
+  /** Translated at each use, because the language can change. */
   get label() {
     return translate(LABELS[label]);
   },
@@ -25,7 +25,7 @@ const sound = <const Id extends string>(id: Id, label: keyof typeof LABELS) => (
   creator: 'OSTREL',
 });
 
-/** Who made them, and under which licence, stands beside the files. */
+/** Authors and licences of the sounds. */
 export const SOUND_CREDITS = '/sounds/notifications/LICENSES.md';
 export const NOTIFICATION_SOUNDS = [
   sound('signal', 'signal'),
@@ -44,7 +44,7 @@ export interface NotificationSoundSetting {
 }
 
 const DEFAULTS: NotificationSoundSetting = { enabled: false, sound: 'signal', volume: 0.65 };
-/** Messages that come together ring once. */
+/** Messages within this time play one sound. */
 const PAUSE_MS = 800;
 
 const soundId = oneOf(...NOTIFICATION_SOUNDS.map(({ id }) => id));
@@ -61,7 +61,7 @@ function normalizeNotificationSound(value: unknown): NotificationSoundSetting {
 export const loadNotificationSound = (): NotificationSoundSetting =>
   normalizeNotificationSound(parseJsonObject(readLocal(NOTIFICATION_SOUND_KEY) ?? ''));
 
-/** Returns the setting as it is kept. */
+/** Returns the setting as stored. */
 export function saveNotificationSound(setting: NotificationSoundSetting): NotificationSoundSetting {
   const kept = normalizeNotificationSound(setting);
   writeLocal(NOTIFICATION_SOUND_KEY, JSON.stringify(kept));
@@ -73,7 +73,7 @@ let lastPlayMs = -Infinity;
 
 interface SoundToPlay {
   readonly settings?: NotificationSoundSetting;
-  /** Somebody wants to hear it: always, and at once. */
+  /** Plays in any case, and immediately. */
   readonly preview?: boolean;
 }
 
@@ -88,6 +88,6 @@ export function playNotificationSound({ preview = false, settings }: SoundToPlay
   playing = new Audio(NOTIFICATION_SOUNDS.find((each) => each.id === id)?.file);
   playing.preload = 'auto';
   playing.volume = volume;
-  // Browsers refuse sounds of a page that nobody has touched yet.
+  // Browsers refuse to play sounds before the user's first interaction with the page.
   playing.play().catch(() => {});
 }

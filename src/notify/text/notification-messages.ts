@@ -1,6 +1,6 @@
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 
-/** The words of all notifications: the page's own, and those that the service worker and the phones show. */
+/** Texts of all notifications, including those that the service worker and the phone apps show. */
 export const NOTIFICATION_MESSAGES = messageDescriptorMap({
   reacted: { id: 'notification.reacted', defaultMessage: 'Reacted {emoji} to your message' },
   repliedInThreadWith: { id: 'notification.repliedInThreadWith', defaultMessage: 'Replied in thread: {text}' },

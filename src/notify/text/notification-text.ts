@@ -1,4 +1,4 @@
-// The words of a notification, from what is known of a message.
+// Builds the text of a notification from a message.
 import { isWebxdcMime, mimeFromExtension } from '#src/core/media/file-types.ts';
 import { MEDIA_EXTENSIONS } from '#src/core/media/media-url-patterns.ts';
 import { parseNostrId } from '#src/core/nostr/nostr-id.ts';
@@ -11,10 +11,13 @@ export const NOTIFICATION_ICON = '/favicon.png';
 export const NOTIFICATION_BADGE = '/badge-96.png';
 
 const FILE_MESSAGE_KIND = 15;
-/** So much of a text can show; the rest of a long one is not worth looking at. */
+/** Notifications don't show more than the beginning of longer texts. */
 const READ_LENGTH = 4_000;
 
-/** The second half takes addresses of other things whole: `.weba` in `my.webapp.example` is no recording. */
+/**
+ * The first alternative matches media files. An extension elsewhere in a URL, as `.weba` in `my.webapp.example`,
+ * doesn't count. The second one matches other URLs as a whole, so that no media file is found inside them.
+ */
 const MEDIA_URL_PATTERN = new RegExp(
   String.raw`\s?(?:https?:\/\/\S+?\.(${MEDIA_EXTENSIONS})(?:[?#]\S*)?(?!\S)|https?:\/\/\S+)`,
   'gi',
@@ -25,7 +28,7 @@ export interface NotificationMessageData extends Pick<NotifyCandidate, 'plane' |
   readonly content: string;
   readonly authorName: string;
   readonly authorAvatar?: string | undefined;
-  /** Missing for a conversation with one person. */
+  /** Undefined in a conversation with one person. */
   readonly roomTitle?: string | undefined;
   readonly roomImage?: string | undefined;
   readonly reaction: boolean;
@@ -41,7 +44,7 @@ export interface NotificationContent {
   readonly badge: string;
 }
 
-/** `lines` are the newest of the room, this message's own among them. */
+/** `lines`: the newest messages of the room, including this one. */
 export function buildNotification(data: NotificationMessageData, lines: readonly string[]): NotificationContent {
   const { authorAvatar, authorName, roomImage, roomTitle } = data;
   return {
@@ -54,7 +57,7 @@ export function buildNotification(data: NotificationMessageData, lines: readonly
 
 const isFromOnePerson = ({ plane, roomTitle }: NotificationMessageData): boolean => plane === 'dm' && !roomTitle;
 
-/** Where several people write, each line says who did. */
+/** In rooms with several authors, the line begins with the author's name. */
 export function notificationLine(data: NotificationMessageData): string {
   const text = notificationBody(data);
   return isFromOnePerson(data) ? text : translate(NOTIFICATION_MESSAGES.attributed, { name: data.authorName, text });
@@ -63,7 +66,7 @@ export function notificationLine(data: NotificationMessageData): string {
 export function notificationBody(data: NotificationMessageData): string {
   const { content, kind, mention, mentionNames, reaction, threadReply } = data;
   if (reaction) return translate(NOTIFICATION_MESSAGES.reacted, { emoji: reactionEmojiText(content) });
-  // A message that is a file holds its address and nothing else.
+  // The content of a file message is just the file's URL.
   const words =
     kind === FILE_MESSAGE_KIND ? '' : truncateNotificationText(notificationPreviewText(content, mentionNames));
   const inThread = words && threadReply;
@@ -83,8 +86,8 @@ function wordlessBody(data: NotificationMessageData): string {
 }
 
 /**
- * A text in one line, without its media, and with names for the people it mentions. With lines of its own it could pass
- * for the messages of several people.
+ * Returns the text on one line, without media URLs and with names for mentioned people. Line breaks could make it look
+ * like messages of several people.
  */
 export const notificationPreviewText = (text: string, names?: ReadonlyMap<string, string>): string =>
   text
@@ -98,7 +101,7 @@ export const notificationPreviewText = (text: string, names?: ReadonlyMap<string
     })
     .trim();
 
-/** Whom a text mentions, each once. */
+/** Returns distinct public keys. */
 export const extractNostrMentions = (text: string): string[] => [
   ...new Set(
     [...text.slice(0, READ_LENGTH).matchAll(NOSTR_MENTION_PATTERN)].flatMap(([, id]) => mentionedPubkey(id) ?? []),
@@ -112,7 +115,7 @@ function mentionedPubkey(id = ''): string | undefined {
 
 type MediaKind = 'gif' | 'image' | 'video' | 'voice' | 'game';
 
-/** By its declared type, or by the first address of media in the text. */
+/** By the declared type, or else the first media URL in the text. */
 function mediaKindOf(mime: string | undefined, content: string): MediaKind | undefined {
   const declared = mime && kindOfMime(mime.toLowerCase());
   if (declared) return declared;

@@ -1,4 +1,5 @@
-// A room has one notification, which lists its last messages. What their authors change or delete must not stay there.
+// Each room has one notification, which lists its last messages. If their authors edit or delete them, the notification
+// is updated.
 import type { NotifyCandidate } from '#src/core/wire/notify-candidates.ts';
 import { NOTIFICATION_BADGE } from './notification-text.ts';
 
@@ -6,11 +7,11 @@ export const MAX_LINES = 5;
 
 export interface RoomLine {
   readonly text: string;
-  /** Which message it is; empty where an older build has written it. */
+  /** Identifies the message. Empty if an older version has stored the line. */
   readonly mark: string;
 }
 
-/** As a notification carries its lines along, the newest last. */
+/** Stored in the notification's data, oldest first. */
 export interface KeptLines {
   readonly lines: readonly string[];
   readonly marks?: readonly string[];
@@ -27,27 +28,29 @@ export const readLines = ({ lines = [], marks = [] }: Partial<KeptLines> = {}): 
 export const markOf = ({ author, createdAt, datedSecs = createdAt, eventId }: NotifyCandidate): string =>
   [author, datedSecs, eventId].join();
 
-/** Whether a line is about the message that this one changes or deletes. A changed one keeps its date, and not its id. */
+/**
+ * Whether the candidate edits or deletes the message with this mark. An edited message keeps its date, but not its id.
+ */
 export function isAbout(mark: string, { author, createdAt, datedSecs = createdAt, deletes }: NotifyCandidate): boolean {
   const [writer, secs, id = ''] = mark.split(',');
   return writer === author && (deletes ? deletes.includes(id) : secs === `${datedSecs}`);
 }
 
-/** `text` is what the message says now; nothing when it is gone. The same lines when none is about it. */
+/** `text`: the new text, or undefined if the message was deleted. Returns `lines` itself if none is affected. */
 export function correctLines<Line extends RoomLine>(
   lines: readonly Line[],
   correction: NotifyCandidate,
   text: string | undefined,
 ): readonly Line[] {
   const meant = lines.filter(({ mark }) => isAbout(mark, correction));
-  // Of two messages of one second nobody knows which was changed, until one of them is deleted.
+  // If two messages have the same author and second, it is unknown which one was edited, until one of them is deleted.
   if (meant.length === 0 || (!correction.deletes && meant.length > 1)) return lines;
   return text === undefined
     ? lines.filter((line) => !meant.includes(line))
     : lines.map((line) => (meant.includes(line) ? { ...line, text, mark: markOf(correction) } : line));
 }
 
-/** Has what a notification lists corrected, without a sound. `show` puts another in its place. */
+/** Updates the messages listed in a notification, without a sound. `show` replaces the notification. */
 export async function correctNotification(
   shown: Notification,
   correction: NotifyCandidate,

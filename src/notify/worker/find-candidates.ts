@@ -1,4 +1,4 @@
-// What came in a push, as the live subscription of a page would have found it.
+// Turns a pushed event into candidates, as a page does with the events of its live subscriptions.
 import { hexToBytes } from '@noble/hashes/utils.js';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -20,7 +20,7 @@ import { isEdited } from '#src/groups/messages/edited-messages.ts';
 import type { PolicyStream, WorkerNotificationPolicy } from '../push/policy/types.ts';
 import type { PushedEvent } from './types.ts';
 
-/** A private message that only the page's signer could open. */
+/** A private message that only the page's signer can decrypt. */
 export const CLOSED_LETTER = 'closed letter';
 
 export function findCandidates(
@@ -35,7 +35,7 @@ export function findCandidates(
     if (policy.sk !== undefined) return fromLetter(event, policy.sk, policy.self, nowMs);
     return mayBeMessage(event) ? CLOSED_LETTER : [];
   }
-  // Nobody else vouches for who has written these.
+  // Only their signature proves who has written these.
   if (!eventIdMatches(event) || !signatureEngine().verify(event)) return [];
   if (event.kind === LEGACY_MESSAGE_KIND) return [legacyCandidate(event, policy.self) ?? []].flat();
   return groupCandidate(event, relay, policy.self);
@@ -56,13 +56,13 @@ function fromStream(wrap: NostrEvent, stream: PolicyStream, self: Pubkey, nowMs:
     {
       ...stream,
       relays: [],
-      // Nothing else is asked of it here.
+      // No other fields are used here.
       channel: channel as Partial<CommunityChannel> as CommunityChannel,
       communityIdHex: stream.communityId,
       banned: new Set(stream.banned),
       mentionEveryoneAuthors: new Set(stream.mentionEveryoneAuthors),
       sendDenied: new Set(sendDenied),
-      // The list is that of the address at which the message has come.
+      // Applies to the stream on which the message has arrived.
       postAuthors: postAuthors && new Set(postAuthors),
     },
     self,
@@ -70,7 +70,7 @@ function fromStream(wrap: NostrEvent, stream: PolicyStream, self: Pubkey, nowMs:
   );
 }
 
-/** Invites, new keys and applications come in such wraps too, and say so. */
+/** Invites, new keys and applications come in the same wraps, but declare their kind in a tag. */
 function mayBeMessage({ tags }: NostrEvent): boolean {
   const kind = tagValue(tags, 'k');
   return kind === undefined || isMessageKind(Number(kind));
@@ -83,7 +83,7 @@ function fromLetter(wrap: NostrEvent, sk: string, self: Pubkey, nowMs: number): 
 
 const GROUP_KINDS: readonly number[] = [CHAT_MESSAGE_KIND, COMMENT_KIND, REACTION_KIND];
 
-/** Groups on relays write in the open. */
+/** Messages of relay groups aren't encrypted. */
 function groupCandidate(event: NostrEvent, relay: string | undefined, self: Pubkey): NotifyCandidate[] {
   const { content, created_at, id, kind, pubkey, tags } = event;
   const groupId = tags.find(([name]) => name === 'h')?.[1];

@@ -9,7 +9,7 @@ import { RelayConnection } from '#src/core/relay/relay-connection.ts';
 import { getEventStore } from '#src/core/store/event-store.ts';
 
 const PROFILE_KIND = 0;
-/** A notification is worth more soon than with a name. */
+/** A notification without a name is better than a late one. */
 const PATIENCE_MS = 2_500;
 const MAX_RELAYS = 4;
 
@@ -23,7 +23,7 @@ interface ProfileSources {
   readonly profileRelays: readonly RelayUrl[];
 }
 
-/** What people call themselves, by public key: as this device knows it, else as the account's relays do. */
+/** Names and avatars by public key, from this device's database or else the account's relays. */
 export async function findProfiles(
   pubkeys: readonly string[],
   { mediaPolicy, profileRelays }: ProfileSources,
@@ -48,7 +48,7 @@ export async function findProfiles(
   return new Map(profiles.map(([pubkey, profile]) => [pubkey, personOf(pubkey, profile, mediaPolicy)]));
 }
 
-/** The first answer is as good as all. */
+/** Resolves to the first non-empty answer, or else an empty list. */
 async function askRelays(
   relays: readonly RelayUrl[],
   filter: { readonly kinds: number[]; readonly authors: readonly string[] },

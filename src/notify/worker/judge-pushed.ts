@@ -6,7 +6,7 @@ import { judgeCandidate, type Surroundings, type Verdict } from '../presenter/ju
 import type { PolicyStream } from '../push/policy/types.ts';
 import type { WorkerKnowledge } from '../push/policy/worker-vault.ts';
 
-/** By the rules of an open page, as far as the page has left what they ask for. */
+/** Applies the rules of an open page, as far as the page has stored the data for them. */
 export function judgePushed(
   candidate: NotifyCandidate,
   { notes, policy }: WorkerKnowledge,
@@ -27,7 +27,7 @@ export function judgePushed(
     isBlocked: isUserBlocked,
     groupRelays: new Map(Object.entries(notes.groupRelays)),
     joinedAtMs: new Map(stream?.joinedAtMs === undefined ? [] : [[stream.communityId, stream.joinedAtMs]]),
-    // Only what may notify of groups is watched.
+    // The push service watches only groups that may notify.
     channelLevel: () => 'all',
     tavrineChannelLevel: () => ofChannel,
     dmLevel: (conversation) => dmLevels[conversation] ?? (policy.directMessages ? 'all' : 'nothing'),

@@ -1,5 +1,5 @@
-// The part of the service worker that words notifications. It has much to bring along, and pages open through the worker,
-// so it is a file of its own, which src/sw.worker.ts loads when a push comes.
+// The part of the service worker that builds notifications. It is large, and pages load through the worker, so it is a
+// separate file that src/sw.worker.ts loads at the first push.
 import { takePush } from './take-push.ts';
 
 export interface Notifier {

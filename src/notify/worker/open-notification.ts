@@ -14,7 +14,7 @@ interface Windows {
   readonly openWindow: (path: string) => Promise<unknown>;
 }
 
-/** Shows what was clicked: in a page that is open already, if there is one that answers. */
+/** Opens the target of a clicked notification, in an open page if one answers. */
 export async function openNotification(
   notification: Pick<Notification, 'close' | 'data'>,
   { openPages, openWindow }: Windows,
@@ -25,7 +25,7 @@ export async function openNotification(
   const pages = await openPages();
   const page = pages.find(({ visibilityState }) => visibilityState === 'visible') ?? pages[0];
   if (page) {
-    await page.focus().catch(() => {}); // Without the right to do that it still goes to the place.
+    await page.focus().catch(() => {}); // Without permission to focus, it still navigates.
     if (await askPage(page, { type: 'sarvik-open-route', path }, ANSWER_PATIENCE_MS)) return;
   }
   await openWindow(path);

@@ -2,7 +2,7 @@ import { isRecord, parseJsonObject } from '#src/core/shapes.ts';
 import { parseRelayEvent } from '#src/core/relay/relay-frames.ts';
 import type { PushedEvent } from './types.ts';
 
-/** The event alone, or with the relay that it comes from. Nothing for anything else. */
+/** Accepts an event, or an object with `event` and its `relay`. Returns undefined for anything else. */
 export function readPushed(text: string): PushedEvent | undefined {
   const payload = parseJsonObject(text);
   const event = parseRelayEvent(isRecord(payload?.event) ? payload.event : payload);

@@ -5,7 +5,7 @@ import type { NotificationData, NotifierScope } from './types.ts';
 
 const NO_ROOM = 'sarvik';
 
-/** What one notification says: all of it, or a line among those of its room. */
+/** What a notification says: a text of its own, or a line among those of its room. */
 export interface Words {
   readonly content: NotificationContent;
   readonly line?: RoomLine;
@@ -15,11 +15,11 @@ export interface NotifyingRoom {
   readonly roomKey: string;
   readonly tag: string;
   readonly url: string;
-  /** When the message was written. */
+  /** Time of the message. */
   readonly ms: number;
 }
 
-/** A room has one notification, which lists its last messages. */
+/** Shows a message. Each room has one notification, which lists its last messages. */
 export async function showInRoom(
   { registration }: Pick<NotifierScope, 'registration'>,
   { ms, roomKey, tag: givenTag, url }: NotifyingRoom,
@@ -36,7 +36,7 @@ export async function showInRoom(
     ...(line && { body: kept.lines.join('\n') }),
     silent,
     tag,
-    // Without this a second message would come in silence, as it should when strangers write one after another.
+    // Alerts again when a room's notification is replaced. Message requests stay silent after the first one.
     renotify: tag !== REQUESTS_TAG,
     data: { url, ...kept, roomKey, newestMs: Math.max(ms, data?.newestMs ?? 0) } satisfies NotificationData,
   } as NotificationOptions);

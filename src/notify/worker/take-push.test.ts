@@ -37,7 +37,7 @@ const me = new Person();
 const friend = new Person();
 const stranger = new Person();
 const writer = newMember();
-/** People without a name are told apart by their keys. */
+/** People without a name are distinguished by their keys. */
 const nameless = ({ pubkey }: Person) => `Anonymous #${pubkey.slice(-4)}`;
 const FRIEND = nameless(friend);
 
@@ -56,7 +56,7 @@ const town: Community = {
 };
 const [pier] = buildCommunityChannelList(town);
 
-/** By the name of the policy's own member, or of the channel's. */
+/** Stores the worker's policy, with changes to it, to its channel and to the notes. */
 async function leavePolicy(
   changes: Partial<WorkerNotificationPolicy> = {},
   channel: Partial<LeveledCommunitySub> = {},
@@ -104,7 +104,7 @@ const push = (event: NostrEvent | object) =>
     registration: {
       async getNotifications({ tag = '' } = {}) {
         const found = [shown.get(tag)].flatMap((one) => one ?? []);
-        await sleep(1); // Another process of the browser knows them.
+        await sleep(1); // Browsers keep them in another process.
         return found as never;
       },
       showNotification: async (title, options) => void shown.set(options?.tag ?? '', { title, ...options } as Shown),
@@ -121,7 +121,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-// The worker reads the list once in its life, so this comes first.
+// This test comes first, because the worker reads the blocklist only once.
 test('nobody hears of somebody whom the operator has blocked', async () => {
   const outcast = newMember();
   const tags = { d: blocklistHash(outcast.pubkey, 'user'), scope: 'user', v: '1', status: 'blocked' };
@@ -135,7 +135,7 @@ test('nobody hears of somebody whom the operator has blocked', async () => {
 test('a room has one notification, which lists its messages and leads to them', async () => {
   await leavePolicy();
   const first = await writeInChannel(pier!, 'Ahoy', writer);
-  // Several relays bring the same.
+  // Several relays send the same event.
   await Promise.all([push(first), push({ event: first, relay: 'wss://relay.example' })]);
   await push(first);
   await push(await writeInChannel(pier!, 'Land in sight', writer));
@@ -273,7 +273,7 @@ test('a letter that is changed or deleted is so in its notification, and calls n
   await send(friend.rumor([me], { kind: 5, tags: [['e', replacement.id]] }));
   expect(texts()).toEqual([`${FRIEND}: Land in sight`]);
   expect([...shown.values()]).toMatchObject([{ silent: true }]);
-  // Whoever has dismissed it has seen it.
+  // A dismissed notification doesn't come back.
   shown.clear();
   await send(editDm17Message(dm17RowOf(second!, me.pubkey)!, [me.pubkey], 'Land!').replacement);
   expect(texts()).toEqual([]);

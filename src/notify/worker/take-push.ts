@@ -1,4 +1,4 @@
-// From a push to a notification, with every page closed or hidden.
+// From a push message to a notification, while no page is in use.
 import { loadStoredBlocklist } from '#src/core/blocklist/blocklist.ts';
 import { nowMs, setClockOffset, sleep } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -24,29 +24,31 @@ import { closedLetterContent, unreadableContent, wordPushed } from './word-pushe
 
 const SEEN = 'seen/';
 const MAX_SEEN = 512;
-/** Browsers end a worker that takes much longer. */
+/** Browsers stop a worker that takes much longer. */
 const MAX_WAIT_MS = 15_000;
-/** A device database that does not open must not keep a message from being told. */
+/** If the device's database doesn't open within this time, the message is shown anyway. */
 const STORE_PATIENCE_MS = 1_000;
 
-/** Earlier nobody notices that something is gone. */
+/**
+ * A message that arrives within this time can't be a repeated one: no device notices earlier that relays have lost it.
+ */
 const ON_ITS_WAY_SECS = 30;
 
-/** Events of which a push is being worked on: several relays bring the same. */
+/** Ids of events being handled. Several relays may send the same event. */
 const inHand = new Set<string>();
 
 export async function takePush(text: string, scope: NotifierScope): Promise<void> {
   const known = await readKnowledge();
   if (!known) return;
   const pushed = readPushed(text);
-  // What was too long for a push has come as well.
+  // Pushes without a readable event still announce a message, which was too long for them.
   if (!pushed) return show(scope, { roomKey: '', tag: '', url: '/', ms: nowMs() }, unreadableContent());
   const { event } = pushed;
   if (inHand.has(event.id)) return;
   inHand.add(event.id);
   try {
     if ((await isOwnEventId(event.id)) || (await pushStateGet(SEEN + event.id)) !== undefined) return;
-    // A page in use notifies by itself. Any other leaves it to the worker, and asking it would cost seconds.
+    // A page in use notifies itself. Other pages leave that to the worker, and asking them would take seconds.
     const inUse = (await scope.openPages()).find(({ focused }) => focused);
     if (!inUse || !(await isTakenByPage(inUse, event))) await notify(known, pushed, scope);
     await pushStatePut(SEEN + event.id, { outcome: 'handled' });
@@ -69,7 +71,7 @@ async function notify(
   await Promise.race([loadStoredBlocklist(notes.blocklistAuthors), sleep(STORE_PATIENCE_MS)]);
   const candidates = findCandidates(pushed, policy, stream, nowMs());
   if (candidates === CLOSED_LETTER) {
-    // It may come from a stranger, of whom the account wants to hear nothing.
+    // The sender may be a stranger, and the user may have turned off notifications about those.
     if (!policy.directMessages || policy.policy === 'off') return;
     const room = { roomKey: '', tag: '', url: '/dm', ms: event.created_at * 1000 };
     if (await claimFrom(await scope.openPages(), event.id, '')) await show(scope, room, closedLetterContent());
@@ -90,7 +92,10 @@ async function notify(
   }
 }
 
-/** What relays have lost its author's device sends once more, in another wrap. Who has it already is not called again. */
+/**
+ * Whether the device already has this message. Authors' devices send messages that relays have lost again, in a new
+ * wrap.
+ */
 async function isSentAgain(
   { created_at }: NostrEvent,
   { createdAt, eventId }: NotifyCandidate,
@@ -103,7 +108,7 @@ async function isSentAgain(
   return (await Promise.race([stored, sleep(STORE_PATIENCE_MS).then(() => [])])).length > 0;
 }
 
-/** Whoever has heard of a message is not called again for a change of it, and finds it in the notification. */
+/** Updates an edited or deleted message in its notification, without alerting again. */
 async function correct(
   { registration }: NotifierScope,
   correction: NotifyCandidate,
@@ -118,7 +123,7 @@ async function correct(
   });
 }
 
-/** Who has a fast clock is heard a moment later. */
+/** If the author's clock is slightly fast, waits until the message's date. */
 async function judge(
   candidate: NotifyCandidate,
   known: WorkerKnowledge,
@@ -133,11 +138,11 @@ async function judge(
 }
 
 async function show(scope: NotifierScope, room: NotifyingRoom, words: Words): Promise<void> {
-  // An open page rings by itself, as the person has chosen.
+  // An open page plays the user's sound itself.
   const silent = (await scope.openPages()).length > 0;
-  // Each takes over what the one before it says.
+  // One at a time, because each notification continues the lines of the previous one.
   await runSerialByKey(`notify ${room.tag}`, async () => {
-    // The account may have been left a moment ago.
+    // The user may just have logged out.
     if (!(await isSilenced())) await showInRoom(scope, room, words, silent);
   });
 }

@@ -1,14 +1,14 @@
 import type { NostrEvent } from '#src/core/contracts/events.ts';
 import type { KeptLines } from '../text/room-lines.ts';
 
-/** A window of the program, as the service worker sees it. */
+/** A window of the app, as the service worker sees it. */
 export interface OpenPage {
   readonly visibilityState: DocumentVisibilityState;
   readonly focused: boolean;
   postMessage(message: unknown, transfer: Transferable[]): void;
 }
 
-/** The worker's surroundings. */
+/** The service worker's environment. */
 export interface NotifierScope {
   readonly registration: Pick<ServiceWorkerRegistration, 'getNotifications' | 'showNotification'>;
   readonly openPages: () => Promise<readonly OpenPage[]>;
@@ -16,15 +16,15 @@ export interface NotifierScope {
 
 export interface PushedEvent {
   readonly event: NostrEvent;
-  /** Where the push service has it from. */
+  /** Where the push service received the event. */
   readonly relay?: string;
 }
 
-/** What a notification of ours carries along. */
+/** The `data` of our notifications. */
 export interface NotificationData extends KeptLines {
-  /** The page that a click opens. */
+  /** Opened by a click. */
   readonly url: string;
-  /** With these a page closes it once the room has been read. */
+  /** Pages use these to close the notification once the room has been read. */
   readonly roomKey: string;
   readonly newestMs: number;
 }

@@ -20,7 +20,7 @@ import type { Words } from './show-in-room.ts';
 
 const MAX_MENTIONS = 8;
 
-/** With the words of an open page. */
+/** Uses the same texts as an open page. */
 export async function wordPushed(
   candidate: NotifyCandidate,
   told: Told,
@@ -60,7 +60,7 @@ export async function wordPushed(
   return { content: buildNotification(data, []), line: { text: notificationLine(data), mark: markOf(candidate) } };
 }
 
-/** The account's key lies elsewhere, so nobody but the page can open it. */
+/** For private messages that only the page can decrypt, because the worker doesn't have the account's key. */
 export const closedLetterContent = (): Words =>
   plain(translate(NOTIFICATION_MESSAGES.appName), translate(NOTIFICATION_MESSAGES.newDirectMessage));
 

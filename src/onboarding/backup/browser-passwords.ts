@@ -1,4 +1,4 @@
-// A secret key among the passwords that a browser keeps, where the login screen finds it again.
+// Stores a secret key among the browser's passwords, where the login screen finds it again.
 import { getPublicKey } from 'nostr-tools/pure';
 import { parseNsec, safeNpubEncode } from '#src/core/nostr/nip19.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
@@ -8,7 +8,7 @@ const MESSAGES = messageDescriptorMap({
   name: { id: 'credentialManager.credentialName', defaultMessage: 'Nostr secret key' },
 });
 
-/** Only some browsers have it, and TypeScript's library does not. */
+/** Missing in some browsers and in TypeScript's library. */
 type PasswordCredentialType = new (data: { id: string; password: string; name: string }) => Credential;
 
 const passwordCredential = (): PasswordCredentialType | undefined =>
@@ -16,7 +16,7 @@ const passwordCredential = (): PasswordCredentialType | undefined =>
     ? (globalThis as { readonly PasswordCredential?: PasswordCredentialType }).PasswordCredential
     : undefined;
 
-/** The browser asks the person, and doesn't tell what they answered. */
+/** The browser asks the user, and doesn't report the answer. */
 export async function offerToBrowser(nsec: string): Promise<void> {
   const StoredPassword = passwordCredential();
   const secretKey = parseNsec(nsec);
@@ -25,11 +25,11 @@ export async function offerToBrowser(nsec: string): Promise<void> {
   try {
     await navigator.credentials.store(new StoredPassword({ id: npub, password: nsec, name: translate(MESSAGES.name) }));
   } catch {
-    // The key is in a file as well.
+    // The key is also saved in a file.
   }
 }
 
-/** The browser may ask which of several it should hand out. */
+/** If the browser has several keys, it may ask which one to use. */
 export async function findKeyInBrowser(): Promise<string | undefined> {
   if (!passwordCredential()) return undefined;
   try {
@@ -37,6 +37,6 @@ export async function findKeyInBrowser(): Promise<string | undefined> {
     const found = (await navigator.credentials.get(options)) as { password?: string } | null;
     return found?.password?.startsWith('nsec1') ? found.password : undefined;
   } catch {
-    return undefined; // Somebody without a stored key types it.
+    return undefined; // The user can type the key.
   }
 }

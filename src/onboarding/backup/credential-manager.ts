@@ -9,7 +9,9 @@ const MESSAGES = messageDescriptorMap({
   passwordManager: { id: 'credentialManager.passwordManager', defaultMessage: 'your password manager' },
 });
 
-/** Into the keyring of Android; elsewhere, and without a keyring, into a file. It never fails. */
+/**
+ * Saves the key in Android's keyring. On other systems, and without a keyring, it is saved in a file. Never rejects.
+ */
 export async function saveSecretKey(npub: string, nsec: string): Promise<SecretKeySaveResult> {
   if (isAndroid()) {
     const outcome = await saveToKeyring(npub, nsec);
@@ -26,7 +28,7 @@ async function saveToKeyring(id: string, password: string): Promise<'saved' | 'c
     if (cancelled) return 'cancelled';
     if (reason) console.warn('[credential] keyring save unavailable:', reason);
   } catch {
-    // There is a file for what no keyring takes.
+    // The key is saved in a file instead.
   }
   return 'unavailable';
 }

@@ -1,6 +1,6 @@
 import { nativePlugin } from '#src/core/native/native-plugin.ts';
 
-/** Android's keyring, and files where people find them. */
+/** Android's keyring, and files in a place where users find them. */
 export const credentialPlugin = nativePlugin<{
   saveCredential(options: {
     id: string;

@@ -9,10 +9,10 @@ import { saveSecretKey } from './credential-manager.ts';
 
 const BackupKeyNudge = lazyPart('elsewhere', async () => (await import('./backup-key-nudge.tsx')).BackupKeyNudge);
 
-/** Timers can't wait longer. */
+/** The longest delay that timers support. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
-/** Reminds of a key that was made here and never saved, and knows where keys are saved. */
+/** Reminds users to save a key that was created on this device. Also registers the function that saves keys. */
 export function KeyBackupService() {
   useEffect(() => registerSecretKeySaver(saveSecretKey), []);
   const { user } = useCurrentUser();
@@ -29,7 +29,7 @@ export function KeyBackupService() {
   );
 }
 
-/** Also once it happens. */
+/** Updates when the time has come. */
 function useIsPast(timeMs: number | null): boolean {
   const [passedMs, setPassedMs] = useState<number>();
   useEffect(() => {

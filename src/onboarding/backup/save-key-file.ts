@@ -14,13 +14,13 @@ const MESSAGES = messageDescriptorMap({
 });
 const FILE_NAME = 'ostrel-secret-key.txt';
 
-/** Not in every browser, and not in TypeScript's library. */
+/** Missing in some browsers and in TypeScript's library. */
 type FilePicker = (options: {
   readonly suggestedName: string;
   readonly types: readonly { readonly description: string; readonly accept: Readonly<Record<string, string[]>> }[];
 }) => Promise<FileSystemFileHandle>;
 
-/** Puts a secret key into a text file: where the person chooses, else where downloads go. It never fails. */
+/** Saves a secret key in a text file, at a place that the user chooses or else in the downloads. Never rejects. */
 export async function saveKeyFile(nsec: string): Promise<SecretKeySaveResult> {
   try {
     const location = isNativePlatform() ? await saveOnPhone(nsec) : await saveInBrowser(nsec);
@@ -36,7 +36,7 @@ async function saveOnPhone(nsec: string): Promise<string> {
   return translate(MESSAGES.ios, { filename: FILE_NAME });
 }
 
-/** Nothing when the person has closed the picker. */
+/** Undefined if the user has closed the file picker. */
 async function saveInBrowser(nsec: string): Promise<string | undefined> {
   const { showSaveFilePicker } = globalThis as { readonly showSaveFilePicker?: FilePicker };
   try {

@@ -51,20 +51,20 @@ const STATUS = messageDescriptorMap({
   },
 });
 
-/** Whoever has waited so long sees what there is. */
+/** Shows the page after this time, ready or not. */
 const LATEST_MS = 12_000;
 const OFFLINE_MS = 400;
 const FADE_MS = 300;
 
 export interface BootScreenProps {
   readonly pubkey: Pubkey;
-  /** How many relays the account names; absent until that is known. */
+  /** Number of relays in the account's relay list; undefined until known. */
   readonly relayCount: number | undefined;
-  /** Nothing of the screen is left to see. */
+  /** Called when the screen has faded out. */
   readonly onDone: () => void;
 }
 
-/** One picture from the sign-in until the page beneath it stands. It holds up nothing, and lets presses through then. */
+/** Covers the page from the login until it is ready. It delays nothing, and lets clicks through while it fades out. */
 export function BootScreen({ onDone, pubkey, relayCount }: BootScreenProps) {
   const { formatMessage } = useAppIntl();
   const isCovered = useIsPageCovered();
@@ -89,7 +89,7 @@ export function BootScreen({ onDone, pubkey, relayCount }: BootScreenProps) {
 
   const lines = useBootLines({ pubkey, relayCount, wasOnline, isDone });
   return (
-    // It hardly moves: whatever it drew would be taken from the page that is on its way.
+    // It has hardly any animation, which would slow down the page behind it.
     <output
       className={cn(
         'fixed inset-0 z-100 flex flex-col items-center justify-center gap-6 bg-background px-6',
@@ -112,7 +112,7 @@ interface Progress extends Pick<BootScreenProps, 'pubkey' | 'relayCount'> {
   readonly isDone: boolean;
 }
 
-/** What the services of the account have found so far. */
+/** Progress of the account's services so far. */
 function useBootLines({ isDone, pubkey, relayCount, wasOnline }: Progress): BootLine[] {
   const { formatMessage } = useAppIntl();
   const isSyncOn = useSetting('automaticSettingsSync');
@@ -144,7 +144,7 @@ function useBootLines({ isDone, pubkey, relayCount, wasOnline }: Progress): Boot
   return lines.filter(({ status }) => status !== undefined);
 }
 
-/** What others have read, without asking for it. */
+/** Reads cached data without requesting it. */
 function useCached<Data>(queryKey: readonly unknown[]): Data | undefined {
   const queryClient = useQueryClient();
   return useSyncExternalStore(

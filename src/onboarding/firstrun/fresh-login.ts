@@ -1,4 +1,4 @@
-// Accounts that became active on this page, or whose data the browser has lost: they have something to fetch before
+// Accounts that became active on this page, or whose data the browser has lost. Their data has to be fetched before
 // anything else, unless they are new.
 import { useState, useSyncExternalStore } from 'react';
 import { useCurrentUser } from '#src/accounts/login/current-user.ts';
@@ -7,12 +7,12 @@ import { isDatabaseNew, onDatabaseCreated } from '#src/core/store/new-database.t
 
 let signupPubkey: string | undefined;
 
-/** A new account has nothing on any relay. */
+/** A new account has no data on relays. */
 export function markSignupLogin(pubkey: string): void {
   signupPubkey = pubkey;
 }
 
-/** The account that has to be fetched, until that is acknowledged. */
+/** The account whose data has to be fetched. Undefined after `acknowledge`. */
 export function useFreshLogin() {
   const pubkey = useCurrentUser().user?.pubkey;
   const isDeviceNew = useSyncExternalStore(onDatabaseCreated, isDatabaseNew);

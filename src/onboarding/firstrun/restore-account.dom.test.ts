@@ -20,7 +20,7 @@ const ROOT = 'a'.repeat(64);
 let network: AccountNetwork;
 beforeEach(async () => {
   network = await startAccountNetwork();
-  vi.restoreAllMocks(); // Everybody answers here, and a busy machine may take its time.
+  vi.restoreAllMocks(); // Restores the normal timeouts, because a busy machine may be slow.
   vi.stubGlobal('fetch', () => Promise.reject(new Error('offline')));
   setActivePubkey(pubkey);
 });
@@ -32,7 +32,7 @@ afterEach(async () => {
 test('an account has its theme also when its settings lie only on relays that its list names', async () => {
   const [asked, own] = network.relays;
   asked.add(edition({ kind: RELAY_LIST_KIND, tags: [['r', own.url]] }));
-  // The list comes when the device has already looked for settings where it can.
+  // The relay list arrives only after the device has looked for settings on the relays that it knows.
   let hasLooked = false;
   asked.script({
     holdRequests: (filters) => {

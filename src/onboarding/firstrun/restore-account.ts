@@ -5,13 +5,15 @@ import type { ReadingPool } from '#src/core/relay/relay-set-query.ts';
 import { restoreSettings } from '#src/accounts/settings/sync/restore-settings.ts';
 import { restoreRelayList } from './restore-relay-list.ts';
 
-/** Brings what an account has elsewhere to a device that is new to it. Resolves to the relays that it names. */
+/**
+ * Restores an account's relays and settings on a device that is new to it. Resolves to the relays of its relay list.
+ */
 export function restoreAccount(
   pool: ReadingPool,
   settings: AppContextValue,
   user: SignedInUser,
 ): Promise<readonly RelayListEntry[]> {
   const relayList = restoreRelayList(pool, settings, user.pubkey);
-  void restoreSettings(pool, settings, user, relayList).catch(() => {}); // Their own service asks again.
+  void restoreSettings(pool, settings, user, relayList).catch(() => {}); // The settings sync tries again.
   return relayList;
 }

@@ -1,4 +1,4 @@
-// Somebody who has been elsewhere may keep settings and communities on relays that this program does not ask by itself.
+// Users of other apps may have settings and communities on relays that this app doesn't ask by default.
 import { accountWriteRelays } from '#src/core/config/account-relays.ts';
 import type { AppContextValue } from '#src/core/config/app-context.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
@@ -12,18 +12,18 @@ import { withRelayList } from '#src/accounts/settings/relay-list-in-config.ts';
 import { isSignupProfilePending } from '#src/shell/routes/signup-profile-pending.ts';
 
 const TIMEOUT_MS = 8_000;
-/** For the others, once one relay has answered. */
+/** How long to wait for the other relays after the first answer. */
 const GRACE_MS = 1_500;
 
 type Settings = Pick<AppContextValue, 'getConfig' | 'updateConfig'>;
 
-/** Takes up the relays that the account names for all its programs, and resolves to them. */
+/** Adds the relays of the account's relay list to the settings, and resolves to them. */
 export async function restoreRelayList(
   pool: ReadingPool,
   { getConfig, updateConfig }: Settings,
   pubkey: Pubkey,
 ): Promise<readonly RelayListEntry[]> {
-  if (isSignupProfilePending(pubkey)) return []; // It is being made here.
+  if (isSignupProfilePending(pubkey)) return []; // Still being created.
   const config = getConfig();
   const { pubkey: owner, updatedAt } = config.relayMetadata;
   const isFirst = owner !== pubkey || updatedAt === 0;
@@ -35,10 +35,10 @@ export async function restoreRelayList(
   if (!found) return [];
   const adopt = () => {
     updateConfig((current) => withRelayList(current, found));
-    // Whoever has chosen on another device to do without them does so here too.
+    // Only an assumption: if the user has turned them off on another device, that applies here too.
     if (isFirst) new ConfigDoc('metadata', pubkey, updateConfig).assume({ useUserRelays: true });
   };
-  // Relays that are asked anyway bring nothing new, and whoever reads them would begin again.
+  // If all of them are asked anyway, this can wait: changing the relays makes all readers start again.
   const asked = normalizeRelayList(known);
   if (found.relays.every(({ url }) => asked.includes(url))) onBootSettled(adopt);
   else adopt();

@@ -1,4 +1,4 @@
-// Removes what an account has left on a device that others go on using. Signed events stay until relays have them.
+// Removes an account's data from a device that other accounts still use. Signed events stay until relays have them.
 import type { ChannelId, CommunityId, Pubkey } from '#src/core/contracts/ids.ts';
 import type { KvEntry } from '#src/core/contracts/store.ts';
 import { localKeys, readLocal, writeLocal } from '#src/core/local-storage.ts';
@@ -38,7 +38,7 @@ import type { ChannelOutboxEntry } from '#src/community/sync/outbox/types.ts';
 import { forgetChatSnapshots } from '#src/dm/snapshots/chat-snapshots.ts';
 import { emptyOwedOrigins, oweAppOrigins } from '#src/apps/frame/app-origins.ts';
 
-/** Their values say whose they are. Keys can name another account, such as the one that was written to. */
+/** The values of these entries name the owner. The keys can contain another account, such as a message's recipient. */
 const OWNED_BY_VALUE = [
   CHANNEL_OUTBOX_PREFIX,
   DM_OUTBOX_PREFIX,
@@ -46,16 +46,16 @@ const OWNED_BY_VALUE = [
   DRAFT_PREFIX,
   DISSOLVED_PREFIX,
 ];
-/** Caches of all accounts whose entries don't say to whom they belong. */
+/** Caches shared by all accounts. Their entries don't name an owner. */
 const SHARED_CACHES = [DECRYPTED_PREFIX, STREAM_KEYS_KEY];
-/** What was read from relays. Without it they are asked again for what has been removed here. */
+/** Marks of what was read from relays. Without them, data that is removed here can be fetched again. */
 const READ_MARKS = [SEEN_WRAPS_PREFIX, JUNK_WRAPS_PREFIX, foldedKey(PLANE_FLOORS)];
 const PAGE_SIZE = 500;
 
-/** Fails when something could not be removed. `remaining`: who else is logged in. */
+/** Rejects if something couldn't be removed. `remaining`: the other accounts on this device. */
 export async function eraseAccount(pubkey: Pubkey, remaining: readonly Pubkey[]): Promise<void> {
   const accounts: readonly string[] = [pubkey, ...remaining];
-  /** A name can hold several accounts, such as both sides of a conversation. The first one is whose it is. */
+  /** A name can contain several accounts, such as both sides of a conversation. The first one is the owner. */
   const ownerOf = (name: string) => idsIn(name).find((id) => accounts.includes(id));
   const isOwn = (name: string) => ownerOf(name) === pubkey;
   const own = await communitiesOf([pubkey]).catch(() => []);
@@ -82,7 +82,7 @@ export async function eraseAccount(pubkey: Pubkey, remaining: readonly Pubkey[])
   );
   const isUnreadable = (key: string) => ownerOf(key) === undefined && idsIn(key).some((id) => ids.has(id));
   for (const key of localKeys('').filter(isUnreadable)) writeLocal(key, null);
-  // Before the messages: they must not count as read once they are gone.
+  // Comes before the messages, so that these never count as read once they are gone.
   await eraseEntries(
     ({ key }) => beginsWithAny(key, READ_MARKS) || (isUnreadable(key) && !beginsWithAny(key, OWNED_BY_VALUE)),
   );
@@ -114,7 +114,7 @@ async function eraseEntries(isDoomed: (entry: KvEntry) => boolean): Promise<void
   }
 }
 
-/** They are shown in their channels, where the other accounts would take them for sent. */
+/** Channels contain their unsent messages, which would look sent to the other accounts. */
 async function eraseUnsentRows(pubkey: Pubkey): Promise<void> {
   const db = getLocalDb();
   for (const { value } of await db.kv.list({ prefix: CHANNEL_OUTBOX_PREFIX })) {
@@ -124,7 +124,7 @@ async function eraseUnsentRows(pubkey: Pubkey): Promise<void> {
   }
 }
 
-/** Also those that an account has just joined. */
+/** Includes communities that an account has just joined. */
 async function communitiesOf(accounts: readonly Pubkey[]): Promise<CommunityListEntry[]> {
   const read = async (pubkey: Pubkey) => {
     const [copy, joins] = await Promise.all([readDeviceCopy(pubkey), readSealed(pendingJoinsKey(pubkey))]);
@@ -135,12 +135,12 @@ async function communitiesOf(accounts: readonly Pubkey[]): Promise<CommunityList
 
 interface UnreadableChannels {
   readonly communityId: CommunityId;
-  /** Somebody who remains is a member. Otherwise all of the community is unreadable. */
+  /** Whether a remaining account is a member. Otherwise the whole community is unreadable. */
   readonly isShared: boolean;
   readonly channels: readonly ChannelId[];
 }
 
-/** What the device has of communities and private channels that none of those who remain can read. */
+/** Finds stored communities and private channels that none of the remaining accounts can read. */
 async function findUnreadable(
   tenants: readonly string[],
   own: readonly CommunityListEntry[],
@@ -173,7 +173,7 @@ async function eraseChannels(communityId: CommunityId, channels: readonly Channe
   const rows = await store.query([filter]);
   if (rows.length === 0) return;
   await store.remove([filter]);
-  // Searches read the texts of all channels from these, and write them again.
+  // Searches use these prepared texts of all channels, and create them again.
   const texts = await db.kv.list({ prefix: preparedTextsKey(communityId) });
   const keys = [...texts.map(({ key }) => key), ...rows.map(({ id }) => sealKey(communityId, id))];
   await Promise.all(keys.map((key) => db.kv.delete(key)));

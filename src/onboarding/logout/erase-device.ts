@@ -1,5 +1,5 @@
-// Everything that the program has stored on this device, apart from a few choices about the interface. Each step goes
-// on without the others: whatever can't be removed must not keep the rest.
+// Removes everything that the app has stored on this device, except a few interface settings. If one step fails, the
+// others still run.
 import { sleep } from '#src/core/clock.ts';
 import { isAndroid } from '#src/core/config/platform.ts';
 import {
@@ -34,7 +34,7 @@ import { silenceDevice } from '#src/notify/push/silence-device.ts';
 import { oweAppOrigins } from '#src/apps/frame/app-origins.ts';
 import { getEffectiveLocale, LOCALE_STORAGE_KEY } from '#src/i18n/locale-choice.ts';
 
-/** What belongs to the device rather than to an account. The list of logins is empty by then. */
+/** Entries that belong to the device, not to an account. The list of logins is already empty at this point. */
 const LOGOUT_KEEP_KEYS: ReadonlySet<string> = new Set([
   LOGIN_KEY,
   OWED_APP_ORIGINS_KEY,
@@ -64,11 +64,11 @@ export async function eraseDevice(): Promise<void> {
     attempt(removePrivateFolders),
     attempt(keepSignedOut),
   ]);
-  // The service worker may still be woken by a push that is on its way.
+  // A push that is on its way may still start the service worker.
   await attempt(() => pushStatePut('disabled', true));
 }
 
-/** Else the login screen would be handed a key from the browser's passwords at once. */
+/** Otherwise the browser would immediately give the login screen a stored key. */
 async function keepSignedOut(): Promise<void> {
   if ('credentials' in navigator) await navigator.credentials.preventSilentAccess();
 }
@@ -88,7 +88,7 @@ function clearPageStorage(): void {
     }
     sessionStorage.clear();
   } catch {
-    // Where storage is blocked, nothing was stored.
+    // If storage is blocked, nothing was stored.
   }
 }
 
@@ -108,11 +108,11 @@ async function listDatabases(): Promise<string[]> {
   try {
     return (await indexedDB.databases()).flatMap(({ name }) => name ?? []);
   } catch {
-    return []; // Not every browser tells.
+    return []; // Some browsers can't list them.
   }
 }
 
-/** The program itself stays: without its web server nobody could sign in again. */
+/** Keeps the app's own files: without its web server, nobody could log in again. */
 async function clearCaches(): Promise<void> {
   const names = (await caches.keys()).filter((name) => !name.startsWith(SHELL_CACHE_PREFIX));
   await Promise.all(names.map((name) => caches.delete(name)));
@@ -123,7 +123,7 @@ async function removePrivateFolders(): Promise<void> {
   await Promise.allSettled(PRIVATE_FOLDERS.map((name) => root.removeEntry(name, { recursive: true })));
 }
 
-/** A missing facility throws, a broken one rejects; neither has anything left to remove. */
+/** Missing browser features throw, broken ones reject. Neither has left anything to remove. */
 async function attempt(step: () => Promise<unknown>): Promise<void> {
   try {
     await step();

@@ -29,14 +29,14 @@ afterEach(() => {
   for (const frame of document.querySelectorAll('iframe.tab')) frame.remove();
 });
 
-/** A frame has modules and a memory of its own and shares the storage, as another tab does. */
+/** Like another tab, a frame has its own modules and memory, but shares the storage. */
 async function openTab() {
   const frame = document.createElement('iframe');
   frame.className = 'tab';
   const imports = Object.entries(FILES).map(
     ([name, file]) => `window.${name} = await import('${window.location.origin}/src/${file}.ts');`,
   );
-  // Files that the test runner serves load others through it.
+  // Files served by the test runner load others through it.
   imports.unshift('window.__vitest_browser_runner__ = parent.__vitest_browser_runner__;');
   frame.srcdoc = `<script type="module">${imports.join('\n')} window.isReady = true;</script>`;
   document.body.append(frame);
@@ -51,7 +51,7 @@ async function openTab() {
   return { ...tab, left };
 }
 
-/** Something of the account in every kind of storage that a page has. */
+/** Stores data of the account in every kind of storage that a page has. */
 async function leaveTraces({ accounts, records, store }: TabWindow) {
   await accounts.addLogin(records.createNsecLogin(alice));
   localStorage.setItem('ostrel:app-config', '{}');
@@ -77,7 +77,7 @@ async function everythingStored() {
     folders,
   };
 }
-/** The service worker's note that pushes for this device are over. */
+/** What is left after a logout. The database contains the note that stops push notifications on this device. */
 const CLEAN = {
   local: { 'ostrel:login': '[]', 'ostrel:font-scale': '120' },
   session: {},
@@ -90,7 +90,7 @@ test('logging out leaves nothing of the account, and no tab starts before that i
   const first = await openTab();
   await leaveTraces(first);
   expect(Object.values(await everythingStored()).every((kind) => Object.keys(kind).length > 0)).toBe(true);
-  first.exit.onBeforeAccountExit(() => new Promise(() => {})); // It has its time, and no more.
+  first.exit.onBeforeAccountExit(() => new Promise(() => {})); // It gets some time, but no more.
   const second = await openTab();
 
   const order: string[] = [];

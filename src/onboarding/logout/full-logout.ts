@@ -18,11 +18,11 @@ const STEPS = messageDescriptorMap({
   done: { id: 'exitLog.signedOff', defaultMessage: 'signed off' },
 });
 
-/** Whatever hangs, the page starts again by then, and the wipe is finished there. */
+/** The page reloads after this time, even if something hangs, and then finishes the wipe. */
 const RELOAD_AT_LATEST_MS = 3_000;
 const HOOKS_TIMEOUT_MS = 1_500;
 
-/** Signs the last account out and leaves nothing of it on the device. It never fails, and ends with a new page. */
+/** Logs out the last account and removes all its data from the device. Never rejects. Ends with a reload. */
 export async function fullLogout(pubkey: Pubkey | null): Promise<void> {
   startExitLog('logout', pubkey ?? '');
   const reload = once(() => window.location.assign('/'));
@@ -41,13 +41,13 @@ export async function fullLogout(pubkey: Pubkey | null): Promise<void> {
   reload();
 }
 
-/** Stops what runs for the account, then removes what it has left, in memory and on the device. */
+/** Stops everything that runs for the account, then removes its data from memory and from the device. */
 async function purgeDevice(): Promise<void> {
   stopSync();
   resetDecryptConsent();
   resetClockOffset();
   void runExitResets();
   await eraseDevice();
-  // Something may have been read again while the stores were being deleted.
+  // Something may have read data again while the databases were being deleted.
   void runExitResets();
 }

@@ -1,4 +1,4 @@
-// What an account has begun and only this device can end. It gets a last chance before somebody logs out.
+// What an account has started and only this device can finish. It gets a last chance before a logout.
 import { getLogins, readStoredLogins } from '#src/accounts/login/logins.ts';
 import { ConfigDoc } from '#src/accounts/settings/sync/config-doc.ts';
 import { CONFIG_DOC_NAMES } from '#src/accounts/settings/sync/config-fields.ts';
@@ -29,16 +29,16 @@ export interface Unsent {
   readonly messages: number;
   /** Settings, lists or the profile. */
   readonly hasChanges: boolean;
-  /** A community waits for new keys that only this device can give it. */
+  /** Whether a community is waiting for new keys that only this device can provide. */
   readonly owesKeys: boolean;
-  /** Nobody knows yet whether the money of a payment has left, and only this device asks. */
+  /** Whether the outcome of a payment is unknown, which only this device can find out. */
   readonly isPaying: boolean;
 }
 
 const TIMEOUT_MS = 5_000;
 const LOOK_MS = 200;
 
-/** Resolves with what is left after a few seconds. */
+/** Resolves to what is still unfinished after a few seconds. */
 export async function sendLastWords(
   nostr: RelayPool,
   pubkey: Pubkey,
@@ -54,7 +54,7 @@ export async function sendLastWords(
   ]);
   const logins = await readStoredLogins().catch(getLogins);
   const areSettingsLost = !areSettingsSaved && logins.filter((login) => login.pubkey === pubkey).length < 2;
-  // Beside another account signed events stay on the device, and go out from there.
+  // If another account remains, signed events stay on the device and are sent from there.
   const areEventsLost = logins.length < 2 && (await hasUntakenEvents());
   return {
     messages: await countUnsentMessages(pubkey),
@@ -67,11 +67,11 @@ export async function sendLastWords(
 async function isPaymentOpen(pubkey: Pubkey): Promise<boolean> {
   const notes = await paymentNotesOf(pubkey)
     .list()
-    .catch(() => []); // While the device's secrets are locked nobody can tell.
+    .catch(() => []); // Unknown while the device's secrets are locked.
   return notes.some(({ state }) => state === 'under-way');
 }
 
-/** Some tab may be at it. Resolves to whether they are still owed. */
+/** Another tab may be working on them. Resolves to whether they are still missing. */
 async function waitForKeys(pubkey: Pubkey): Promise<boolean> {
   const endMs = steadyMs() + TIMEOUT_MS;
   while (await areKeysOwed(pubkey)) {
@@ -89,7 +89,7 @@ async function areKeysOwed(pubkey: Pubkey): Promise<boolean> {
   ]);
   for (const { community_id: communityId } of copy?.list.entries ?? []) {
     const state = await loadFoldedControlState(communityId as CommunityId);
-    // Whoever has lost the right can't end it any more.
+    // Users without this permission can't finish it any more.
     if (!state || !hasCommunityPermission(state.roster, pubkey, state.ownerHex, PERMISSIONS.BAN)) continue;
     const isBanned = (target: Pubkey) => state.banned.has(target);
     const isCutOwed = cuts.some(([id, { targets }]) => id === communityId && targets.some(isBanned));
@@ -103,17 +103,17 @@ export async function countUnsentMessages(pubkey: Pubkey): Promise<number> {
   return unsentEntries(pubkey).length + (await countUnsentLetters(pubkey));
 }
 
-/** Somebody has heard that these are lost. They must not go out when the account comes back. */
+/** Call it after telling the user that these are lost. They must not be sent if the account returns. */
 export async function discardUnsentMessages(pubkey: Pubkey): Promise<void> {
   await outboxReady();
   const entries = unsentEntries(pubkey);
   const ids = entries.map(({ rumorId }) => rumorId);
   for (const id of ids) removeOutboxEntry(id);
-  // The page starts again soon: what is read after the deletion tells that it has been done.
+  // The page reloads soon. Reading them after the deletion ensures that it is complete.
   await Promise.all([
     discardUnsentLetters(pubkey),
     ...ids.map(latestOutboxEntry),
-    // Beside another account the communities stay on the device, and would show them as sent.
+    // If another account remains, the communities stay on the device and would show these messages as sent.
     ...entries.map(({ channelIdHex, communityIdHex, rumorId }) =>
       withdrawMessage(communityIdHex, channelIdHex, rumorId).catch(() => {}),
     ),

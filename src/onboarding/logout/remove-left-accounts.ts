@@ -4,17 +4,17 @@ import { sleep } from '#src/core/clock.ts';
 import { LEFT_ACCOUNTS_LOCK } from '#src/core/names/locks.ts';
 import { withTabLock } from '#src/core/publish/tab-locks.ts';
 
-/** A device that hangs must not keep the other accounts out. */
+/** The other accounts must be usable even if the device's storage hangs. */
 const TIMEOUT_MS = 10_000;
 
-/** Runs before anything reads what accounts have stored. What fails is tried again at the next start. */
+/** Runs before anything reads what accounts have stored. If it fails, the next start tries again. */
 export async function removeLeftAccounts(): Promise<void> {
   if (leftAccounts().length === 0) return;
   const removing = withTabLock(LEFT_ACCOUNTS_LOCK, async () => {
     const remaining = (await readStoredLogins()).map(({ pubkey }) => pubkey);
     const { eraseAccount } = await import('./erase-account.ts');
     for (const pubkey of leftAccounts()) {
-      // Its login may not have been removed after all, or somebody has logged in with it again.
+      // The login may not have been removed after all, or the user has logged in again.
       if (!remaining.includes(pubkey)) await eraseAccount(pubkey, remaining);
       settleLeftAccount(pubkey);
     }

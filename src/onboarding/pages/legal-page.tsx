@@ -3,12 +3,12 @@ import { DetailPage } from '#src/shell/ui/panes/detail-page.tsx';
 
 interface LegalPageProps {
   readonly title: string;
-  /** When the text was last changed. */
+  /** Date of the last change. */
   readonly updated?: string;
   readonly children: ReactNode;
 }
 
-/** Text to read, in sections. */
+/** A page of text in sections. */
 export const LegalPage = ({ title, updated, children }: LegalPageProps) => (
   <DetailPage title={title}>
     <article className="grid gap-6 pb-8 text-base">

@@ -4,7 +4,7 @@ import { LegalPage, LegalSection } from './legal-page.tsx';
 
 const TITLE = { id: 'privacyPolicyPage.title', defaultMessage: 'Privacy Policy' };
 
-/** The policy holds in the language in which it was written. */
+/** Not translated, because only the original language is binding. */
 export const PrivacyPolicyPage = () => (
   <LegalPage title={translate(TITLE)} updated="December 23, 2026">
     <LegalSection heading="Overview">

@@ -26,7 +26,7 @@ export interface TermsGateProps {
   readonly onAccepted?: () => void;
 }
 
-/** Stands inside a wizard. The iOS app shows what comes after it only once the terms were accepted on the device. */
+/** For use in a wizard. In the iOS app, the children appear only after the terms have been accepted on this device. */
 export function TermsGate({ children, onAccepted }: TermsGateProps) {
   const { formatMessage } = useAppIntl();
   const [isAccepted, setIsAccepted] = useState(() => !needsTermsAcceptance());

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { shareWebOrigin } from '#src/core/config/web-origin.ts';
 
-/** In a tab of its own: what the person was in the middle of stays. */
+/** Opens in a new tab, so that the user doesn't lose anything on this page. */
 export const TermsLink = ({ children }: { readonly children: ReactNode }) => (
   <a
     href={`${shareWebOrigin()}/terms`}

@@ -5,7 +5,7 @@ import { LegalPage, LegalSection } from './legal-page.tsx';
 
 const TITLE = { id: 'termsPage.title', defaultMessage: 'Terms of Service' };
 
-/** The terms hold in the language in which they were written. */
+/** Not translated, because only the original language is binding. */
 export const TermsPage = () => (
   <LegalPage title={translate(TITLE)} updated="December 23, 2026">
     <LegalSection heading="What These Terms Are">

@@ -15,7 +15,7 @@ const MESSAGES = messageDescriptorMap({
   useApp: { id: 'androidSignerOptions.useApp', defaultMessage: 'Use the {name} app on your device.' },
 });
 
-/** The signer apps that are installed on this Android phone; nothing elsewhere. */
+/** The signer apps that are installed on this Android phone. Renders nothing on other systems. */
 export function AndroidSignerOptions({ onLogin }: { readonly onLogin: () => void }) {
   const { formatMessage } = useAppIntl();
   const { androidSigner } = useLoginActions();

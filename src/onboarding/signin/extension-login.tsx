@@ -17,10 +17,10 @@ const MESSAGES = messageDescriptorMap({
   failed: { id: 'loginScreen.extensionFailed', defaultMessage: 'Extension login failed' },
 });
 
-/** Browser extensions put their object into the page (NIP-07). */
+/** Browser extensions add this object to the page (NIP-07). */
 export const hasExtension = (): boolean => Boolean((globalThis as { nostr?: unknown }).nostr);
 
-/** Runs one login at a time and leaves the screen after it. It fails when the login does. */
+/** Runs one login at a time, and closes the screen afterwards. Rejects if the login does. */
 export type Attempt = (logIn: () => Promise<void>) => Promise<void>;
 
 export interface ExtensionLoginProps {

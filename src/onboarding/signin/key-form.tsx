@@ -48,10 +48,10 @@ const ERRORS = messageDescriptorMap({
   fileFailed: { id: 'loginScreen.fileReadFailed', defaultMessage: 'Failed to read file.' },
 });
 
-/** Bech32 has 32 letters and digits; a key is 58 of them. */
+/** A key has 58 characters of the Bech32 alphabet. */
 const isCompleteNsec = (text: string): boolean => /^nsec1[qpzry9x8gf2tvdw0s3jn54khce6mua7l]{58}$/.test(text);
 
-/** What is wrong with a text before anything is tried with it. */
+/** Finds mistakes before trying to log in. */
 function keyTextError(text: string): MessageDescriptor | undefined {
   if (!text) return ERRORS.empty;
   if (text.startsWith('bunker://') || isCompleteNsec(text)) return undefined;
@@ -66,7 +66,7 @@ export interface KeyFormProps {
   readonly onOpenSignerApp: () => void;
 }
 
-/** A secret key or a signer's link, typed or pasted; the key also from a file. */
+/** For a secret key or a signer's link. The key can also come from a file. */
 export function KeyForm({ busy, variant, attempt, onConnectSigner, onOpenSignerApp }: KeyFormProps) {
   const { formatMessage } = useAppIntl();
   const actions = useLoginActions();
@@ -77,7 +77,7 @@ export function KeyForm({ busy, variant, attempt, onConnectSigner, onOpenSignerA
   const input = useRef<HTMLInputElement>(null);
   const file = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    // On a touch screen the keyboard would cover the other ways.
+    // On touch screens, the keyboard would cover the other options.
     if (matchMedia('(pointer: fine)').matches) input.current?.focus();
   }, []);
 
@@ -86,7 +86,7 @@ export function KeyForm({ busy, variant, attempt, onConnectSigner, onOpenSignerA
     try {
       await attempt(action);
     } catch (cause) {
-      // Other causes speak of things that only developers know.
+      // Other error messages are for developers.
       setError(cause instanceof LoginNotKeptError ? cause.message : failure);
     }
   };
@@ -121,7 +121,7 @@ export function KeyForm({ busy, variant, attempt, onConnectSigner, onOpenSignerA
       (read) => read.trim(),
       () => undefined,
     );
-    currentTarget.value = ''; // The same file can be chosen again.
+    currentTarget.value = ''; // Allows choosing the same file again.
     setIsReadingFile(false);
     if (content === undefined) setError(ERRORS.fileFailed);
     else if (content === '') setError(ERRORS.fileEmpty);

@@ -9,21 +9,24 @@ import { sessionRelaySet } from './signer-relays.ts';
 
 type RemoteLogin = Extract<LoginRecord, { readonly type: 'bunker' }>;
 
-/** Asks the signer of a new login for its own relays. Many don't know the question, so signing in doesn't wait for it. */
+/**
+ * Asks the signer of a new login which relays it uses. Many signers don't support this request, so logging in doesn't
+ * wait for it.
+ */
 export function LearnSignerRelays(): null {
   const [login] = useSyncExternalStore(subscribeLogins, getLogins);
   useEffect(() => {
     if (login?.type !== 'bunker' || !login.data.lacksSignerRelays) return;
-    learnSignerRelays(login).catch(() => {}); // The next page asks again.
+    learnSignerRelays(login).catch(() => {}); // The next page load tries again.
   }, [login]);
   return null;
 }
 
-/** The next page talks to the signer over all of them. */
+/** Adds the signer's relays to the login. All of them are used from the next page load on. */
 async function learnSignerRelays(login: RemoteLogin): Promise<void> {
   const { bunkerPubkey, relays: known } = login.data;
   const transport = getBunkerTransport(bunkerPubkey, known);
-  // One of its own, since an answer that never comes would hold up others.
+  // A separate client, because a request without an answer would block others.
   const client = new Nip46Client({
     transport,
     bunkerPubkey,

@@ -1,5 +1,5 @@
-// Every way to sign in. Each ends with a stored login that has become the active account, or fails and stores nothing.
-// With another account signed in, the page starts again as the new one.
+// All ways to log in. Each one stores a login and makes it the active account, or rejects and stores nothing. If
+// another account is logged in, the page reloads with the new one.
 import { generateSecretKey } from 'nostr-tools/pure';
 import { createExtensionLogin } from '#src/accounts/login/create-extension-login.ts';
 import { createNsecLogin, newLogin } from '#src/accounts/login/login-record.ts';
@@ -34,13 +34,13 @@ export type NostrconnectPhase = 'awaiting-connect' | 'getting-public-key';
 const ANSWER_KIND = 24_133;
 const HANDSHAKE_TIMEOUT_MS = 120_000;
 
-/** Nothing is wrong with the login, but the device did not keep it. Its text is for the person. */
+/** The login is valid, but the device couldn't store it. The message is translated. */
 export class LoginNotKeptError extends Error {}
 
-/** Before an account writes anything, a new device is as this build wants it. */
+/** Sets the schema version of a new device before an account stores anything. */
 async function addLogin(login: LoginRecord, signal?: AbortSignal): Promise<void> {
-  await markNewSchema(getLocalDb().kv).catch(() => {}); // It is looked at again when the account is there.
-  // Whoever has cancelled must not find themselves signed in.
+  await markNewSchema(getLocalDb().kv).catch(() => {}); // Checked again after the login.
+  // After cancelling, the user must not end up logged in.
   signal?.throwIfAborted();
   try {
     await storeLogin(login);
@@ -60,7 +60,7 @@ export async function logInWithAndroidSigner(packageName: string, signal?: Abort
   await addLogin(newLogin({ type: 'x-android-signer', pubkey, data: { packageName } }), signal);
 }
 
-/** With a link that the signer has given out. */
+/** With a `bunker://` link from the signer. */
 export async function logInWithBunker(link: string, signal?: AbortSignal): Promise<void> {
   const bunker = parseBunkerLink(link);
   if (!bunker) throw new Error('This is not the link of a remote signer');
@@ -75,7 +75,7 @@ export async function logInWithBunker(link: string, signal?: AbortSignal): Promi
 }
 
 /**
- * With a link that the signer reads from this screen: waits until it answers. Without a signal it gives up by itself.
+ * With a link that the signer reads from this screen. Waits for the signer's answer. Without a signal, it times out.
  */
 export async function logInWithNostrconnect(
   params: NostrconnectParams,
@@ -118,20 +118,20 @@ async function addRemoteLogin(
   await addLogin(newLogin({ type: 'bunker', pubkey, data }), signal);
 }
 
-/** The first who knows the secret of the link; nothing when the transport closes before. */
+/** The first signer that knows the link's secret. Undefined if the transport is closed before. */
 async function waitForSigner(transport: Nip46Transport, params: NostrconnectParams): Promise<Pubkey | undefined> {
   const { nip44 } = new SecretKeySigner(params.clientSecretKey);
   for await (const frame of transport.req([{ kinds: [ANSWER_KIND], '#p': [params.clientPubkey] }])) {
     if (frame[0] !== 'EVENT') continue;
     const { pubkey, content } = frame[2];
-    // Anybody can write to this key.
+    // Anyone can write to this key.
     const text = await nip44.decrypt(pubkey, content).catch(() => '');
     if (parseJsonObject(text)?.result === params.secret) return parsePubkey(pubkey);
   }
   return undefined;
 }
 
-/** Gives a transport of its own to the work and closes it afterwards, or as soon as the signal ends the work. */
+/** Runs `work` with its own transport, which is closed afterwards or when the signal is aborted. */
 async function overTransport(
   relays: readonly string[],
   signal: AbortSignal | undefined,

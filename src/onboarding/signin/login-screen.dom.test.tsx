@@ -140,7 +140,7 @@ describe('a remote signer', () => {
     await choose('Connect remote signer');
     const link = find<HTMLInputElement>('input', 'Signer connect link').value;
     expect(link).toMatch(/&perms=nip44_encrypt%2Cnip44_decrypt[^&]*%2Csign_event%3A10009$/);
-    // The signer's own, and that of the screen.
+    // One from the signer, and one from the screen.
     await vi.waitFor(() => expect(relay.received.filter(([type]) => type === 'REQ')).toHaveLength(2));
     const stranger = startRemoteSigner([relay.url]);
     await act(async () => stranger.accept(link.replace(/secret=\w+/, 'secret=guessed')));
@@ -183,7 +183,7 @@ test('a browser extension logs in, and its refusal is shown; who has left meanwh
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const getPublicKeyOf = vi.fn<() => Promise<string>>().mockResolvedValue(getPublicKey(key));
   vi.stubGlobal('nostr', { getPublicKey: getPublicKeyOf });
-  await draw(true, () => {}); // Drawn again, the screen sees it.
+  await draw(true, () => {}); // The screen sees it when it renders again.
   let approve: (pubkey: string) => void = () => {};
   getPublicKeyOf.mockReturnValueOnce(new Promise((resolve) => (approve = resolve)));
   await press('Log in with Extension');

@@ -33,15 +33,18 @@ const MESSAGES = messageDescriptorMap({
 export interface LoginScreenProps {
   readonly isOpen: boolean;
   readonly onClose: () => void;
-  /** Comes before `onClose`. */
+  /** Called before `onClose`. */
   readonly onLogin: () => void;
-  /** With it, the screen offers a new account first. */
+  /** If given, the screen offers to create an account first. */
   readonly onSignupClick?: (() => void) | undefined;
 }
 
-/** Every way to log in, over the whole window. Each opening begins anew; closing ends whatever is under way. */
+/**
+ * All ways to log in, covering the whole window. Each opening starts from the beginning. Closing it cancels a running
+ * login.
+ */
 export function LoginScreen({ isOpen, ...props }: LoginScreenProps) {
-  // A further account makes the present one leave, which has a screen of its own.
+  // Adding an account makes the current one exit, which has its own screen.
   const isLeaving = useExitLog() !== undefined;
   return isOpen && !isLeaving && <OpenLoginScreen {...props} />;
 }

@@ -1,5 +1,5 @@
-// The links by which a program and a remote signer (NIP-46) find each other: `bunker://` comes from the signer,
-// `nostrconnect://` goes to it.
+// The links that connect an app with a remote signer (NIP-46). The signer provides `bunker://` links, and reads
+// `nostrconnect://` links.
 import { bytesToHex, randomBytes } from '@noble/hashes/utils.js';
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { APP_NAME } from '#src/core/config/build-config.ts';
@@ -14,15 +14,15 @@ export interface BunkerLink {
 }
 
 export interface NostrconnectParams {
-  /** The key by which the signer will know this device. */
+  /** Identifies this device to the signer. */
   readonly clientSecretKey: Uint8Array;
   readonly clientPubkey: string;
   readonly relays: readonly string[];
-  /** The signer proves with it that it has read the link. */
+  /** Proves that the signer has read the link. */
   readonly secret: string;
 }
 
-/** What the program will ask of the signer; some let their owner approve all of it at once. */
+/** Event kinds that the app will ask the signer to sign. Some signers let users approve all of them at once. */
 const SIGNED_KINDS = [0, 3, 5, 7, 13, 20013, 20014, 22242, 24242, 27235, 30078, 33302, 10002, 10050, 10009];
 const PERMISSIONS = [
   'nip44_encrypt',
@@ -33,7 +33,7 @@ const PERMISSIONS = [
 ];
 
 export function parseBunkerLink(text: string): BunkerLink | undefined {
-  // Browsers disagree about the parts of an address whose scheme they don't know.
+  // Browsers parse URLs with unknown schemes in different ways.
   const url = /^bunker:\/\//i.test(text) ? parseUrl(text.replace(/^bunker:/i, 'https:')) : undefined;
   const bunkerPubkey = parsePubkey(url?.host ?? '');
   if (!url || !bunkerPubkey) return undefined;
@@ -50,7 +50,7 @@ export function createNostrconnectParams(relays: readonly string[]): Nostrconnec
   return { clientSecretKey, clientPubkey: getPublicKey(clientSecretKey), relays, secret };
 }
 
-/** `callback` is the page that the signer opens when it is done. */
+/** `callback`: the page that the signer opens when it is done. */
 export function nostrconnectLink({ clientPubkey, relays, secret }: NostrconnectParams, callback?: string): string {
   const query = [
     ...relays.map((relay) => ['relay', relay]),
@@ -59,7 +59,7 @@ export function nostrconnectLink({ clientPubkey, relays, secret }: NostrconnectP
     ...(callback ? [['callback', callback]] : []),
     ['perms', PERMISSIONS.join(',')],
   ];
-  // Signers don't all read a plus sign as a blank, so this is no job for `URLSearchParams`.
+  // `URLSearchParams` encodes spaces as plus signs, which not all signers understand.
   const written = query.map(([name, value = '']) => `${name}=${encodeURIComponent(value)}`);
   return `nostrconnect://${clientPubkey}?${written.join('&')}`;
 }

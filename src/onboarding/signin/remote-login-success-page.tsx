@@ -19,7 +19,10 @@ const MESSAGES = messageDescriptorMap({
 
 const RETURN_AFTER_MS = 1_500;
 
-/** A signer opens it on phones when its owner has agreed. The login itself ends on the screen that waits for it. */
+/**
+ * On phones, the signer opens this page after the user's approval. The screen that is waiting for it completes the
+ * login.
+ */
 export function RemoteLoginSuccessPage() {
   const { formatMessage } = useAppIntl();
   const navigate = useNavigate();

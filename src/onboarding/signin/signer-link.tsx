@@ -25,7 +25,7 @@ const MESSAGES = messageDescriptorMap({
 
 const COPIED_MS = 2_000;
 
-/** The link that a remote signer has to read: as a picture, and to copy. */
+/** The link for a remote signer, as a QR code and for copying. */
 export function SignerLink({ link }: { readonly link: string }) {
   const { formatMessage } = useAppIntl();
   const [isCopied, setIsCopied] = useBriefly<true>(COPIED_MS);

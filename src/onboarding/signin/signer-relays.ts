@@ -1,4 +1,4 @@
-// The relays over which this device and a remote signer (NIP-46) talk.
+// The relays between this device and a remote signer (NIP-46).
 import type { Nip46Client } from '#src/accounts/signers/nip46-client.ts';
 import { sleep } from '#src/core/clock.ts';
 import { isNativePlatform } from '#src/core/config/platform.ts';
@@ -7,11 +7,11 @@ import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { syncLog } from '#src/core/debug/sync-log.ts';
 import { parseUrl } from '#src/core/urls/parse-url.ts';
 
-/** More are kept only when the signer's own link names them. */
+/** More are kept only if they come from the signer's own link. */
 const MAX_SESSION_RELAYS = 8;
 const PROBE_TIMEOUT_MS = 10_000;
 
-/** A signer on another device can't reach this one's loopback, and phone shells open no unencrypted sockets. */
+/** A signer on another device can't reach localhost, and the phone apps can't open unencrypted sockets. */
 export function isUsableSignerRelay(url: string): boolean {
   const host = parseUrl(url)?.hostname;
   if (host === undefined || ['localhost', '127.0.0.1', '[::1]'].includes(host) || host.endsWith('.localhost')) {
@@ -20,14 +20,18 @@ export function isUsableSignerRelay(url: string): boolean {
   return !isNativePlatform() || /^wss:\/\//i.test(url);
 }
 
-/** Where a signer is asked to come to; without a usable relay all of them, as on a developer's machine. */
+/**
+ * The relays where a signer should answer. If none of them is usable, as on a developer's machine, all are returned.
+ */
 export function meetingRelays(appRelays: readonly string[]): readonly RelayUrl[] {
   const relays = normalizeRelayList(appRelays);
   const usable = relays.filter(isUsableSignerRelay);
   return usable.length > 0 ? usable : relays;
 }
 
-/** The relays of the handshake and those that the signer itself uses, so that the session outlives any one of them. */
+/**
+ * Adds the relays that the signer uses to those of the handshake, so that the session survives the loss of any of them.
+ */
 export async function sessionRelaySet(
   client: Pick<Nip46Client, 'getRelays'>,
   relays: readonly string[],
@@ -45,7 +49,7 @@ export async function sessionRelaySet(
   return session;
 }
 
-/** Many signers don't know the question. */
+/** Undefined if there is no answer. Many signers don't support this request. */
 async function askForRelays(client: Pick<Nip46Client, 'getRelays'>): Promise<string[] | undefined> {
   const answered = new AbortController();
   try {

@@ -19,7 +19,7 @@ const ACTIONS = {
   logout: logOut,
 };
 
-/** Every way to become signed in or out. Each fails with the error of the step that did. */
+/** All ways to log in, and the logout. Each rejects with the original error. */
 export function useLoginActions() {
   const appRelays = useSetting('appRelays');
   return { ...ACTIONS, getRelayUrls: (): readonly RelayUrl[] => meetingRelays(appRelays) };

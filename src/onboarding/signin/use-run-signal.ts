@@ -1,6 +1,9 @@
 import { useEffect, useRef } from 'react';
 
-/** A signal for each run of something long. It fires with the next run, with `stop`, and when the component goes. */
+/**
+ * Provides a signal for each run of a long task. It is aborted by the next run, by `stop`, and when the component is
+ * unmounted.
+ */
 export function useRunSignal() {
   const run = useRef<AbortController>(null);
   const stop = () => run.current?.abort();

@@ -12,10 +12,10 @@ export type SignerHandshake =
   | { readonly status: 'running'; readonly link: string; readonly phase: NostrconnectPhase }
   | { readonly status: 'failed'; readonly message: string };
 
-/** The signer opens this page when its owner has agreed; on phones it leads back to the program. */
+/** The signer opens this page after the user's approval. On phones, it leads back to the app. */
 const returnPage = () => `${isNativePlatform() ? PUBLIC_WEB_ORIGIN : window.location.origin}/remoteloginsuccess`;
 
-/** A login for which a remote signer has to read a link from this screen. It waits until it is reset. */
+/** A login with a link that a remote signer reads from this screen. Waits until `reset` is called. */
 export function useSignerHandshake(onLogin: () => void, isPhone: boolean) {
   const { nostrconnect, getRelayUrls } = useLoginActions();
   const [handshake, setHandshake] = useState<SignerHandshake>({ status: 'none' });
@@ -35,7 +35,7 @@ export function useSignerHandshake(onLogin: () => void, isPhone: boolean) {
     }
   };
 
-  /** Returns the link of the handshake, which it begins if none is running. */
+  /** Returns the link of the current handshake, or starts a new one. */
   const begin = (): string => {
     if (handshake.status === 'running') return handshake.link;
     const params = createNostrconnectParams(getRelayUrls());

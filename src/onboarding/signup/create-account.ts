@@ -20,12 +20,12 @@ export function makeFreshKey(): FreshKey {
 }
 
 /**
- * Signs a new account in. What is noted of it before lets any page go on from here: its profile is still to come, and its
- * key exists only on this device.
+ * Logs in with a new account. Before that, it stores that the profile is missing and that the key exists only on this
+ * device, so that any page can continue from there.
  */
 export async function createAccount({ nsec, pubkey }: FreshKey, homeRelays: readonly string[]): Promise<void> {
   markSignupLogin(pubkey);
-  markNotificationSettingsReady(pubkey); // There are none yet that defaults could overwrite.
+  markNotificationSettingsReady(pubkey); // There are no older ones that defaults could overwrite.
   setKeyBackupPending(pubkey);
   markSignupProfilePending(pubkey);
   mergeAccountConfig(APP_CONFIG_STORAGE_KEY, pubkey, { appRelays: homeRelays });

@@ -20,7 +20,7 @@ export interface CreatingStepProps {
   readonly onRetry: () => void;
 }
 
-/** Mostly it is over before anybody could read it, and then it shows nothing. */
+/** Usually takes just a moment, so nothing is shown at first. */
 export function CreatingStep({ failed, onRetry }: CreatingStepProps) {
   const { formatMessage } = useAppIntl();
   const isSlow = useDelayedFlag(!failed, 300);

@@ -1,4 +1,4 @@
-// Pictures for people who have none at hand. The files lie in `avatars/`; a media server of the deployment holds them.
+// Profile pictures to choose from. The files are in `avatars/`, and a media server of the deployment serves them.
 import { getBuildConfig } from '#src/core/config/build-config.ts';
 import { mediaHashOfUrl } from '#src/core/media/media-hash.ts';
 import { buildImetaTag } from '#src/core/profiles/imeta.ts';
@@ -130,7 +130,7 @@ export const DEFAULT_AVATARS: readonly DefaultAvatar[] = [
   ),
 ];
 
-/** What a profile says about the picture. */
+/** The tag that describes the picture in a profile. */
 export const avatarImetaTag = ({ url, size, dim, blurhash }: DefaultAvatar): string[] =>
   buildImetaTag([
     ['url', url],

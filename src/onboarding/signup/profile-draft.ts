@@ -1,4 +1,4 @@
-// What somebody has entered of their first profile. A reload, or another tab, goes on with it.
+// The user's unfinished first profile. It is stored, so that it survives a reload and appears in other tabs.
 import { useState } from 'react';
 import type { ProfileImage } from '#src/media/upload/use-upload-file.ts';
 import { readLocalObject, writeLocal } from '#src/core/local-storage.ts';
@@ -12,7 +12,7 @@ export interface ProfileDraft {
 export function useProfileDraft(pubkey: string) {
   const [draft, setDraft] = useState(() => readDraft(pubkey));
   const change = (part: Partial<ProfileDraft>) => {
-    // Not from the last drawing: an upload ends when the person has written on.
+    // Reads the stored draft, because the user may have typed more while an upload was running.
     const next = { ...readDraft(pubkey), ...part };
     writeLocal(signupProfileDraftKey(pubkey), JSON.stringify(next));
     setDraft(next);

@@ -57,13 +57,13 @@ const MAX_PICTURE_BYTES = 5 * 2 ** 20;
 
 export interface ProfileStepProps {
   readonly expectedPubkey: Pubkey;
-  /** The profile can't be lost any more. */
+  /** Called when the profile can't get lost any more. */
   readonly onPublished: (event: NostrEvent) => void;
-  /** Comes once, whatever has become of the profile. */
+  /** Called once, even if the profile couldn't be saved. */
   readonly onFinish: () => void;
 }
 
-/** A name and a face for a new account. Neither is needed to go on. */
+/** Name and picture of a new account. Both are optional. */
 export function ProfileStep({ expectedPubkey, onPublished, onFinish }: ProfileStepProps) {
   const { formatMessage } = useAppIntl();
   const { user } = useContext(CurrentUserContext);
@@ -75,7 +75,7 @@ export function ProfileStep({ expectedPubkey, onPublished, onFinish }: ProfileSt
   const isOver = useRef(false);
   const nameField = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    // On a touch screen the keyboard would cover the pictures.
+    // On touch screens, the keyboard would cover the pictures.
     if (matchMedia('(pointer: fine)').matches) nameField.current?.focus();
   }, []);
   const isBusy = isSaving || isUploading;
@@ -94,7 +94,7 @@ export function ProfileStep({ expectedPubkey, onPublished, onFinish }: ProfileSt
   };
   const onPhoto = async ({ currentTarget }: ChangeEvent<HTMLInputElement>) => {
     const [file] = currentTarget.files ?? [];
-    currentTarget.value = ''; // The same file can be chosen again.
+    currentTarget.value = ''; // Allows choosing the same file again.
     if (!file) return;
     if (!file.type.startsWith('image/')) return void fail('pickImage');
     if (file.size > MAX_PICTURE_BYTES) return void fail('tooBig', 'tooBigDescription');

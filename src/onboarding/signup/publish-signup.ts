@@ -10,8 +10,8 @@ import { buildSignupRelayEvents, type AddressedEvent, type SignupRelaySet } from
 const TIMEOUT_MS = 8_000;
 
 /**
- * Tells where the new account is at home, and shows its profile also where others look for people. Resolves when nothing
- * of it can be lost any more; a relay that does not answer gets it later.
+ * Publishes the relay lists of a new account, and also sends its profile to relays where others search for users.
+ * Resolves once nothing can get lost any more. Relays that don't answer get it later.
  */
 export async function publishSignup(
   { nostr, eventStore, user }: Publisher,
@@ -22,11 +22,11 @@ export async function publishSignup(
   if (!user) return;
   const { events, configSeed, discoverable } = await buildSignupRelayEvents(user.signer, set);
   updateConfig((config) => ({ ...config, ...configSeed }));
-  // Nobody has chosen them, so they don't begin the account's synced settings.
+  // These are defaults, not the user's choice, so they don't start the settings sync.
   new ConfigDoc('metadata', user.pubkey, updateConfig).assume(pickDocFields(configSeed, 'metadata'));
   const store = await eventStore;
   const send = async ({ event, relays }: AddressedEvent) => {
-    await enqueueOutbox(event, undefined, relays).catch(() => {}); // There is still the one try that follows.
+    await enqueueOutbox(event, undefined, relays).catch(() => {}); // It is still sent once, below.
     await store.event(event).catch(() => {}); // The relays will have it.
     void deliverEvent(nostr, event, { relays }, TIMEOUT_MS);
   };

@@ -3,5 +3,5 @@ import { SignupSteps } from './signup-steps.tsx';
 
 const leave = () => setSignupInProgress(false);
 
-/** A new account for somebody who is in the middle of something else, such as an invite. */
+/** Creates an account for a user who is busy with something else, such as an invite. */
 export const SignupDialog = () => <SignupSteps zClassName="z-255" onExit={leave} onFinish={leave} />;

@@ -1,4 +1,4 @@
-// Where a new account is at home, and the lists with which it tells everybody.
+// The relays of a new account, and the lists that publish them.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import { normalizeRelayList } from '#src/core/config/relay-url.ts';
@@ -29,7 +29,7 @@ export interface SignupRelaySet {
 
 type RelayConfig = Pick<AppConfig, 'searchRelays' | 'communityRelays' | 'broadcastRelays'>;
 
-/** `home` holds candidates: those of an invitation, or of the program's settings. */
+/** `candidates`: the home relays from an invitation or from the app's settings. */
 export function signupRelaySet(candidates: readonly string[], config: RelayConfig): SignupRelaySet {
   const wanted = normalizeRelayList(candidates);
   const home = wanted.length > 0 ? wanted : normalizeRelayList(DEFAULT_APP_RELAYS);
@@ -51,13 +51,13 @@ export interface AddressedEvent {
 
 export interface SignupEvents {
   readonly events: readonly AddressedEvent[];
-  /** The same for the settings of this device. */
+  /** The same data for the settings of this device. */
   readonly configSeed: Partial<AppConfig>;
-  /** Where others look for somebody. */
+  /** Relays where others search for users. */
   readonly discoverable: readonly RelayUrl[];
 }
 
-/** One list of each kind that has something to say. */
+/** Creates one list of each kind. Empty ones are left out. */
 export async function buildSignupRelayEvents(signer: Signer, set: SignupRelaySet): Promise<SignupEvents> {
   const { home, dm, search, blossom, community, broadcast } = set;
   const created_at = nowSeconds();

@@ -18,17 +18,17 @@ import { publishSignup } from './publish-signup.ts';
 import { signupRelaySet } from './signup-relays.ts';
 
 export interface SignupStepsProps {
-  /** Where the account is to be at home; otherwise where the program is. */
+  /** The account's home relays. By default, those of the app's settings. */
   readonly homeRelays?: readonly string[] | undefined;
   readonly zClassName?: string;
-  /** The person has left before there was an account. */
+  /** Called when the user leaves before the account exists. */
   readonly onExit: () => void;
   readonly onFinish: () => void;
 }
 
 /**
- * A new account, then its profile. Where an account stands is kept on the device, so these steps go on after a reload,
- * and in any other tab.
+ * Creates an account, then its profile. The progress is stored on the device, so that these steps continue after a
+ * reload, and in any other tab.
  */
 export function SignupSteps({ homeRelays, zClassName, onExit, onFinish }: SignupStepsProps) {
   const { user } = useContext(CurrentUserContext);
@@ -38,7 +38,7 @@ export function SignupSteps({ homeRelays, zClassName, onExit, onFinish }: Signup
   const eventStore = useEventStore();
   const settings = useAppContext();
   const profile = useRef<NostrEvent>(undefined);
-  // A further account makes the present one leave, which has a screen of its own.
+  // Adding an account makes the current one exit, which has its own screen.
   const isLeaving = useExitLog() !== undefined;
   if (isLeaving) return null;
 
@@ -83,11 +83,11 @@ export function SignupSteps({ homeRelays, zClassName, onExit, onFinish }: Signup
 }
 
 interface CreationProps extends Pick<SignupStepsProps, 'homeRelays' | 'onExit'> {
-  /** There is a way out only once it has failed. */
+  /** `onClose` is given only after an error. */
   readonly children: (step: ReactNode, onClose: (() => void) | undefined) => ReactNode;
 }
 
-/** Makes one account, however often it is tried. */
+/** Creates only one account, even after several attempts. */
 function Creation({ homeRelays, onExit, children }: CreationProps) {
   const { getConfig } = useAppContext();
   const [key] = useState(makeFreshKey);
@@ -100,7 +100,7 @@ function Creation({ homeRelays, onExit, children }: CreationProps) {
     try {
       const { home } = signupRelaySet(homeRelays ?? getConfig().appRelays, getConfig());
       await createAccount(key, home);
-      setSignupInProgress(false); // From here on the account's missing profile tells where it stands.
+      setSignupInProgress(false); // From now on, the missing profile marks the progress.
     } catch (error) {
       console.error('The new account could not be kept:', error);
       setHasFailed(true);

@@ -27,11 +27,11 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface SignupWizardProps {
-  /** Back to the landing page. */
+  /** Returns to the landing page. */
   readonly onExit: () => void;
 }
 
-/** A new account in place of the landing page, at home on the relays of an invitation where there is one. */
+/** Creates an account in place of the landing page. If there is an invitation, the account uses its relays. */
 export function SignupWizard({ onExit }: SignupWizardProps) {
   const navigate = useNavigate();
   const { state } = useLocation();

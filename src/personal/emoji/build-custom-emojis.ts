@@ -3,8 +3,8 @@ import type { Rumor } from '#src/core/contracts/events.ts';
 import type { CustomEmoji } from './custom-emojis.ts';
 
 /**
- * Everything that a list offers: its own emoji, then those of its packs. Where two pictures want one shortcode, those of
- * packs get the pack's identifier before it.
+ * All emoji of a list: its own, then those of its packs. If different images have the same shortcode, those from packs
+ * get their pack's identifier as a prefix.
  */
 export function buildCustomEmojis(list: Pick<Rumor, 'tags'>, packs: readonly Rumor[]): CustomEmoji[] {
   const candidates = [
@@ -13,7 +13,7 @@ export function buildCustomEmojis(list: Pick<Rumor, 'tags'>, packs: readonly Rum
       const identifier = pack.tags.find(([name]) => name === 'd')?.[1] ?? '';
       const packCoord = emojiPackCoordinate(pack.pubkey, identifier);
       const packName = emojiPackTitle(pack);
-      // Texts name an emoji by letters, digits and dashes alone.
+      // Shortcodes in texts can contain only letters, digits, underscores and dashes.
       const prefix = identifier.replaceAll(/[^a-zA-Z0-9_-]/g, '-');
       return emojiPackEmojis(pack).map((emoji) => ({ emoji: { ...emoji, packCoord, packName }, prefix }));
     }),

@@ -5,7 +5,7 @@ import { buildCustomEmojis } from './build-custom-emojis.ts';
 import { setOwnCustomEmojis } from './own-custom-emojis.ts';
 import { useEmojiList, type EmojiListData } from './packs/use-emoji-list.ts';
 
-/** Puts the account's custom emoji together. Draws nothing. */
+/** Loads the account's custom emoji. Renders nothing. */
 export function CustomEmojisSync() {
   const pubkey = useCurrentUser().user?.pubkey;
   const { data, isLoading } = useEmojiList();
@@ -18,7 +18,7 @@ export function CustomEmojisSync() {
   return null;
 }
 
-/** A list or packs that could not be found take nothing away; only an empty list does. */
+/** Keeps the stored emoji if the list or its packs couldn't be found. Only an empty list removes them. */
 function knownOrNew(pubkey: string, { event, packs }: EmojiListData) {
   const emojis = event
     ? buildCustomEmojis(

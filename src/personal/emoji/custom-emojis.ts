@@ -1,14 +1,14 @@
-// Custom emoji (NIP-30): pictures that texts name by a shortcode between colons.
+// Custom emoji (NIP-30): images that texts refer to by a shortcode between colons.
 import { createContext, useContext } from 'react';
 
 export interface CustomEmoji {
   /** Unique within a list. */
   readonly shortcode: string;
   readonly url: string;
-  /** The address of the pack it comes from; absent for one of the list's own. */
+  /** Address of the pack that contains it. Undefined for the list's own emoji. */
   readonly packCoord?: string;
   readonly packName?: string;
-  /** It belongs to the workspace server of the room. */
+  /** Whether it belongs to the workspace server of the room. */
   readonly workspace?: boolean;
 }
 
@@ -17,15 +17,15 @@ export interface CustomEmojis {
   readonly isLoading: boolean;
 }
 
-/** What the reader can use where they are. Rooms fill it; without it there are none. */
+/** The custom emoji that the user can use here. Provided by rooms; empty elsewhere. */
 export const CustomEmojisContext = createContext<CustomEmojis>({ emojis: [], isLoading: false });
 
 export const useCustomEmojis = (): CustomEmojis => useContext(CustomEmojisContext);
 
-/** By shortcode, the address of the picture. */
+/** Image URLs by shortcode. */
 export type EmojiMap = ReadonlyMap<string, string>;
 
-/** The emoji that an event brings along for its own text. */
+/** The emoji that an event defines for its own text. */
 export function emojiTagMap(tags: readonly (readonly string[])[]): Map<string, string> {
   const emojis = new Map<string, string>();
   for (const [name, shortcode, url] of tags) if (name === 'emoji' && shortcode && url) emojis.set(shortcode, url);
@@ -40,7 +40,7 @@ export interface EmojiSection {
   readonly emojis: readonly CustomEmoji[];
 }
 
-/** By where they come from, in the order in which each source appears first. */
+/** Grouped by source. Sources are in the order of their first emoji. */
 export function groupCustomEmojiSections(emojis: readonly CustomEmoji[]): EmojiSection[] {
   const sections = new Map<string, EmojiSection & { readonly emojis: CustomEmoji[] }>();
   for (const emoji of emojis) {

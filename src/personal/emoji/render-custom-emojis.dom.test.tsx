@@ -40,7 +40,7 @@ test.each([
       </AppContext>,
     ),
   );
-  // Where a picture will be, there is no text.
+  // Emoji that are shown as images leave no text.
   expect(host.textContent).toBe(text);
   act(() => root.unmount());
 });

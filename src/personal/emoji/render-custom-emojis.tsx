@@ -15,8 +15,7 @@ const LABEL = messageDescriptor({ id: 'emojiSourcePopover.label', defaultMessage
 const SHORTCODE = /:([a-zA-Z0-9_-]+):/g;
 
 /**
- * A text with pictures in place of the shortcodes that the map knows. With an author, each tells where it comes from when
- * it is pressed.
+ * Replaces the shortcodes in `emojis` by images. If there is an author, pressing an image shows which pack it is from.
  */
 export function renderCustomEmojis(text: string, emojis: EmojiMap, imageClass?: string, author?: string): ReactNode {
   if (emojis.size === 0 || !text.includes(':')) return text;
@@ -56,10 +55,10 @@ export function renderCustomEmojis(text: string, emojis: EmojiMap, imageClass?: 
   return pieces;
 }
 
-/** Two colons for each emoji. A name stands at each message, so it may not bring hundreds of pictures along. */
+/** At most 30 emoji, with two colons each. Names appear at every message, so they must not load hundreds of images. */
 const FEW_EMOJI = /^(?:[^:]*:){2,60}[^:]*$/;
 
-/** For names and other short texts of people: what `EmojiTextContext` asks for. */
+/** For names and other short texts of users. Provided through `EmojiTextContext`. */
 export const drawEmojiText = (props: EmojiTextProps): ReactNode =>
   FEW_EMOJI.test(props.text) && props.tags.some(([name]) => name === 'emoji') ? <EmojiText {...props} /> : props.text;
 

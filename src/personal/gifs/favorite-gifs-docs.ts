@@ -1,4 +1,4 @@
-// The favourite GIFs of an account as its relays keep them: encrypted, under a key of their own.
+// An account's favourite GIFs on its relays, encrypted under their own keys.
 import { jsonBytes, MAX_VALUES_BYTES } from '#src/accounts/settings/documents/document-size.ts';
 import {
   allKeyrings,
@@ -21,13 +21,13 @@ export interface GifDocsContext {
   readonly keys: SettingsKeys;
 }
 
-/** Older builds wrote one document for each device, signed by the account. They are only read. */
+/** Older versions wrote one document for each device, signed by the account. These are only read. */
 const DEVICE_DOCS_TAG = 'sarvik-gif-favorites';
 const DEVICE_DOC_PREFIX = 'sarvik/gif-favorites/';
-/** An earlier edition may hold what another device has overwritten. */
+/** Earlier editions may contain entries that another device has overwritten. */
 const READ_EDITIONS = 5;
 
-/** The first holds the latest. */
+/** The first document contains the latest entries. */
 export const gifKeysOf = ({ gifFavorites, olderGifFavorites }: SettingsKeyring): readonly SettingsDocKey[] => [
   gifFavorites,
   ...olderGifFavorites,
@@ -36,7 +36,7 @@ export const gifKeysOf = ({ gifFavorites, olderGifFavorites }: SettingsKeyring):
 export const gifDocFilters = ({ keys, pubkey }: Omit<GifDocsContext, 'signer'>): NostrFilter[] => [
   ...allKeyrings(keys).flatMap(({ gifFavorites, olderGifFavorites }) => [
     { kinds: [APP_DATA_KIND], authors: [gifFavorites.pubkey], '#d': [gifFavorites.d], limit: READ_EDITIONS },
-    // These seldom change.
+    // These rarely change.
     { kinds: [APP_DATA_KIND], authors: olderGifFavorites.map((key) => key.pubkey) },
   ]),
   { kinds: [APP_DATA_KIND], authors: [pubkey], '#t': [DEVICE_DOCS_TAG] },
@@ -45,9 +45,11 @@ export const gifDocFilters = ({ keys, pubkey }: Omit<GifDocsContext, 'signer'>):
 type Entries = readonly FavoriteGifEntry[];
 
 export interface GifDocs {
-  /** Of all documents together. */
+  /** Of all documents. */
   readonly entries: Entries;
-  /** For each document the edition that the next one replaces, if there is any. Without entries it can't be read. */
+  /**
+   * The newest edition of each document, which the next one replaces. `entries` is undefined if it can't be decrypted.
+   */
   readonly heads: readonly ({ readonly event: Rumor; readonly entries: Entries | undefined } | undefined)[];
 }
 
@@ -90,9 +92,9 @@ async function openDoc(event: Rumor, signer: Signer): Promise<readonly FavoriteG
 }
 
 /**
- * What each document should hold. The latest are in the first one; what it has no room for moves to another one and stays
- * there, so that a new favourite changes two documents at most. `held` is what relays have of them: without entries one
- * can't be read and is left alone.
+ * Distributes the entries over the documents. The latest are in the first one. What doesn't fit there moves to another
+ * document and stays there, so that a new favourite changes at most two documents. `held`: the entries of the documents
+ * on relays. A document without known entries can't be decrypted and stays unchanged.
  */
 export function planGifDocs(entries: Entries, held: readonly (Entries | undefined)[]): readonly Entries[] {
   const current = new Set(entries.map(({ operationId }) => operationId));
@@ -109,14 +111,14 @@ export function planGifDocs(entries: Entries, held: readonly (Entries | undefine
   return [latest, ...grown];
 }
 
-/** The first ones, as many as a document takes beside what it holds. */
+/** As many of the first entries as a document can take in addition to `beside`. */
 function fitting(entries: Entries, beside: Entries): Entries {
   let bytes = jsonBytes(beside);
   const tooMany = entries.findIndex((entry) => (bytes += jsonBytes(entry) + 1) > MAX_VALUES_BYTES);
   return tooMany < 0 ? entries : entries.slice(0, tooMany);
 }
 
-/** Whether the document lacks any of these. What it has beside them is no reason to write it. */
+/** Whether the document lacks any of these entries. Additional entries are no reason to rewrite it. */
 export const lacksEntries = (doc: Entries | undefined, entries: Entries): boolean => {
   const operations = new Set(doc?.map(({ operationId }) => operationId));
   return entries.some(({ operationId }) => !operations.has(operationId));

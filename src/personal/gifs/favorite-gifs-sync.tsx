@@ -21,13 +21,13 @@ import {
 } from './favorite-gifs.ts';
 import { syncFavoriteGifs } from './sync-favorite-gifs.ts';
 
-/** What the account's documents say, under these settings roots. */
+/** Query key of the account's documents, for these settings roots. */
 const favoriteGifsSyncKey = (pubkey: string, roots: readonly string[]) =>
   [...GIF_FAVORITES_SYNC_KEY, pubkey, roots.join()] as const;
 
 const DELAY_MS = 400;
 
-/** Whoever marks a GIF finds it on their other devices. The live subscription stores what those have written. */
+/** Syncs the favourite GIFs to the account's other devices. The live subscription stores what those have written. */
 export function FavoriteGifsSync(): null {
   const { user } = useContext(CurrentUserContext);
   const { nostr: pool } = useNostr();
@@ -56,7 +56,7 @@ export function FavoriteGifsSync(): null {
     await favoriteGifsReady();
     return getFavoriteGifEntries(pubkey).length > 0;
   });
-  // Marked before this service began, or by a build that didn't begin anything for them.
+  // GIFs may have been marked before this component was mounted, or by a version that didn't start the sync.
   useEffect(() => {
     if (canStart) void hasFavorites().then((has) => has && job.request());
   }, [canStart, job, pubkey]);

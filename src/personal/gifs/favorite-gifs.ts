@@ -1,5 +1,5 @@
-// The GIFs that people want to find again. Those of an account travel to its other devices (gif-favorites-sync.tsx);
-// without one the device keeps a plain list, which the next account takes over.
+// Favourite GIFs. Those of an account are synced to its other devices (`favorite-gifs-sync.tsx`). Without an account,
+// the device stores a plain list, which the next account takes over.
 import { randomId } from '#src/accounts/signers/random-id.ts';
 import { deviceMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -20,17 +20,17 @@ const toggles = new Listeners<[pubkey: string]>();
 
 export const favoriteGifsReady = (): Promise<void> => stored.ready();
 
-/** Also those that are no favourites any more, the latest first. */
+/** Includes GIFs that are no longer favourites. Latest change first. */
 export const getFavoriteGifEntries = (pubkey: string): readonly FavoriteGifEntry[] => stored.get(pubkey) ?? NO_ENTRIES;
 
-/** Hears of what the person does here, and not of what came from other devices. */
+/** Notifies about changes that the user makes on this device, not about synced ones. */
 export const onFavoriteGifToggled = (listener: (pubkey: string) => void): Release => toggles.subscribe(listener);
 
-/** Takes in what other devices have written. */
+/** Adds what other devices have written. */
 export const mergeFavoriteGifEntries = (pubkey: string, entries: readonly FavoriteGifEntry[]): Promise<void> =>
   change(pubkey, () => entries);
 
-/** Stars a GIF, or takes the star away. */
+/** Adds a GIF to the favourites, or removes it. */
 export async function toggleFavoriteGif(pubkey: string | undefined, gif: Gif): Promise<void> {
   if (!pubkey) {
     const gifs = readDeviceGifs();
@@ -40,25 +40,25 @@ export async function toggleFavoriteGif(pubkey: string | undefined, gif: Gif): P
   }
   await change(pubkey, (entries) => {
     const isFavorite = favoritesOf(entries, readDeviceGifs()).some(({ id }) => id === gif.id);
-    // The last operation has to count, also when this device's clock is behind.
+    // The last operation has to win, even if this device's clock is slow.
     const updatedAt = Math.max(deviceMs(), 1 + (entries[0]?.updatedAt ?? 0));
     return [{ gif, favorite: !isFavorite, updatedAt, operationId: randomId() }];
   });
   toggles.notify(pubkey);
 }
 
-/** Gives the account what was marked before it signed in. Whatever it has done itself counts more. */
+/** Gives the account the GIFs that were marked before the login. The account's own entries win. */
 export async function migrateDeviceGifs(pubkey: string): Promise<void> {
   const gifs = readDeviceGifs();
   if (gifs.length === 0) return;
   await change(pubkey, (entries) => asOldEntries(gifs).filter(({ gif }) => !hasEntry(entries, gif)));
 }
 
-/** Once the account's other devices can have them. */
+/** Call it once the account's other devices can get them. */
 export const removeDeviceGifs = (): void => writeDeviceGifs([]);
 export const hasDeviceGifs = (): boolean => readDeviceGifs().length > 0;
 
-/** The latest first. The same list until something changes. */
+/** Latest first. Returns the same array until something changes. */
 export function favoriteGifs(pubkey: string | undefined): readonly Gif[] {
   const entries = pubkey ? getFavoriteGifEntries(pubkey) : NO_ENTRIES;
   const deviceText = readLocal(DEVICE_GIFS_KEY);
@@ -68,7 +68,7 @@ export function favoriteGifs(pubkey: string | undefined): readonly Gif[] {
   return shown.gifs;
 }
 
-/** Also has the stored ones read, and hears of other tabs. */
+/** Also loads the stored favourites, and notifies about changes by other tabs. */
 export function subscribeFavoriteGifs(listener: () => void): Release {
   void stored.ready();
   const releases = [stored.subscribe(listener), changes.subscribe(listener)];
@@ -89,7 +89,7 @@ let shown:
     }
   | undefined;
 
-/** One after the other, each on top of all that any tab has stored. */
+/** Changes run one at a time, each on the latest state that any tab has stored. */
 function change(
   pubkey: string,
   plan: (entries: readonly FavoriteGifEntry[]) => readonly FavoriteGifEntry[],
@@ -105,13 +105,13 @@ function change(
 const hasEntry = (entries: readonly FavoriteGifEntry[], { id }: Gif): boolean =>
   entries.some(({ gif }) => gif.id === id);
 
-/** The device's list shows as well, until the account has taken it over. */
+/** Includes the device's list until the account has taken it over. */
 function favoritesOf(entries: readonly FavoriteGifEntry[], deviceGifs: readonly Gif[]): readonly Gif[] {
   const ofDevice = asOldEntries(deviceGifs).filter(({ gif }) => !hasEntry(entries, gif));
   return mergeGifEntrySets(entries, ofDevice).flatMap(({ favorite, gif }) => (favorite ? [gif] : []));
 }
 
-/** Older than everything that has a real time. */
+/** With dates older than any real one. */
 const asOldEntries = (gifs: readonly Gif[]): FavoriteGifEntry[] =>
   gifs.map((gif, at) => ({ gif, favorite: true, updatedAt: at + 1, operationId: gif.id }));
 

@@ -5,15 +5,15 @@ export interface GifPreview {
   readonly type: string;
 }
 
-/** Others may have written further fields into it, which stay. */
+/** Unknown fields from other versions are kept. */
 export interface Gif {
   readonly id: string;
   readonly title: string;
-  /** What is sent. */
+  /** The URL that is sent. */
   readonly url: string;
   readonly width: number;
   readonly height: number;
-  /** The same as a video, which is smaller. The first one that plays will do. */
+  /** Smaller video versions. The first one that plays is used. */
   readonly previewSources?: readonly GifPreview[] | undefined;
 }
 

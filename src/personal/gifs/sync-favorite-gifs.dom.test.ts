@@ -50,7 +50,7 @@ test('all favourites of an account reach its other devices, and none is lost on 
   await syncFavoriteGifs(phone);
 
   await toggleFavoriteGif(pubkey, gif('new'));
-  // The relays take no further document: the GIF that has to leave the first one stays there.
+  // The relays refuse the other documents, so the GIF that should move there stays in the first one.
   const latest = () => network.relays[0].events.filter((event) => event.pubkey === keys.keyring.gifFavorites.pubkey);
   const before = latest();
   const older = new Set(keys.keyring.olderGifFavorites.map((key) => key.pubkey));

@@ -17,7 +17,7 @@ import {
 
 const READ_TIMEOUT_MS = 8_000;
 
-/** Reads the favourites on the account's relays, and writes what these lack. */
+/** Reads the favourites from the account's relays, and writes what is missing there. */
 export async function syncFavoriteGifs({ keys, pool, relays, store, user }: SettingsDocAccess): Promise<void> {
   const { pubkey, signer } = user;
   const { keyring } = keys;
@@ -29,7 +29,7 @@ export async function syncFavoriteGifs({ keys, pool, relays, store, user }: Sett
     const { answered, events, isComplete } = await queryAccountRelays(pool, relays, filters, signal);
     if (answered.length === 0) throw new Error('No account relay answered');
     const { entries, heads } = await readGifDocs(context, [...events, ...(await store.query(filters))]);
-    // Whatever stands there would be lost.
+    // A new edition would overwrite its entries.
     if (heads[0] && !heads[0].entries) throw new Error('The newest favourite GIFs could not be decrypted');
     await mergeFavoriteGifEntries(pubkey, entries);
     await migrateDeviceGifs(pubkey);
@@ -38,7 +38,7 @@ export async function syncFavoriteGifs({ keys, pool, relays, store, user }: Sett
     const held = heads.map((head, at) => (head && !head.entries ? undefined : (onRelays[at]?.entries ?? [])));
     const planned = planGifDocs(getFavoriteGifEntries(pubkey), held);
     const keysOfDocs = gifKeysOf(keyring);
-    // The first one last: what leaves it is in another one by then.
+    // The first document comes last, so that entries that leave it are already stored in another one.
     for (const [at, records] of [...planned.entries()].toReversed()) {
       const key = keysOfDocs[at];
       if (!key || !lacksEntries(held[at], records)) continue;

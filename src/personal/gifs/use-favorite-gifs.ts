@@ -3,7 +3,7 @@ import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import type { Gif } from './gif.ts';
 import { favoriteGifs, subscribeFavoriteGifs, toggleFavoriteGif } from './favorite-gifs.ts';
 
-/** Those of the account, or of the device while nobody is signed in. The latest come first. */
+/** Of the account, or of the device while nobody is logged in. Latest first. */
 export function useFavoriteGifs() {
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
   const favorites = useSyncExternalStore(subscribeFavoriteGifs, () => favoriteGifs(pubkey));

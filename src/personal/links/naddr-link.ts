@@ -1,13 +1,15 @@
-// Links to what people share as addressable events, such as themes and emoji packs.
+// Links to shared addressable events, such as themes and emoji packs.
 import { shareWebOrigin } from '#src/core/config/web-origin.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { safeNaddrEncode } from '#src/core/nostr/nip19.ts';
 
-/** More would only make the link longer. */
+/** More relays would only make the link longer. */
 const MAX_RELAYS = 3;
 
-/** The name that stays when a new edition comes (NIP-19). Events that have none give nothing. */
+/**
+ * The address of an event, which stays the same for all editions (NIP-19). Undefined if the event isn't addressable.
+ */
 export function eventNaddr(
   { kind, pubkey, tags }: Pick<Rumor, 'kind' | 'pubkey' | 'tags'>,
   relays: readonly RelayUrl[],

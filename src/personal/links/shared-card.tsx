@@ -22,18 +22,21 @@ export interface SharedCardProps {
   readonly title: string;
   /** Before the title. */
   readonly icon?: ReactNode;
-  /** What kind of thing it is, or that the person has it already. */
+  /** Its type, or that the user already has it. */
   readonly tag: string;
   readonly description?: string | undefined;
-  /** Who made it first. */
+  /** The original author. */
   readonly author: string;
   readonly copyLabel: string;
-  /** A picture of it. */
+  /** A preview. */
   readonly children: ReactNode;
   readonly actions: ReactNode;
 }
 
-/** Something that somebody has shared, always of one height, so that a conversation stands still while it loads. */
+/**
+ * A card for something that a user has shared. All cards have the same height, so that the conversation doesn't move
+ * while they load.
+ */
 export function SharedCard(props: SharedCardProps) {
   const { event, title, icon, tag, description, author, copyLabel, children, actions } = props;
   const { formatMessage } = useAppIntl();
@@ -74,7 +77,7 @@ export function SharedCard(props: SharedCardProps) {
   );
 }
 
-/** Leads to the page that shows all of it, unless that is where it stands. */
+/** Links to the page with the full view, except on that page. */
 function CardTitle({ event, title }: Pick<SharedCardProps, 'event' | 'title'>) {
   const { pathname } = useLocation();
   const naddr = useEventNaddr()(event);

@@ -1,4 +1,4 @@
-/** An identifier that says what it is for: "Party Parrot" with a suffix of four is party-parrot-x7k2. */
+/** A readable identifier. "Party Parrot" with a suffix of four characters becomes "party-parrot-x7k2". */
 export function slugWithSuffix(name: string, fallback: string, suffixChars: number): string {
   const slug =
     name

@@ -8,7 +8,10 @@ import { useEventNaddr } from './use-event-naddr.ts';
 
 const LINK_COPIED = messageDescriptor({ id: 'useNaddrLink.linkCopied', defaultMessage: 'Link copied' });
 
-/** For an event that has a link: copies it and says whether that has worked. Nothing for others. */
+/**
+ * Returns a function that copies the event's link and resolves to whether that worked. Undefined if the event has no
+ * link.
+ */
 export function useCopyEventLink(): (event: Rumor) => (() => Promise<boolean>) | undefined {
   const naddrOf = useEventNaddr();
   return (event) => {

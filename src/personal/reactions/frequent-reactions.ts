@@ -1,4 +1,4 @@
-// How often each account uses which emoji. The counts live on the device; the settings sync carries them to others.
+// Counts how often each account uses which emoji. The counts are stored on the device and synced with the settings.
 import { useSyncExternalStore } from 'react';
 import { nowSeconds } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -10,9 +10,9 @@ import { Listeners } from '#src/core/listeners.ts';
 export interface FrequentReaction {
   /** As it is sent: an emoji, or the shortcode of a custom one between colons. */
   readonly key: string;
-  /** The picture of a custom emoji. */
+  /** Image of a custom emoji. */
   readonly url?: string | undefined;
-  /** Its id in the emoji data; the shortcode of a custom one. */
+  /** Id in the emoji data, or the shortcode of a custom emoji. */
   readonly pickerId?: string | undefined;
   readonly count: number;
   /** Unix seconds. */
@@ -27,7 +27,7 @@ const lists = new Map<string, readonly FrequentReaction[]>();
 const changed = new Listeners();
 const counted = new Listeners<[pubkey: string]>();
 
-/** The most used first. */
+/** Most used first. */
 export function getFrequentReactions(pubkey: string | undefined): readonly FrequentReaction[] {
   if (!pubkey) return NONE;
   const known = lists.get(pubkey);
@@ -60,7 +60,7 @@ export function countReactionUse(pubkey: string | undefined, key: string, url?: 
   counted.notify(pubkey);
 }
 
-/** Takes in what another device has counted: of each emoji the larger count and the later use. */
+/** Adds the counts of another device. Each emoji keeps the larger count and the later use. */
 export function mergeFrequentReactions(pubkey: string | undefined, remote: readonly FrequentReaction[]): void {
   if (!pubkey) return;
   const list = getFrequentReactions(pubkey);
@@ -73,7 +73,7 @@ export function mergeFrequentReactions(pubkey: string | undefined, remote: reado
   if (isNews) write(pubkey, [...merged.values()]);
 }
 
-/** Hears of every counted use, but not of merged ones, which came from the account's other devices. */
+/** Notifies about every counted use, but not about merged counts from the account's other devices. */
 export const onFrequentReactionCounted = (listener: (pubkey: string) => void): Release => counted.subscribe(listener);
 
 export const clearFrequentReactionsCache = (): void => lists.clear();

@@ -1,6 +1,6 @@
 import type { FrequentReaction } from './frequent-reactions.ts';
 
-/** Offered before somebody has habits. */
+/** For users who haven't used any yet. */
 const DEFAULT_QUICK_REACTIONS = ['👍', '❤️', '😂', '🎉', '😮', '😢'].map((key) => ({ key }));
 
 interface Reaction {
@@ -10,7 +10,7 @@ interface Reaction {
 
 export type QuickReactionSlot<Pinned extends Reaction> = (Pinned | Reaction) & { readonly pinned: boolean };
 
-/** The reactions to offer first: those that the person has pinned, then those used most, then the usual ones. */
+/** The reactions to offer first: pinned ones, then the most used, then the default ones. */
 export function buildQuickReactions<Pinned extends Reaction>(
   frequent: readonly FrequentReaction[],
   pinned: readonly Pinned[],

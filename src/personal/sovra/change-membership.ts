@@ -1,7 +1,7 @@
 import { isRecord } from '#src/core/shapes.ts';
 import { parseSovraMembership, SOVRA_METADATA_KEY, type ProfileContent, type SovraMembership } from './membership.ts';
 
-/** The profile with this membership, or without any. A badge that was hidden stays so. */
+/** The profile with this membership, or without any. A hidden badge stays hidden. */
 export function setSovraMembership(
   metadata: ProfileContent,
   membership: SovraMembership | undefined,
@@ -19,7 +19,7 @@ export function setSovraMembership(
   return { ...metadata, [SOVRA_METADATA_KEY]: written };
 }
 
-/** Nothing where there is no membership. What other versions have written into it stays. */
+/** Undefined if there is no membership. Its fields from other versions are kept. */
 export function setSovraBadgeVisible(metadata: ProfileContent, isVisible: boolean): ProfileContent | undefined {
   const stored = metadata[SOVRA_METADATA_KEY];
   if (!isRecord(stored)) return undefined;

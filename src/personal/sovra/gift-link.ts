@@ -1,4 +1,4 @@
-// Whoever has such a link can claim a membership from the person it names. It holds no secret, and never runs out.
+// With such a link, anyone can claim a membership from the person in it. It contains no secret and never expires.
 import { shareWebOrigin } from '#src/core/config/web-origin.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { safeNpubEncode } from '#src/core/nostr/nip19.ts';
@@ -7,7 +7,7 @@ import { parseUrl } from '#src/core/urls/parse-url.ts';
 
 const GIFT_PATH = '/gift/';
 
-/** Nothing for what is no public key. */
+/** Undefined if the public key is invalid. */
 export function sovraGiftPath(pubkey: string): string | undefined {
   const npub = safeNpubEncode(pubkey);
   return npub && GIFT_PATH + npub;
@@ -18,17 +18,17 @@ export function sovraGiftUrl(pubkey: string): string | undefined {
   return path && shareWebOrigin() + path;
 }
 
-/** Who gives, from what follows the path's first word. */
+/** The giver's public key, from the second part of the path. */
 export function parseSovraGiftSegment(segment: string): Pubkey | undefined {
   try {
     const id = parseNostrId(decodeURIComponent(segment).replace(/\/$/, ''));
     return id?.kind === 'profile' ? id.pubkey : undefined;
   } catch {
-    return undefined; // A "%" that encodes nothing.
+    return undefined; // An invalid "%" sequence.
   }
 }
 
-/** Who gives a membership away with this link, on whatever web address the app runs. */
+/** The giver's public key, from a gift link to any deployment of the app. */
 export function parseSovraGiftUrl(text: string): Pubkey | undefined {
   if (!text.includes(GIFT_PATH)) return undefined;
   const { pathname = '', protocol = '' } = parseUrl(text.trim()) ?? {};

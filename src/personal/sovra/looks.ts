@@ -1,4 +1,4 @@
-// What members choose from, beside what everybody needs to draw their names.
+// Options for members. The ones that everybody needs to render names are in `membership.ts`.
 import type { ThemeColors } from '#src/core/config/app-config.ts';
 import type { SovraLook } from './membership.ts';
 
@@ -9,7 +9,7 @@ export const SOVRA_EFFECT_EMOJI = {
   bubbles: '\u{1FAE7}',
 } as const satisfies Record<NonNullable<SovraLook['effect']>, string>;
 
-/** Of a new membership. */
+/** Initial look of a new membership. */
 export const SOVRA_DEFAULT_STYLE = { name: 'aurora', frame: 'glow', effect: 'sparkles' } as const satisfies SovraLook;
 
 export interface SovraThemePreset {
@@ -18,7 +18,7 @@ export interface SovraThemePreset {
   readonly colors: ThemeColors;
 }
 
-/** Themes are compared by the text of their colours, so the order of these counts. */
+/** Themes are compared by the JSON of their colours, so the order of the keys matters. */
 export const SOVRA_THEME_PRESETS: readonly SovraThemePreset[] = [
   {
     label: 'Vaporwave',

@@ -1,10 +1,10 @@
-// The membership that costs nothing. It stands in the member's public profile, so everybody who reads that can show it.
+// The free membership. It is part of the member's public profile, so anyone who reads that can show it.
 import { isRecord } from '#src/core/shapes.ts';
 
-/** Beside the name and the picture. */
+/** Key in the JSON of the profile. */
 export const SOVRA_METADATA_KEY = 'sarvik_sovra';
 
-/** In the order in which they are offered. How they look is in `styles/flair.css`. */
+/** In the order in which they are offered. `styles/flair.css` defines their looks. */
 export const SOVRA_NAME_GRADIENTS = ['aurora', 'sunset', 'gold', 'toxic', 'candy'] as const;
 export const SOVRA_FRAME_COLORS = ['glow', 'gold', 'ice', 'toxic', 'void'] as const;
 export const SOVRA_EFFECTS = ['sparkles', 'hearts', 'stars', 'bubbles'] as const;
@@ -17,9 +17,9 @@ export interface SovraLook {
 }
 
 export interface SovraMembership extends SovraLook {
-  /** In seconds; 0 where the profile doesn't tell. */
+  /** In seconds; 0 if the profile doesn't say. */
   readonly since: number;
-  /** Only there when the badge is hidden. */
+  /** Present only if the badge is hidden. */
   readonly badge?: false;
 }
 
@@ -38,9 +38,12 @@ export function parseSovraMembership(metadata: ProfileContent | undefined): Sovr
   };
 }
 
-/** What the styles paint a name by. The colours move through it all the time, or twice where there are many. */
+/** Attributes for the colours of a name. The colours move all the time, or only twice where there are many names. */
 export const sovraNameStyle = (name: SovraLook['name'], shimmers?: 'always' | 'twice') =>
   name && { 'data-sovra-name': name, 'data-shimmers': shimmers };
 
-/** What gives a picture its glow; on the element around it, so that it follows the picture's shape. */
+/**
+ * Attributes for the glow of a picture. Set them on the element around it, so that the glow follows the picture's
+ * shape.
+ */
 export const sovraFrameStyle = (frame: SovraLook['frame']) => frame && { 'data-sovra-frame': frame };

@@ -23,13 +23,13 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface MembershipChange {
-  /** Nothing where there is no membership to be changed: it was cancelled elsewhere. */
+  /** Returns undefined if there is no membership to change, because it was cancelled elsewhere. */
   readonly edit: (content: ProfileContent) => ProfileContent | undefined;
-  /** A new picture of the person, which goes out with it. */
+  /** A new profile picture, published with the change. */
   readonly picture?: ProfileImage | undefined;
 }
 
-/** Changes the membership in the newest profile and nothing else. It never makes one, nor replaces one that it can't read. */
+/** Changes only the membership in the newest profile. Never creates a profile, nor replaces one that it can't read. */
 export async function publishMembership(
   access: ListAccess,
   { edit, picture }: MembershipChange,
@@ -46,7 +46,7 @@ export async function publishMembership(
     onKept,
   });
   await change.catch((error: unknown) => {
-    // It is signed, and the relays will get it.
+    // The event is signed and will be sent to the relays.
     if (!isPublishQueuedError(error)) throw error;
   });
 }

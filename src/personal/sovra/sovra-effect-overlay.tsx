@@ -20,11 +20,11 @@ const SOVRA_EFFECT_PARTICLES = Array.from(
 
 export interface SovraEffectOverlayProps {
   readonly effect: SovraLook['effect'];
-  /** For a sample: again and again, and also where somebody hides those of others. */
+  /** For previews: repeats the effect, and shows it even if the user hides those of others. */
   readonly loop?: boolean;
 }
 
-/** What bursts out of a member's profile when it opens. It lies over its positioned parent. */
+/** Plays when a member's profile opens. Covers its positioned parent. */
 export function SovraEffectOverlay({ effect, loop = false }: SovraEffectOverlayProps) {
   const isStill = useReducedMotion();
   const isHidden = useHideFlair() && !loop;

@@ -14,13 +14,13 @@ const SovraPillPopover = lazyPart('page', async () => (await import('./sovra-pil
 
 export interface SovraPillProps {
   readonly metadata?: ProfileContent | undefined;
-  /** Shows it without a membership, as a sample. */
+  /** For previews: shows the badge without a membership. */
   readonly force?: boolean;
-  /** False inside what can be pressed itself. */
+  /** Set it to false inside links and buttons. */
   readonly interactive?: boolean;
 }
 
-/** Behind the name of a member who wants it seen. */
+/** The badge behind a member's name, unless the member has hidden it. */
 export function SovraPill({ metadata, force, interactive = true }: SovraPillProps) {
   const title = useAppIntl().formatMessage(TITLE);
   const membership = parseSovraMembership(metadata);

@@ -2,7 +2,7 @@ import { useProfilePending } from '#src/core/profiles/profile-pending.ts';
 import { useCurrentUserProfile } from '#src/core/profiles/use-author.ts';
 import { parseSovraMembership } from './membership.ts';
 
-/** The membership of the signed-in account, with the profile that it stands in. */
+/** The membership of the logged-in account, and the profile that contains it. */
 export function useOwnSovra() {
   const { event, imeta, isLoading, metadata, user } = useCurrentUserProfile();
   const isPending = useProfilePending(user?.pubkey);
@@ -11,7 +11,7 @@ export function useOwnSovra() {
     metadata,
     imeta,
     sovra: parseSovraMembership(metadata),
-    /** It may still turn out to be a member. */
+    /** Whether the account may still turn out to be a member. */
     isLoading: isLoading || (isPending && !event),
   };
 }

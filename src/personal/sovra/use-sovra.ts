@@ -9,7 +9,7 @@ import { publishMembership, type MembershipChange } from './publish-membership.t
 
 const NOT_LOGGED_IN = messageDescriptor({ id: 'useSovra.notLoggedIn', defaultMessage: 'You must be logged in.' });
 
-/** Changes the membership of the signed-in account. What fails says why in words for that person. */
+/** Changes the membership of the logged-in account. Rejects with a translated message. */
 export function useSovra() {
   const access = useListAccess();
   const queryClient = useQueryClient();
@@ -22,7 +22,7 @@ export function useSovra() {
   });
   return {
     isPending,
-    /** Nothing cancels it. */
+    /** Undefined cancels the membership. */
     publish: (membership: SovraMembership | undefined, { picture }: Pick<MembershipChange, 'picture'> = {}) =>
       mutateAsync({ edit: (content) => setSovraMembership(content, membership), picture }),
     publishBadge: (isVisible: boolean) => mutateAsync({ edit: (content) => setSovraBadgeVisible(content, isVisible) }),

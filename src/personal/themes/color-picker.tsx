@@ -20,18 +20,18 @@ export interface ColorPickerProps {
   readonly onChange: (value: string) => void;
 }
 
-/** What has been picked or typed last. It holds until the colour is changed from elsewhere. */
+/** The last picked or typed colour. It applies until the value is changed from outside. */
 interface Draft {
   readonly value: string;
   readonly text: string;
   readonly hue: number;
 }
 
-/** A swatch that opens a field of all shades of a hue, the hues, and the colour as text. */
+/** A swatch that opens a picker: the shades of a hue, the hues, and the colour as text. */
 export function ColorPicker({ label, value, onChange }: ColorPickerProps) {
   const { formatMessage } = useAppIntl();
   const [draft, setDraft] = useState<Draft>();
-  // Grey has no hue of its own, and black no shade: without the draft the field would jump under the finger.
+  // Grey has no hue, and black no saturation. Without the draft, the marker would jump while it is dragged.
   const current = draft?.value === value ? draft : { value, text: hslToHex(value), hue: parseHsl(value).h };
   const { hue, text } = current;
   const shade = hsvOf(parseHsl(value));
@@ -92,11 +92,11 @@ interface PickAreaProps {
   readonly background: string;
   readonly marker: CSSProperties;
   readonly className: string;
-  /** Both go from 0 to 1, from the start of the page's axes. */
+  /** Both are from 0 to 1, starting at the top left. */
   readonly onPick: (x: number, y: number) => void;
 }
 
-/** For pointers. By keyboard the colour is typed. */
+/** For pointers only. Keyboard users type the colour. */
 function PickArea({ background, marker, className, onPick }: PickAreaProps) {
   const pickAt = ({ currentTarget, clientX, clientY }: PointerEvent) => {
     const { left, top, width, height } = currentTarget.getBoundingClientRect();

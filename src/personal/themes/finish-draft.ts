@@ -3,8 +3,8 @@ import { ownFontChoice } from '#src/shell/theme/theme-fonts.ts';
 import type { ThemeDraft } from './theme-fields.tsx';
 
 /**
- * The theme that a form has made. It credits the author of the one that it began with as long as it looks the same; a
- * changed one is the person's own, without the font files that the other author has uploaded.
+ * Creates a theme from a form. If it looks the same as the theme that the form started with, it credits that theme's
+ * author. A changed theme is the user's own, and leaves out font files that the other author has uploaded.
  */
 export function finishDraft({ title, ...look }: ThemeDraft, base: CustomTheme | undefined): CustomTheme {
   const isSame = base !== undefined && lookOf(look) === lookOf(base);

@@ -1,7 +1,7 @@
-// The field of a colour picker shows one hue: how strong it is from left to right, how bright from bottom to top.
+// A colour picker shows the shades of one hue: saturation from left to right, brightness from bottom to top.
 import type { Hsl } from '#src/shell/theme/colors.ts';
 
-/** All shares go from 0 to 100. */
+/** All values are from 0 to 100. */
 export function hsvToHsl(saturation: number, brightness: number): Pick<Hsl, 's' | 'l'> {
   const l = brightness * (1 - saturation / 200);
   return { s: l === 0 || l === 100 ? 0 : ((brightness - l) / Math.min(l, 100 - l)) * 100, l };

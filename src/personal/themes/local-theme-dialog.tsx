@@ -26,7 +26,7 @@ export interface LocalThemeDialogProps {
   readonly onClose: () => void;
 }
 
-/** For somebody without an account. Open as long as it is rendered. */
+/** For users without an account. Open while it is mounted. */
 export function LocalThemeDialog({ initial, onClose }: LocalThemeDialogProps) {
   const { formatMessage } = useAppIntl();
   const { applyCustomTheme } = useTheme();

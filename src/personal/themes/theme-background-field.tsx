@@ -33,7 +33,7 @@ export interface ThemeBackgroundFieldProps {
   readonly onUploadingChange: (uploading: boolean) => void;
 }
 
-/** A picture behind everything, cut before it leaves the device. */
+/** The background image of a theme. It is cropped before the upload. */
 export function ThemeBackgroundField({ value, onChange, onUploadingChange }: ThemeBackgroundFieldProps) {
   const { formatMessage } = useAppIntl();
   const chooser = useRef<HTMLInputElement>(null);
@@ -120,7 +120,7 @@ export function ThemeBackgroundField({ value, onChange, onUploadingChange }: The
   );
 }
 
-/** The editor keeps the movement of GIFs alone. */
+/** Whether cropping would lose the animation. The editor keeps it only for GIFs. */
 async function isUncuttable(file: File): Promise<boolean> {
   if (file.type === 'image/gif') return false;
   return isAnimatedImage(file.type, new Uint8Array(await file.slice(0, ANIMATION_SNIFF_BYTES).arrayBuffer()));

@@ -39,7 +39,7 @@ const ThemeCreatorDialog = lazyPart(
   async () => (await import('./theme-creator-dialog.tsx')).ThemeCreatorDialog,
 );
 
-/** A theme that somebody has shared, to try on and to keep. Nothing for an event that is none. */
+/** A shared theme, which users can try and save. Renders nothing if the event isn't a theme. */
 export function ThemeCard({ event }: { readonly event: Rumor }) {
   const theme = parseThemeEvent(event);
   return theme && <KnownThemeCard event={event} theme={theme} />;

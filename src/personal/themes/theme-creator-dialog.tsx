@@ -58,16 +58,16 @@ const MESSAGES = messageDescriptorMap({
 });
 
 export interface ThemeCreatorDialogProps {
-  /** One of the account's own. */
+  /** One of the account's own themes. */
   readonly editing?: UserTheme | undefined;
-  /** What a new one starts from. */
+  /** The starting point of a new theme. */
   readonly initial?: CustomTheme | undefined;
-  /** The edited theme is the one that the program wears now. */
+  /** Whether the edited theme is currently applied. */
   readonly inUse?: boolean;
   readonly onClose: () => void;
 }
 
-/** Where somebody makes a theme that others can find, or changes one. Open as long as it is rendered. */
+/** Creates or edits a theme that others can find. Open while it is mounted. */
 export function ThemeCreatorDialog({ editing, initial, inUse = false, onClose }: ThemeCreatorDialogProps) {
   const { formatMessage } = useAppIntl();
   const { applyCustomTheme } = useTheme();
@@ -163,7 +163,7 @@ interface DeleteThemeDialogProps {
   readonly onDeleted: () => void;
 }
 
-/** What anybody wears stays as it is. */
+/** Users who have applied the theme keep it. */
 function DeleteThemeDialog({ theme, onCancel, onDeleted }: DeleteThemeDialogProps) {
   const { formatMessage } = useAppIntl();
   const { deleteTheme, isPending } = useThemeLibrary();

@@ -5,16 +5,16 @@ import { ThemeFields, type ThemeDraft, type ThemeFieldsProps } from './theme-fie
 
 export interface ThemeDialogProps extends Pick<ThemeFieldsProps, 'onUploadingChange' | 'theme'> {
   readonly title: string;
-  /** Its name for readers, where the title is shorter. */
+  /** The accessible name, if the title is shorter. */
   readonly label?: string;
   readonly description: string;
   readonly onChange: Dispatch<SetStateAction<ThemeDraft>>;
   readonly onClose: () => void;
-  /** What becomes of the theme. */
+  /** The buttons that save or apply the theme. */
   readonly children: ReactNode;
 }
 
-/** Where a theme is made, whatever it is for. Open as long as it is rendered. */
+/** A form for themes of all kinds. Open while it is mounted. */
 export const ThemeDialog = ({ title, label = title, description, onChange, ...props }: ThemeDialogProps) => (
   <Dialog open onOpenChange={(open) => !open && props.onClose()}>
     <ChromeDialogContent title={label}>

@@ -1,4 +1,4 @@
-// Themes as public events: definitions that anybody can find and use (kind 36767), and the one that a profile shows to
+// Themes as public events: definitions that anyone can find and use (kind 36767), and the theme that a profile shows to
 // its visitors (kind 16767).
 import type { CustomTheme, ThemeBackground, ThemeColors, ThemeFont, ThemeSource } from '#src/core/config/app-config.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
@@ -34,7 +34,7 @@ type Tags = readonly (readonly string[])[];
 const UNTITLED = { id: 'themeEvent.untitled', defaultMessage: 'Untitled theme' };
 const ROLES = ['background', 'text', 'primary'] as const;
 
-/** Nothing for an event that is no theme. What is wrong with a font or a background costs only that. */
+/** Undefined if the event isn't a theme. Invalid fonts and backgrounds are left out. */
 export function parseThemeEvent(event: ThemeEvent): ThemeDefinition | undefined {
   if (event.kind !== THEME_DEFINITION_KIND && event.kind !== ACTIVE_THEME_KIND) return undefined;
   const { tags } = event;
@@ -59,7 +59,7 @@ export function parseThemeEvent(event: ThemeEvent): ThemeDefinition | undefined 
   };
 }
 
-/** Whose theme this one is a copy of. */
+/** The theme that this one is a copy of. */
 function themeSourceOf({ pubkey: author, tags }: ThemeEvent): ThemeSource | undefined {
   const theme = tags
     .flatMap(([name, value]) => (name === 'a' ? [parseAddressCoordinate(value)] : []))
@@ -70,8 +70,8 @@ function themeSourceOf({ pubkey: author, tags }: ThemeEvent): ThemeSource | unde
 }
 
 /**
- * Whose theme it is for somebody who takes it over. Only an own one brings its uploaded fonts, and anybody can say that
- * theirs comes from the very person who looks at it.
+ * The source to store when a user (`taker`) saves this theme. Uploaded fonts load only in the user's own themes, and
+ * anyone could claim that their theme comes from that very user.
  */
 export function sourceForTaker(
   { pubkey }: Pick<ThemeEvent, 'pubkey'>,
@@ -82,7 +82,7 @@ export function sourceForTaker(
   return { pubkey, ...(identifier && { identifier }) };
 }
 
-/** What the program applies and stores. */
+/** The parts that the app applies and stores. */
 export const customThemeFrom = (
   { title, colors, font, titleFont, background, source: own }: ThemeDefinition,
   source: ThemeSource | undefined = own,
@@ -110,7 +110,7 @@ export function buildThemeDefinition(theme: ThemeToPublish, identifier = ''): Th
   return { kind: THEME_DEFINITION_KIND, content: '', tags };
 }
 
-/** What a profile wears from now on; without a theme, nothing. */
+/** The theme that the profile shows from now on. Undefined removes it. */
 export function buildActiveTheme(theme: ThemeToPublish | undefined): ThemeTemplate {
   const tags = theme && [
     ...lookTags(theme),
@@ -122,7 +122,7 @@ export function buildActiveTheme(theme: ThemeToPublish | undefined): ThemeTempla
   return { kind: ACTIVE_THEME_KIND, content: '', tags: tags ?? [] };
 }
 
-/** Asks relays to forget a definition (NIP-09). */
+/** Asks relays to delete a definition (NIP-09). */
 export const buildThemeDeletion = (
   { id, pubkey }: Pick<Rumor, 'id' | 'pubkey'>,
   identifier: string,
@@ -138,7 +138,7 @@ export const buildThemeDeletion = (
 
 const valueOf = (tags: Tags, wanted: string): string => tags.find(([name]) => name === wanted)?.[1] ?? '';
 
-/** Of two colours for one role the later counts. */
+/** If a role has several colours, the last one counts. */
 function readColors(tags: Tags): ThemeColors | undefined {
   const found = new Map(tags.flatMap(([name, color, role]) => (name === 'c' && color && role ? [[role, color]] : [])));
   const [background, text, primary] = ROLES.map((role) => {

@@ -23,7 +23,7 @@ const MESSAGES = messageDescriptorMap({
 const COLORS = ['background', 'text', 'primary'] as const;
 const MAX_NAME_CHARS = 40;
 
-/** A theme while it is being made. What is not chosen is undefined. */
+/** A theme while it is being edited. Fields are undefined until the user chooses them. */
 export interface ThemeDraft {
   readonly title: string;
   readonly colors: ThemeColors;
@@ -38,7 +38,7 @@ export interface ThemeFieldsProps {
   readonly onUploadingChange: (uploading: boolean) => void;
 }
 
-/** All that a theme is made of, with a picture of what comes of it. */
+/** All fields of a theme, with a preview. */
 export function ThemeFields({ theme, onChange, onUploadingChange }: ThemeFieldsProps) {
   const { formatMessage } = useAppIntl();
   const nameId = useId();
@@ -90,7 +90,7 @@ export function ThemeFields({ theme, onChange, onUploadingChange }: ThemeFieldsP
   );
 }
 
-/** Where a form begins. */
+/** The initial values of a form. */
 export const draftOf = (theme: Partial<CustomTheme> | undefined, colors: ThemeColors): ThemeDraft => ({
   title: theme?.title ?? '',
   colors: theme?.colors ?? colors,

@@ -42,18 +42,18 @@ const CATEGORIES = messageDescriptorMap({
   handwriting: { id: 'themeFontFields.handwriting', defaultMessage: 'Handwriting' },
 });
 
-/** Choices that are no family. */
+/** Options that aren't font families. */
 const [DEFAULT, UPLOAD, UPLOADED] = ['__default__', '__upload__', '__uploaded__'];
 
 export interface ThemeFontSelectProps {
   readonly label: string;
   readonly value: ThemeFont | undefined;
-  /** What holds without a choice. */
+  /** Name of the font that applies without a choice. */
   readonly placeholder: string;
   readonly onChange: (font: ThemeFont | undefined) => void;
 }
 
-/** The fonts of the catalog, each in its own face, and files of the person's own. */
+/** The fonts of the catalog, each in its own typeface, and font files of the user. */
 export function ThemeFontSelect({ label, value, placeholder, onChange }: ThemeFontSelectProps) {
   const { formatMessage } = useAppIntl();
   const id = useId();
@@ -85,7 +85,7 @@ export function ThemeFontSelect({ label, value, placeholder, onChange }: ThemeFo
     currentTarget.value = '';
     if (!chosen) return;
     const ending = FONT_FILE_ENDING.exec(chosen.name)?.[1]?.toLowerCase();
-    // Systems without such a font know no type for the file, and servers want one.
+    // Some systems don't know the type of font files, but servers require one.
     if (ending) mutate(new File([chosen], chosen.name, { type: `font/${ending}` }));
     else {
       toast({

@@ -15,7 +15,7 @@ const MESSAGES = messageDescriptorMap({
   muted: { id: 'themeBuilderFields.mutedRow', defaultMessage: 'A muted surface row.' },
 });
 
-/** The theme in use, as small as it can be read. */
+/** A small preview of the theme. */
 export function ThemeSample({ title, colors, font, titleFont = font, background }: ThemeDraft) {
   const { formatMessage } = useAppIntl();
   const policy = useMediaPolicy();

@@ -3,8 +3,8 @@ import { hslToHex } from '#src/shell/theme/colors.ts';
 import { fontCdnUrl } from '#src/shell/theme/font-catalog.ts';
 
 /**
- * Two themes with the same signature look alike, whatever they are called. Published ones come back with colours as hex
- * digits can say them, and with the address of each font.
+ * Themes with the same signature look the same, whatever their names are. It uses hex colours and font URLs, because
+ * published themes come back with these.
  */
 export const themeSignature = ({ colors, background, font }: CustomTheme): string =>
   JSON.stringify([

@@ -11,7 +11,7 @@ import { fontCdnUrl } from '#src/shell/theme/font-catalog.ts';
 import { buildThemeDefinition, buildThemeDeletion, THEME_DEFINITION_KIND } from './theme-event.ts';
 import { foldUserThemes, type UserTheme } from './user-themes.ts';
 
-/** The themes that an account has published. */
+/** Query key of the themes that an account has published. */
 const userThemesKey = (pubkey = '') => ['user-themes', pubkey] as const;
 
 const TIMEOUT_MS = 6_000;
@@ -20,11 +20,11 @@ const MAX_THEMES = 100;
 
 export interface PublishedTheme {
   readonly event: NostrEvent;
-  /** No relay has it yet; it goes out as soon as one can be reached. */
+  /** No relay has it yet. It is sent as soon as one is reachable. */
   readonly queued: boolean;
 }
 
-/** The themes that the signed-in account has made or saved. */
+/** The themes that the logged-in account has created or saved. */
 export function useUserThemes() {
   const pubkey = useCurrentUser().user?.pubkey;
   const { nostr } = useNostr();
@@ -41,7 +41,7 @@ export function useUserThemes() {
   });
 }
 
-/** The ways to change them. Each shows at once, and fails with the reason. */
+/** Publishes and deletes themes of the library, and updates the lists that show them. Rejects with the reason. */
 export function useThemeLibrary() {
   const pubkey = useCurrentUser().user?.pubkey;
   const queryClient = useQueryClient();
@@ -71,7 +71,7 @@ export function useThemeLibrary() {
   };
 }
 
-/** Other programs find a font by its address. The one for names is that of the text unless it was chosen. */
+/** Adds the URLs by which other apps load the fonts. Names use the text font unless another one was chosen. */
 export function withFontFiles<Theme extends CustomTheme>({ font, titleFont = font, ...theme }: Theme): Theme {
   const [text, names] = [font, titleFont].map((chosen): ThemeFont | undefined => {
     const url = chosen && fontCdnUrl(chosen.family, chosen.url);

@@ -1,12 +1,12 @@
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { parseThemeEvent, type ThemeDefinition } from './theme-event.ts';
 
-/** A theme of the account's library, with the event that it was read from. */
+/** A theme of the account's library, with its event. */
 export interface UserTheme extends ThemeDefinition {
   readonly event: Rumor;
 }
 
-/** The newest edition of each theme, the latest first. */
+/** The newest edition of each theme. Newest first. */
 export function foldUserThemes(events: readonly Rumor[]): UserTheme[] {
   const newest = new Map<string, Rumor>();
   for (const event of events) {

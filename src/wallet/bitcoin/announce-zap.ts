@@ -5,7 +5,7 @@ import { useNostrPublish } from '#src/core/publish/use-nostr-publish.ts';
 import type { PaidMessage } from '../payments/payment-notes.ts';
 import type { OnchainProof, TellOfPayment } from '../payments/settle-payment.ts';
 
-/** Where a conversation doesn't keep its zaps to itself, everybody hears of one on chain. */
+/** Publishes on-chain zaps, in conversations that don't keep their zaps private. */
 export function useAnnounceZap(): TellOfPayment {
   const { mutateAsync } = useNostrPublish();
   return async (message, payment) => {

@@ -1,4 +1,5 @@
-// Against the published vectors of BIP-341, BIP-352 and BIP-374, and the validation code of the network itself.
+// Checks against the published vectors of BIP-341, BIP-352 and BIP-374, and against the validation code of the network
+// itself.
 import { execFileSync } from 'node:child_process';
 import { Transaction } from '@scure/btc-signer';
 import { schnorr } from '@noble/curves/secp256k1.js';
@@ -26,12 +27,12 @@ test('an account has the Taproot address of its key', () => {
 interface VectorInput {
   readonly txid: string;
   readonly vout: number;
-  /** Missing where the input has none that counts. */
+  /** Undefined if the input has no eligible key. */
   readonly key?: string;
   readonly isTaproot?: boolean;
 }
 
-/** As the vectors have what must fail. */
+/** Expected result of vectors that must fail. */
 const INVALID = 'INVALID';
 function unlessRefused<Result>(act: () => Result): Result | typeof INVALID {
   try {
@@ -127,7 +128,7 @@ describe.each([
 test('a silent payment goes where its recipient looks for it, and brings the proof', () => {
   const asked = buildPaymentPsbt(paymentTo(SILENT));
   const { outputs } = parsePsbtV2(signNsecPsbt(asked, SECRET));
-  // The vectors have proven the derivation; here the keys are those that the coins really have.
+  // The vectors cover the derivation. This part checks that the real keys of the coins are used.
   const tweaked = Transaction.fromRaw(
     hexToBytes(finalizeAndExtract(signNsecPsbt(asked, SECRET), asked, paymentTo(SILENT)).transaction),
   );

@@ -1,5 +1,5 @@
-// Sends signed transactions, and finds out what has become of them. The same one can be sent as often as anybody likes:
-// the network takes it once.
+// Sends signed transactions and finds out what became of them. Sending one again does no harm: the network accepts it
+// only once.
 import { messageDescriptor } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 import type { PaymentNote } from '../payments/payment-notes.ts';
@@ -19,7 +19,7 @@ const KNOWN_ALREADY = /already (in|known|have)|already-(in|known|have)/i;
 
 type SentPayment = Pick<PaymentNote, 'coins' | 'id' | 'transaction'>;
 
-/** Sends a payment. It counts as refused only when every explorer has said no, and then that it doesn't have it. */
+/** Sends a payment. It counts as refused only if every explorer has refused it and doesn't know it. */
 export async function broadcastPayment(apis: readonly string[], payment: SentPayment): Promise<readonly Finding[]> {
   const refusals: string[] = [];
   for (const api of apis) {
@@ -33,7 +33,10 @@ export async function broadcastPayment(apis: readonly string[], payment: SentPay
   return isRefused ? [finding, { says: 'refused', reason }] : [finding];
 }
 
-/** For a payment that was sent. Explorers that don't know it get it again, unless another one has taken its place. */
+/**
+ * Finds out what became of a sent payment. Sends it again to explorers that don't know it, unless another payment has
+ * replaced it.
+ */
 export async function followPayment(
   apis: readonly string[],
   payment: SentPayment,
@@ -51,7 +54,7 @@ async function offer(
   try {
     const response = await esploraFetch([api], '/tx', { method: 'POST', body: transaction });
     const words = await response.text();
-    // An address that is no explorer's can answer everything with a page.
+    // A server that isn't an explorer may answer every request with a web page.
     if (response.ok) return words.includes(id) ? 'taken' : 'silent';
     return KNOWN_ALREADY.test(words) ? 'taken' : { refusal: words || `HTTP ${response.status}` };
   } catch {
@@ -64,7 +67,7 @@ interface PaymentSearch {
   readonly denials: number;
 }
 
-/** Explorers that are gone for good don't count, as long as another one answers. */
+/** Explorers that don't answer are ignored as long as another one does. */
 async function lookForPayment(apis: readonly string[], payment: SentPayment): Promise<PaymentSearch> {
   const { denials, found } = await findTransaction(apis, payment.id);
   if (found) return { denials, finding: { says: 'proven', isMined: found.isConfirmed } };
@@ -73,7 +76,7 @@ async function lookForPayment(apis: readonly string[], payment: SentPayment): Pr
   return { denials, finding: { says: denials > 0 ? 'no trace' : 'nothing' } };
 }
 
-/** Then it can never go through. */
+/** Whether another transaction has spent its coins, so that it can never go through. */
 async function isSpentElsewhere(apis: readonly string[], { coins = [], id }: SentPayment): Promise<boolean> {
   const parts = coins.map((coin) => coin.split(':'));
   const own = [id, ...parts.map(([txid]) => txid)];

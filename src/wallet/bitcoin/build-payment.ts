@@ -1,4 +1,4 @@
-// Unsigned payments from an account's own address.
+// Builds unsigned payments from the account's own address.
 import { Transaction } from '@scure/btc-signer';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import {
@@ -30,15 +30,15 @@ const TEXTS = messageDescriptorMap({
 export interface UnsignedPayment {
   /** The payer's public key. */
   readonly sender: string;
-  /** Of a silent payment too. */
+  /** May be a silent payment address. */
   readonly address: string;
   readonly sats: Sats;
-  /** All of them are spent. */
+  /** The payment spends all of them. */
   readonly coins: readonly Coin[];
   readonly change: Sats;
 }
 
-/** As hex, for the account's signer. */
+/** Returns hex for the account's signer. */
 export const buildPaymentPsbt = (payment: UnsignedPayment): string =>
   isSilentPaymentAddressLike(payment.address) ? buildSilentPaymentPsbt(payment) : buildSinglePaymentPsbt(payment);
 
@@ -77,7 +77,7 @@ export interface SignedTransaction {
   readonly transaction: string;
 }
 
-/** What a signer gave back. Fails when it is no signature for what was asked. */
+/** Extracts the transaction from the signer's answer. Throws if the signer didn't sign what was requested. */
 export function finalizeAndExtract(signedPsbt: string, askedPsbt: string, payment: UnsignedPayment): SignedTransaction {
   const raw = isSilentPaymentAddressLike(payment.address)
     ? extractPsbtV2Transaction(signedPsbt)
@@ -92,7 +92,10 @@ function finalize(transaction: Transaction): string {
   return transaction.hex;
 }
 
-/** Of a silent payment only the signer knows the output; all else is the same. */
+/**
+ * Whether the signer has signed what was requested. Of a silent payment, only the signer knows the output's script;
+ * everything else has to match.
+ */
 function isAsked(signed: Transaction, askedPsbt: string, { address, change, coins, sats, sender }: UnsignedPayment) {
   if (!isSilentPaymentAddressLike(address)) {
     const asked = Transaction.fromPSBT(hexToBytes(askedPsbt));

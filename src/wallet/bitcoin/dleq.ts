@@ -73,7 +73,7 @@ export function verifyDleqProof({ A, B, C, G = GENERATOR, message = NOTHING, pro
     const challenge = hashChallenge([A, B, C, G, first.toBytes(true), second.toBytes(true), message]);
     return equalBytes(challenge, proof.subarray(0, 32));
   } catch {
-    return false; // One of them is no point.
+    return false; // One of the points is invalid.
   }
 }
 

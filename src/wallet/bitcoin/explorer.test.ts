@@ -3,12 +3,12 @@ import { esploraFetch, fetchBtcPrice, fetchFeeEstimates, fetchUtxos } from './ex
 
 type Reply = (path: string) => Response | Promise<Response>;
 
-/** By host. What isn't there is offline. */
+/** By host. Missing hosts are offline. */
 let replies: Record<string, Reply>;
 let asked: string[];
 let count = 0;
 
-/** Nobody remembers them from another test. */
+/** Uses new hosts for each test, because failures of known ones are remembered. */
 function explorers(...given: readonly Reply[]): string[] {
   return given.map((reply) => {
     const host = `explorer-${++count}.example`;

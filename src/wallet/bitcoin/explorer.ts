@@ -1,4 +1,4 @@
-// What block explorers know and do (Esplora's HTTP interface). Each of them is asked until one answers.
+// Requests to block explorers (Esplora's HTTP API). They are asked one after another until one answers.
 import { deviceMs } from '#src/core/clock.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
@@ -19,11 +19,11 @@ import { withoutTrailing } from '#src/core/without-trailing.ts';
 import { parseSats, type Sats, satsOf } from '../amounts.ts';
 
 const TIMEOUT_MS = 15_000;
-/** For the rest of an answer that has begun: a slow network takes its time, but nobody waits for ever. */
+/** For the body of an answer. Slow networks may take long, but not forever. */
 const BODY_TIMEOUT_MS = 30_000;
 const FIRST_COOLDOWN_MS = 30_000;
 const MAX_COOLDOWN_MS = 300_000;
-/** The explorer is busy or broken, whatever was asked. */
+/** Statuses that mean that the explorer is busy or broken, whatever was requested. */
 const FAILURES: readonly number[] = [408, 425, 429, 500, 502, 503, 504];
 const NOT_FOUND = 404;
 const MAX_FEE_RATE = 5_000;
@@ -33,7 +33,7 @@ interface Cooldown {
   readonly failures: number;
 }
 
-/** By explorer: one that fails is asked last for a while. */
+/** By explorer. One that has failed is asked last for a while. */
 const cooldowns = new Map<string, Cooldown>();
 
 interface ExplorerCause {
@@ -56,13 +56,13 @@ class EsploraAllEndpointsFailedError extends Error {
 
 interface EsploraRequest extends RequestInit {
   readonly timeoutMs?: number;
-  /** Another explorer may know it, and this one is none the worse for it. */
+  /** Statuses that pass the request to the next explorer, without counting as a failure. */
   readonly skipStatuses?: readonly number[];
-  /** These count as a failure too. */
+  /** Further statuses that count as a failure. */
   readonly retryStatuses?: readonly number[];
 }
 
-/** The first answer that is one, also when it is a refusal. */
+/** Resolves to the first proper answer, even if that is an error status. */
 export async function esploraFetch(
   apis: readonly string[],
   path: string,
@@ -97,10 +97,10 @@ export async function esploraFetch(
   throw new EsploraAllEndpointsFailedError(apis, causes);
 }
 
-/** What stands there is for people: the address lacks its last part, or is no explorer's. */
+/** Whether the answer is a web page. Then the URL lacks its last part, or isn't an explorer's. */
 const isPage = ({ headers }: Response): boolean => headers.get('Content-Type')?.startsWith('text/html') === true;
 
-/** The time-out is for the beginning of the answer. */
+/** The timeout applies until the answer begins. */
 async function fetchWithin(timeoutMs: number, url: string, init: RequestInit): Promise<Response> {
   const timeout = new AbortController();
   const timer = setTimeout(() => timeout.abort(new DOMException('', 'TimeoutError')), timeoutMs);
@@ -144,16 +144,16 @@ export type Coin = Readonly<{ txid: string; vout: number; value: Sats }>;
 
 export interface AddressBalance {
   readonly totalBalance: number;
-  /** Not in a block yet; below zero when coins are leaving. */
+  /** Not in a block yet. Negative if coins are leaving. */
   readonly pendingBalance: number;
 }
 
 export interface WalletTransaction {
   readonly txid: string;
-  /** Never below zero. */
+  /** Never negative. */
   readonly amount: number;
   readonly type: 'receive' | 'send';
-  /** Of its block, in seconds. */
+  /** Time of its block, in seconds. */
   readonly timestamp?: number | undefined;
 }
 
@@ -206,7 +206,7 @@ export async function fetchFeeEstimates(apis: readonly string[], signal?: AbortS
   };
 }
 
-/** In dollars. Not every explorer knows it. */
+/** In dollars. Not all explorers provide it. */
 export async function fetchBtcPrice(apis: readonly string[], signal?: AbortSignal): Promise<number> {
   const prices = await ask(apis, '/v1/prices', {
     shape: object({ USD: where(number, (price) => price > 0) }),
@@ -217,21 +217,20 @@ export async function fetchBtcPrice(apis: readonly string[], signal?: AbortSigna
   return prices.USD;
 }
 
-/** What a transaction has moved, and whether a block has it. */
+/** The amounts that a transaction has moved, and whether it is in a block. */
 export interface MovedCoins {
   readonly isConfirmed: boolean;
-  /** From these addresses alone. */
   spentFrom(addresses: readonly string[]): Sats;
   paidTo(addresses: readonly string[]): Sats;
 }
 
 interface TransactionSearch {
   readonly found?: MovedCoins;
-  /** How many explorers say that they don't have it. Others may not have answered. */
+  /** Number of explorers that answered that they don't have it. */
   readonly denials: number;
 }
 
-/** Fails only with the signal. */
+/** Rejects only if the signal is aborted. */
 export async function findTransaction(
   apis: readonly string[],
   id: string,
@@ -260,7 +259,9 @@ export async function findTransaction(
 
 const spending = object({ spent: flag, txid: optional(txid), status: optional(object({ confirmed: flag })) });
 
-/** The transaction in a block that has spent this coin; nothing while there is none, or nobody tells. */
+/**
+ * The id of the transaction that has spent this coin in a block. Undefined if there is none, or if no explorer answers.
+ */
 export async function findSpender(
   apis: readonly string[],
   { txid: id, vout }: Pick<Coin, 'txid' | 'vout'>,
@@ -275,7 +276,7 @@ export async function findSpender(
 
 interface Question<Value> {
   readonly shape: Shape<Value>;
-  /** For the error. */
+  /** For the error message. */
   readonly what: string;
   readonly signal?: AbortSignal | undefined;
   readonly skipStatuses?: readonly number[];

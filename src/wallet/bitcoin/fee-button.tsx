@@ -23,7 +23,7 @@ const TIERS = messageDescriptorMap({
 });
 
 interface FeeButtonProps {
-  /** Missing while nobody knows it. */
+  /** Undefined while unknown. */
   readonly fee: string | undefined;
   readonly tier: FeeTier;
   readonly estimates: FeeEstimates | undefined;
@@ -31,7 +31,7 @@ interface FeeButtonProps {
   readonly onPick: (tier: FeeTier) => void;
 }
 
-/** What the network takes, and how soon the payment arrives for that. */
+/** The network fee, and a choice of how soon the payment arrives. */
 export function FeeButton({ disabled, estimates, fee, onPick, tier }: FeeButtonProps) {
   const { formatMessage } = useAppIntl();
   return (

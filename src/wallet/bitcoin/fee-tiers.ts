@@ -2,24 +2,24 @@ import type { Sats } from '../amounts.ts';
 import type { Coin, FeeEstimates } from './explorer.ts';
 import { planPayment } from './plan-payment.ts';
 
-/** How fast a payment shall be, the fastest first. */
+/** How fast a payment should be. Fastest first. */
 export type FeeTier = 'fastest' | 'halfHour' | 'hour' | 'economy';
 
 const FEE_TIERS: readonly FeeTier[] = ['fastest', 'halfHour', 'hour', 'economy'];
 const FIRST_TIER: FeeTier = 'halfHour';
-/** Of the amount: more than that nobody pays unasked. */
+/** Largest share of the amount that the preselected fee may have. */
 const MAX_FEE_SHARE = 0.4;
 
 export const feeRate = (tier: FeeTier, estimates: FeeEstimates): number => estimates[`${tier}Fee`];
 
-/** Without those that cost as much as a faster one. */
+/** Leaves out tiers that cost as much as a faster one. */
 export function distinctFeeTiers(estimates: FeeEstimates | undefined): readonly FeeTier[] {
   if (!estimates) return FEE_TIERS;
   const rates = FEE_TIERS.map((tier) => feeRate(tier, estimates));
   return FEE_TIERS.filter((_, at) => rates.indexOf(rates[at]!) === at);
 }
 
-/** What a payment begins with: the fastest one whose fee stays small beside the amount. */
+/** The preselected tier: the fastest one whose fee is small compared to the amount. */
 export function chooseFeeTier(
   estimates: FeeEstimates | undefined,
   coins: readonly Coin[] | undefined,

@@ -50,7 +50,7 @@ const TEXTS = messageDescriptorMap({
 
 const FIRST_AMOUNT = { usd: 5, sats: 5_000 };
 
-/** Why another wallet has to pay. Only the first one is for good. */
+/** Why the user has to pay with another wallet. Only `unsupported` is permanent. */
 export type QrReason = 'unsupported' | 'silent' | 'noCoins';
 
 interface OnchainQrFallbackProps {
@@ -60,7 +60,7 @@ interface OnchainQrFallbackProps {
   readonly onClose: () => void;
 }
 
-/** For logins that can't pay, or may not be able to: any other wallet does. */
+/** A QR code for any other wallet, if the login can't pay or may not be able to. */
 export function OnchainQrFallback({ onClose, onRetry, reason, recipient }: OnchainQrFallbackProps) {
   const { formatMessage } = useAppIntl();
   const method = useContext(CurrentUserContext).user?.method;

@@ -1,6 +1,5 @@
-// Many people who thank somebody for two messages on the bitcoin chain, with explorers that are slow, refuse, take a
-// payment and say that it failed, pass it on much later, forget it or drop what is mined in the end, on pages that close
-// at any moment.
+// Simulates many users who thank for two messages on the bitcoin chain. Explorers are slow, refuse, accept a payment
+// but report an error, relay it much later, forget it, or drop what gets mined in the end. Pages close at any moment.
 import { schnorr } from '@noble/curves/secp256k1.js';
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { expect, test, vi } from 'vitest';
@@ -24,12 +23,12 @@ const SECRET = new Uint8Array(32).fill(7);
 const PAYER = bytesToHex(schnorr.getPublicKey(SECRET));
 const AUTHOR = '1A1zP1eP5QGefi2DMPTfTL5SLmv7DivfNa';
 const MESSAGE = { id: 'message', kind: 9, pubkey: 'author', tags: [] };
-/** Most sign the same, and signing takes longer than all else here. */
+/** Most runs sign the same, and signing takes longer than everything else here. */
 const signed = new BoundedMap<string, string>(100);
 const APIS = ['https://one.example/api', 'https://two.example/api'];
 const GONE = 'https://gone.example/api';
 
-/** Explorers of one chain, with a mood for each question. */
+/** Explorers of one chain that behave randomly at each request. */
 function moodyExplorers(chain: BitcoinChain, random: () => number) {
   const oldAnswers = new Map<string, string>();
   const take = (hex: string) => chain.take(hex).catch((error: Error) => error);
@@ -44,7 +43,7 @@ function moodyExplorers(chain: BitcoinChain, random: () => number) {
       if (mood < 0.15) return new Response('busy', { status: 503 });
       const { body: found, status } = chain.ask(path);
       const text = JSON.stringify(found);
-      // They learn of what is spent a little later.
+      // Explorers learn a little later what is spent.
       const old = path.endsWith('/utxo') && mood < 0.4 ? oldAnswers.get(path) : undefined;
       oldAnswers.set(path, text);
       return new Response(old ?? text, { status });
@@ -67,7 +66,7 @@ const THANKS = [
   { purpose: 'two', sats: satsOf(8_000), rate: 12 },
 ];
 
-/** Goes on until blocks have both payments, and presses "send" only when that is offered. */
+/** Continues until both payments are in blocks, and presses "send" only when that is offered. */
 async function thankTwice(seed: number) {
   const random = numbersFrom(seed);
   const chain = new BitcoinChain();
@@ -106,7 +105,7 @@ async function thankTwice(seed: number) {
         all.every((note) => note.purpose !== purpose || ['not-paid', 'under-way'].includes(note.state)),
       );
       if (!unpaid && open.length === 0) return true;
-      // Another tab may not know yet, and offers to send.
+      // Another tab may not know about it yet and offer to send.
       const isAsked = open.some(({ purpose }) => purpose === unpaid?.purpose);
       if (!unpaid || (open.length > 0 && random() < (isAsked ? 0.8 : 0.5))) {
         for (const { id } of open) {
@@ -125,7 +124,7 @@ async function thankTwice(seed: number) {
     };
     const closesMs = random() < 0.5 ? random() * 20_000 : DAY_MS / 24;
     const isOver = await Promise.race([stay().catch(() => false), sleep(closesMs).then(() => false)]);
-    // Whoever tries again may send the very same transaction.
+    // A new attempt may send the very same transaction.
     for (const { id, state } of await notes.list()) called[state === 'not-paid' ? 'add' : 'delete'](id);
     if (isOver) break;
     isClosed = true;
@@ -145,7 +144,7 @@ test('nothing is paid twice, and nothing is called failed that went through', as
   const results: Awaited<ReturnType<typeof thankTwice>>[] = [];
   for (let seed = 0; seed < RUNS; seed++) results.push(await inFastTime(START_MS, () => thankTwice(seed)));
   expect(results.filter(({ lies, paid }) => lies > 0 || paid.some((count) => count > 1))).toEqual([]);
-  // Most end well, so the care costs nobody the payment, and the conversation knows of it.
+  // Most runs end well: the precautions prevent no payments, and the conversation learns about them.
   const isWell = ({ paid, told }: (typeof results)[number]) => told === 2 && paid.every((count) => count === 1);
   expect(results.filter(isWell).length).toBeGreaterThan(RUNS * 0.9);
 });

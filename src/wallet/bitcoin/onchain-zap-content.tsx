@@ -23,20 +23,20 @@ const LACKS = messageDescriptorMap({
 });
 
 export interface OnchainZapContentProps extends Omit<OnchainZapFormProps, 'failure' | 'onSend'>, PublishedTargets {
-  /** Who is paid. */
+  /** The recipient. */
   readonly pubkey: string;
   readonly capability: SignerCapability;
-  /** Why the last try failed. */
+  /** Why the last attempt failed. */
   readonly error: Error | null;
-  /** Only a payment with the same coins will do, so no other wallet may pay. */
+  /** The payment replaces an earlier one. It has to spend the same coins, so no other wallet may pay. */
   readonly isReplacing: boolean;
   readonly onSend: (payment: OnchainAmount & BitcoinRecipient) => void;
-  /** Forgets the last try. */
+  /** Clears the last attempt. */
   readonly onRetry: () => void;
   readonly onClose: () => void;
 }
 
-/** Pays somebody on the bitcoin chain. */
+/** Pays a person on the bitcoin chain. */
 export function OnchainZapContent(props: OnchainZapContentProps) {
   const { capability, error, isReplacing, lacksBitcoin, onClose, onRetry, onSend, pubkey, targets, ...form } = props;
   const { formatMessage } = useAppIntl();

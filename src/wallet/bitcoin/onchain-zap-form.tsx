@@ -33,11 +33,11 @@ const STEPS = messageDescriptorMap({
 const FIRST_AMOUNT = { usd: 5, sats: 5_000 };
 
 export interface OnchainZapFormProps {
-  /** Who gets it. */
+  /** Of the recipient. */
   readonly name: string;
   readonly isPaying: boolean;
   readonly step: OnchainStep | undefined;
-  /** Why the last try failed. */
+  /** Why the last attempt failed. */
   readonly failure: string | undefined;
   readonly onSend: (amount: OnchainAmount) => void;
 }
@@ -49,7 +49,7 @@ export function OnchainZapForm({ failure, isPaying, name, onSend, step }: Onchai
   const [picked, setPicked] = useState<FeeTier>();
   const [isEditing, setEditing] = useState(false);
   const [comment, setComment] = useState<string>();
-  /** With what it was for: another amount needs another look. */
+  /** Hidden as soon as the amount differs from `sats`. */
   const [error, setError] = useState<{ readonly text: string | undefined; readonly sats: number }>();
   const [armedFor, setArmedFor] = useState<string>();
 

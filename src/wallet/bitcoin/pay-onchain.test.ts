@@ -19,7 +19,7 @@ const APIS = ['https://explorer.example'];
 const ORDER = { purpose: 'thanks', address: AUTHOR, comment: '', sats: satsOf(5_000), rate: 2, shownFee: satsOf(308) };
 
 let chain: BitcoinChain;
-/** The explorer takes transactions, says that it doesn't, and shows none of them. */
+/** The explorer accepts transactions, but reports an error and shows none of them. */
 let isLying: boolean;
 let notes: PaymentNotes;
 
@@ -118,7 +118,7 @@ test('what explorers have dropped stays open, and only a payment with the same c
   expect(second.status).toBe('paid');
   expect(second.txid).not.toBe(txid);
 
-  // The miners had the first one all the time.
+  // The miners had the first one all along.
   chain.mine();
   expect(await follow(txid)).toMatchObject({ status: 'paid', isMined: true });
   expect(await follow(second.txid)).toMatchObject({ status: 'not-paid' });

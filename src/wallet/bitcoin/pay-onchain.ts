@@ -1,5 +1,5 @@
-// Pays an address on the bitcoin chain from the account's own. It follows the order in which money can get lost: what is
-// paid is planned as it was shown, signed, noted, and only then sent.
+// Pays from the account's own bitcoin address. The order of the steps keeps money from getting lost: a payment is
+// planned as it was shown, signed, noted, and only then sent.
 import { isBitcoinAuthority } from '#src/accounts/lists/payments/payment-addresses.ts';
 import { deviceMs } from '#src/core/clock.ts';
 import { coinsLock } from '#src/core/names/locks.ts';
@@ -55,12 +55,12 @@ const TEXTS = messageDescriptorMap({
 
 export interface OnchainOrder {
   readonly purpose: string;
-  /** The conversation hears of a payment for it. Missing for silent payments, of which nobody does. */
+  /** The conversation learns that this message was paid for. Undefined for silent payments, which stay secret. */
   readonly message?: PaidMessage | undefined;
   readonly address: string;
   readonly sats: Sats;
   readonly comment: string;
-  /** In sats for a virtual byte, and what that came to: both as they were shown. */
+  /** In sats per virtual byte. Both `rate` and `shownFee` are as the user saw them. */
   readonly rate: number;
   readonly shownFee: Sats;
 }
@@ -88,13 +88,13 @@ export const silentText = (): string => translate(TEXTS.silent);
 
 export const coinsTakenText = (): string => translate(TEXTS.busy);
 
-/** What went wrong with each explorer tells people nothing. */
+/** Replaces the errors of single explorers, which users can't do anything with. */
 const orSilent = <Answer>(answer: Promise<Answer>): Promise<Answer> =>
   answer.catch((error: unknown) => {
     throw new Error(silentText(), { cause: error });
   });
 
-/** Fails only when nothing was paid, with a text for the person. */
+/** Rejects only if nothing was paid, with a translated message. */
 export async function payOnchain(order: OnchainOrder, means: OnchainMeans): Promise<OnchainOutcome> {
   const { notes, onStep, sender, tell } = means;
   const askedMs = deviceMs();
@@ -105,7 +105,7 @@ export async function payOnchain(order: OnchainOrder, means: OnchainMeans): Prom
   });
   if (outcome.status === 'unknown' || !order.message || !tell) return outcome;
   onStep?.('publishing');
-  // The money has left. What the conversation has not heard now, it hears when it is open the next time.
+  // The money has left. If telling the conversation fails, that is repeated the next time it is open.
   await tellOfPayment(notes, outcome.txid, tell).catch(() => {});
   return outcome;
 }
@@ -158,13 +158,15 @@ async function readCoins({ apis, notes, sender }: OnchainMeans): Promise<readonl
   return coins;
 }
 
-/** With the coins of payments that no block has yet: without them there is no change to spend. */
+/**
+ * Includes the coins of unconfirmed payments whose change is spent: without those payments, the change doesn't exist.
+ */
 const spentBy = (coins: readonly Coin[], notes: readonly PaymentNote[]): string[] => [
   ...coins.map(coinName),
   ...notes.flatMap((note) => (!note.isMined && coins.some(({ txid }) => txid === note.id) ? (note.coins ?? []) : [])),
 ];
 
-/** Coins may have come or gone since the amount was shown, and the fee goes by their number. */
+/** The fee depends on the number of coins, which may have changed since the amount was shown. */
 function planChange({ rate, sats, shownFee }: OnchainOrder, coins: readonly Coin[]): Sats {
   const { balance, change, fee, status } = planPayment({ coins, rate, sats });
   if (status === 'short')
@@ -174,8 +176,8 @@ function planChange({ rate, sats, shownFee }: OnchainOrder, coins: readonly Coin
 }
 
 /**
- * An earlier try that everybody had refused may have gone through after all. One that spends a coin of this payment can't:
- * the chain takes only one of them.
+ * An earlier attempt that all explorers had refused may have gone through after all. One that spends a coin of this
+ * payment doesn't matter: the chain accepts only one of the two.
  */
 async function findLatePayment(
   { purpose }: OnchainOrder,

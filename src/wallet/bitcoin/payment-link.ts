@@ -1,7 +1,7 @@
 import { type Sats, satsToBtcText } from '../amounts.ts';
 import type { BitcoinRecipient } from './recipient.ts';
 
-/** A link that every wallet reads (BIP-21, BIP-352); empty without an address. */
+/** A payment URI for all wallets (BIP-21, BIP-352). Empty without an address. */
 export function paymentLink({ address, isSilent }: BitcoinRecipient, sats: Sats): string {
   if (!address) return '';
   const query = [...(sats > 0 ? [`amount=${satsToBtcText(sats)}`] : []), ...(isSilent ? [`sp=${address}`] : [])];

@@ -1,14 +1,14 @@
 import { type Sats, satsOf } from '../amounts.ts';
 
-/** Nodes pass on no smaller output. */
+/** Nodes don't relay smaller outputs. */
 export const DUST_SATS = satsOf(546);
 
-/** In virtual bytes: what spends a Taproot output, such an output, and what each transaction has. */
+/** In virtual bytes: an input that spends a Taproot output, a Taproot output, and the rest of a transaction. */
 const INPUT_SIZE = 57.5;
 const OUTPUT_SIZE = 43;
 const FIXED_SIZE = 10.5;
 
-/** In sats; `rate` is for a virtual byte. */
+/** In sats. `rate` is per virtual byte. */
 function estimateFee(inputs: number, outputs: number, rate: number): Sats {
   if (!(rate >= 1 && Number.isFinite(rate))) throw new Error(`Invalid fee rate: ${rate} sat/vB.`);
   return satsOf(Math.ceil((INPUT_SIZE * inputs + OUTPUT_SIZE * outputs + FIXED_SIZE) * rate));
@@ -17,7 +17,7 @@ function estimateFee(inputs: number, outputs: number, rate: number): Sats {
 export interface PaymentPlan {
   readonly status: 'ready' | 'dust' | 'short';
   readonly fee: Sats;
-  /** What goes back to the payer; where it would be dust, the miners have it. */
+  /** Returned to the payer. 0 if it would be dust, which goes to the miners. */
   readonly change: Sats;
   readonly balance: Sats;
 }
@@ -28,7 +28,7 @@ interface PlannedPayment {
   readonly rate: number;
 }
 
-/** All coins are spent. The form and the payment ask this alone, so both refuse at the same sat. */
+/** The payment spends all coins. The form and the payment both use this function, so they always agree. */
 export function planPayment({ coins, rate, sats }: PlannedPayment): PaymentPlan {
   const balance = satsOf(coins.reduce((sum, { value }) => sum + value, 0));
   const feeWithChange = estimateFee(coins.length, 2, rate);

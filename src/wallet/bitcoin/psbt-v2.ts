@@ -1,10 +1,10 @@
-// Transactions on their way to their signatures (BIP-174) in the form of BIP-370, with outputs whose script only the
-// signer can tell: those to silent payment addresses.
+// Partially signed transactions (PSBT, BIP-174) of version 2 (BIP-370). Their outputs can have scripts that only the
+// signer can compute: those for silent payment addresses.
 import { bytesToHex, concatBytes, hexToBytes as readHex } from '@noble/hashes/utils.js';
 
 const MAGIC = Uint8Array.of(0x70, 0x73, 0x62, 0x74, 0xff);
 const VERSION = 2;
-/** It may be replaced as long as no block has it. */
+/** Allows replacing the transaction until it is in a block. */
 const DEFAULT_SEQUENCE = 0xfffffffd;
 const TRANSACTION_VERSION = 2;
 
@@ -44,7 +44,7 @@ export interface SpentOutput {
 }
 
 export interface PsbtInput {
-  /** As people write it. */
+  /** In the usual notation, with reversed bytes. */
   readonly txid: string;
   readonly vout: number;
   readonly sequence?: number;
@@ -78,7 +78,7 @@ export interface ParsedPsbtV2 {
   readonly outputs: readonly ParsedOutput[];
 }
 
-/** With `silentPayments` it is signed, and nothing in it may change any more. */
+/** With `silentPayments`, the transaction is signed and must not be changed any more. */
 export function serializePsbtV2(
   inputs: readonly PsbtInput[],
   outputs: readonly PsbtOutput[],
@@ -131,7 +131,7 @@ export function isPsbtV2(bytes: Uint8Array): boolean {
     const version = readMap(bytes, MAGIC.length).entries.get(GLOBAL.version);
     return version?.length === 4 && readU32(version) === VERSION;
   } catch {
-    return false; // It ends too early.
+    return false; // The data ends too early.
   }
 }
 
@@ -190,7 +190,7 @@ function parseOutput(map: PsbtMap, at: number): ParsedOutput {
   return { amount: readU64(amount), ...(script && { script }), ...(silentPayment && { silentPayment }) };
 }
 
-/** The signed transaction in hex, as explorers take it. */
+/** Returns the signed transaction in hex, as explorers expect it. */
 export function extractPsbtV2Transaction(hex: string): string {
   const { fallbackLocktime, inputs, outputs, txVersion } = parsePsbtV2(hex);
   const witnesses = inputs.map(({ finalScriptSig, finalScriptWitness, tapKeySig }, at): readonly Uint8Array[] => {
@@ -223,7 +223,7 @@ export function extractPsbtV2Transaction(hex: string): string {
   );
 }
 
-/** Values by the type of their key. Where keys have data as well, nobody here reads them. */
+/** Values by key type. Keys with further data are left out, because nothing here needs them. */
 type PsbtMap = ReadonlyMap<number, Uint8Array>;
 
 function readMaps(bytes: Uint8Array): PsbtMap[] {
@@ -308,7 +308,7 @@ function u64le(value: bigint): Uint8Array {
   return bytes;
 }
 
-/** Fail when there are too few bytes. */
+/** Both throw if there are too few bytes. */
 const readU32 = (bytes: Uint8Array): number => viewOf(bytes).getUint32(0, true);
 const readU64 = (bytes: Uint8Array): bigint => viewOf(bytes).getBigUint64(0, true);
 

@@ -1,4 +1,4 @@
-// What explorers have told. A payment makes all of it old.
+// Query keys of data from explorers. A payment makes all of it outdated.
 export const coinsKey = (apis: readonly string[], address: string) => ['bitcoin-utxos', apis, address] as const;
 export const balanceKey = (apis: readonly string[], address: string) => ['bitcoin-balance', apis, address] as const;
 export const transactionsKey = (apis: readonly string[], address: string) => ['bitcoin-txs', apis, address] as const;

@@ -7,14 +7,14 @@ import { bitcoinAddressForPubkey } from './taproot.ts';
 
 export interface BitcoinRecipient {
   readonly address: string;
-  /** Nobody else can see that it was paid. */
+  /** Whether nobody else can see that it was paid. */
   readonly isSilent: boolean;
 }
 
-/** Where somebody wants to be paid, else the address of their key. */
+/** The address that the person has published, or else the one of their key. */
 export function bitcoinRecipient(pubkey: string, targets: readonly PaymentTarget[]): BitcoinRecipient {
   const chosen = bitcoinTarget(targets)?.authority ?? bitcoinAddressForPubkey(pubkey);
-  // Explorers write addresses in small letters where capitals would mean the same.
+  // Explorers write these addresses in lower case, though upper case is valid too.
   const address = /^(bc|sp)1/i.test(chosen) ? chosen.toLowerCase() : chosen;
   return { address, isSilent: isSilentPaymentTarget(address) };
 }

@@ -60,7 +60,7 @@ function signSilentPaymentPsbt(psbtHex: string, secretKey: Uint8Array): string {
   return serializePsbtV2(signed, outputs, proveShares(keyed, [...recipients.values()]));
 }
 
-/** Whoever reads the signed transaction can check with it that the outputs belong to their addresses. */
+/** Proves to readers of the signed PSBT that its outputs belong to the recipients' addresses. */
 function proveShares(
   inputs: Parameters<typeof aggregateSilentPaymentInputs>[0],
   recipients: readonly SilentPaymentRecipient[],
@@ -82,7 +82,7 @@ function readRecipient({ silentPayment }: ParsedOutput): SilentPaymentRecipient[
   return { scanPubKey: silentPayment.slice(1, 34), spendPubKey: silentPayment.slice(34) };
 }
 
-/** The key of the account's outputs (BIP-341). */
+/** The secret key that spends the account's Taproot outputs (BIP-341). */
 function keyPathSecret(secretKey: Uint8Array, pubkey: Uint8Array): Uint8Array {
   const key = bytesToNumberBE(secretKey);
   const isOdd = schnorr.Point.BASE.multiply(key).toBytes(true)[0] === 3;

@@ -7,13 +7,13 @@ import { Listeners } from '#src/core/listeners.ts';
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { reasonOf } from '#src/core/reason-of.ts';
 
-/** Whether the account's signer can sign bitcoin transactions. Remote signers don't say before they are asked. */
+/** Whether the account's signer can sign bitcoin transactions. Remote signers don't tell before they are asked to. */
 export type SignerCapability = 'supported' | 'unsupported' | 'unknown';
 
 const LOOK_MS = 250;
 const LOOK_FOR_MS = 3_000;
 
-/** Accounts whose signer has refused since the page was opened. */
+/** Accounts whose signer has refused since the page was loaded. */
 const refused = new Set<string>();
 const listeners = new Listeners();
 
@@ -23,7 +23,10 @@ export function markBitcoinSignerUnsupported(pubkey: string): void {
   listeners.notify();
 }
 
-/** It can't sign any; other failures may be gone the next time. Apps that sign say so in their own words. */
+/**
+ * Whether the signer can't sign transactions at all. Other errors may be temporary. Signer apps have no common error
+ * code for this.
+ */
 export const isSignerUnsupportedError = (error: unknown): boolean =>
   error instanceof PsbtUnsupportedError ||
   /does not support|doesn['’]t support|signpsbt|sign_psbt/i.test(reasonOf(error));
@@ -48,7 +51,7 @@ function capabilityOf(
   return hasRefused || !supportsPsbt(signer) ? 'unsupported' : 'unknown';
 }
 
-/** Extensions reach a page after its first scripts. */
+/** Extensions add their API only after the page's first scripts have run. */
 function useExtensionCapability(isAsked: boolean): SignerCapability {
   const [found, setFound] = useState(lookAtExtension);
   useEffect(() => {

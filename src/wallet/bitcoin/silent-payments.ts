@@ -1,5 +1,5 @@
-// Pays silent payment addresses (BIP-352): from the keys of the coins that are spent follows an output that only the
-// recipient can find.
+// Pays silent payment addresses (BIP-352). The output is derived from the keys of the spent coins, so that only the
+// recipient can find it.
 import { schnorr } from '@noble/curves/secp256k1.js';
 import { bytesToNumberBE, concatBytes } from '@noble/curves/utils.js';
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
@@ -9,7 +9,7 @@ import { isHex64 } from '#src/core/contracts/ids.ts';
 const { Point, utils } = schnorr;
 const { BASE, Fn } = Point;
 const { taggedHash } = utils;
-/** The most outputs for one scan key in a transaction. */
+/** Maximum number of outputs for one scan key in a transaction. */
 const MAX_GROUP = 2_323;
 const ODD = 3;
 
@@ -33,7 +33,7 @@ export interface SilentPaymentOutput<Recipient> {
   readonly recipient: Recipient;
 }
 
-/** `allOutpoints`: those of the whole transaction, where not every input has a key that counts. */
+/** `allOutpoints`: all inputs of the transaction, including those without an eligible key. */
 export function deriveSilentPaymentOutputs<Recipient extends SilentPaymentRecipient>(
   inputs: readonly SilentPaymentInput[],
   recipients: readonly Recipient[],
@@ -61,7 +61,7 @@ export function deriveSilentPaymentOutputs<Recipient extends SilentPaymentRecipi
 }
 
 export interface SilentPaymentAggregate {
-  /** The sum of all keys. */
+  /** Sum of the input keys. */
   readonly aggregateScalar: Uint8Array;
   readonly inputHash: Uint8Array;
 }
@@ -73,7 +73,7 @@ export function aggregateSilentPaymentInputs(
   require(inputs.length > 0, 'at least one eligible input is required.');
   const sum = inputs.map(countedKey).reduce((total, key) => Fn.add(total, key), 0n);
   require(sum !== 0n, 'sum of input private keys is zero.');
-  // In hex they sort as their bytes do.
+  // Hex strings sort like their bytes.
   const [lowest] = outpoints.map(({ txid, vout }) => bytesToHex(serializeOutpoint(txid, vout))).toSorted();
   if (!lowest) throw fault('no outpoints provided.');
   const inputHash = taggedHash('BIP0352/Inputs', hexToBytes(lowest), BASE.multiply(sum).toBytes(true));
@@ -81,14 +81,14 @@ export function aggregateSilentPaymentInputs(
   return { aggregateScalar: Fn.toBytes(sum), inputHash };
 }
 
-/** What a signed transaction tells others about its silent outputs. */
+/** Part of the signed PSBT, so that others can check its silent outputs. */
 export function silentPaymentEcdhShare(aggregateScalar: Uint8Array, scanPubKey: Uint8Array): Uint8Array {
   const scalar = bytesToNumberBE(aggregateScalar);
   require(Fn.isValidNot0(scalar), 'aggregate scalar out of range.');
   return Point.fromBytes(scanPubKey).multiply(scalar).toBytes(true);
 }
 
-/** Taproot outputs know their keys by the x coordinate, so of both keys the one with an even y counts. */
+/** Taproot outputs contain only the x coordinate of a key. It stands for the key with an even y. */
 function countedKey({ isTaproot, privateKey }: SilentPaymentInput): bigint {
   require(privateKey.length === 32, 'input private key must be 32 bytes.');
   const key = bytesToNumberBE(privateKey);
@@ -96,7 +96,7 @@ function countedKey({ isTaproot, privateKey }: SilentPaymentInput): bigint {
   return isTaproot && BASE.multiply(key).toBytes(true)[0] === ODD ? Fn.neg(key) : key;
 }
 
-/** As transactions have it. */
+/** In the byte order of transactions. */
 function serializeOutpoint(txid: string, vout: number): Uint8Array {
   if (!isHex64(txid)) throw new Error('outpoint: txid must be 32-byte hex.');
   return concatBytes(hexToBytes(txid).reverse(), ser32(vout).reverse());

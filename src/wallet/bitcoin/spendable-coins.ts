@@ -3,7 +3,10 @@ import type { Coin } from './explorer.ts';
 
 export const coinName = ({ txid, vout }: Pick<Coin, 'txid' | 'vout'>): string => `${txid}:${vout}`;
 
-/** Explorers can be late: a payment that has left keeps its coins until they have not had it for long. */
+/**
+ * Leaves out the coins of sent payments, which explorers may still list. They become available again if no explorer has
+ * known the payment for long.
+ */
 export function spendableCoins(coins: readonly Coin[], notes: readonly PaymentNote[]): readonly Coin[] {
   const spending = notes.filter((note) => note.state !== 'not-paid' && !areCoinsFree(note));
   const spent = new Set(spending.flatMap(({ coins: taken = [] }) => taken));

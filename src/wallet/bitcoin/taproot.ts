@@ -1,4 +1,4 @@
-// Each account has one address on the bitcoin chain: the Taproot output of its public key (BIP-341, without scripts).
+// Each account has one bitcoin address: the Taproot output of its public key (BIP-341, without scripts).
 import { schnorr } from '@noble/curves/secp256k1.js';
 import { bytesToHex, bytesToNumberBE, concatBytes, hexToBytes } from '@noble/curves/utils.js';
 import { bech32m } from '@scure/base';
@@ -8,16 +8,16 @@ import { isHex64 } from '#src/core/contracts/ids.ts';
 const { Point, utils } = schnorr;
 const WITNESS_VERSION = 1;
 
-/** The script of an output with this key (its x coordinate). */
+/** `outputKey`: x coordinate of the output's key. */
 export function p2trScriptPubKey(outputKey: Uint8Array): Uint8Array {
   if (outputKey.length !== 32) throw new Error('p2trScriptPubKey: xonly key must be 32 bytes.');
   return concatBytes(Uint8Array.of(0x51, 0x20), outputKey);
 }
 
-/** By public key: it takes milliseconds, and screens ask each time they draw. */
+/** By public key. Computing one takes milliseconds, and components ask at each render. */
 const outputKeys = new BoundedMap<string, Uint8Array>(100);
 
-/** Fails for a number that is no public key. */
+/** Throws if the bytes aren't a valid public key. */
 export const taprootOutputKey = (pubkey: Uint8Array): Uint8Array =>
   outputKeys.recall(bytesToHex(pubkey), () => tweakPubkey(pubkey));
 
@@ -27,13 +27,13 @@ function tweakPubkey(pubkey: Uint8Array): Uint8Array {
   return utils.pointToBytes(internal.add(Point.BASE.multiply(tweak)));
 }
 
-/** The empty text for what is no public key. */
+/** Empty if the public key is invalid. */
 export function bitcoinAddressForPubkey(pubkey: string): string {
   const key = pubkey.toLowerCase();
   if (!isHex64(key)) return '';
   try {
     return bech32m.encode('bc', [WITNESS_VERSION, ...bech32m.toWords(taprootOutputKey(hexToBytes(key)))]);
   } catch {
-    return ''; // About every second number is none.
+    return ''; // About half of all numbers aren't valid keys.
   }
 }

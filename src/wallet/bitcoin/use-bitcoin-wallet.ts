@@ -10,7 +10,7 @@ import { bitcoinAddressForPubkey } from './taproot.ts';
 const REFETCH_MS = 30_000;
 const PRICE_REFETCH_MS = 60_000;
 
-/** What the signed-in account has on the bitcoin chain, as long as somebody looks at it. */
+/** The bitcoin wallet of the logged-in account. Updated while a component uses it. */
 export function useBitcoinWallet() {
   const address = bitcoinAddressForPubkey(useContext(CurrentUserContext).user?.pubkey ?? '');
   const apis = useEsploraApis();

@@ -11,7 +11,7 @@ import { bitcoinAddressForPubkey } from './taproot.ts';
 const STALE_MS = 30_000;
 const TAKEN_REFETCH_MS = 10_000;
 
-/** What the signed-in account can pay with on chain, and what the network takes for it; missing until it is known. */
+/** The logged-in account's coins that can be spent, and the current network fees; undefined until known. */
 export function useCoins() {
   const address = bitcoinAddressForPubkey(useContext(CurrentUserContext).user?.pubkey ?? '');
   const apis = useEsploraApis();
@@ -21,7 +21,7 @@ export function useCoins() {
     queryKey: coinsKey(apis, address),
     queryFn: ({ signal }) => fetchUtxos(address, apis, signal),
     enabled: address !== '',
-    // What a payment gives back can be spent as soon as an explorer has heard of it.
+    // Change can be spent as soon as an explorer lists it.
     refetchInterval: ({ state }) => areTaken(state.data) && TAKEN_REFETCH_MS,
     retry: false,
     staleTime: STALE_MS,
@@ -34,7 +34,7 @@ export function useCoins() {
   });
   return {
     coins: found.data && !areNotesLoading ? spendableCoins(found.data, notes) : undefined,
-    /** There are some, but payments that are still on their way spend them. */
+    /** Whether there are coins, but all of them belong to payments that are under way. */
     areCoinsTaken: areTaken(found.data),
     estimates: fees.data,
     lookAgain: () => void found.refetch(),

@@ -43,11 +43,11 @@ export interface OnchainAmount {
 
 export interface OnchainZapOptions {
   readonly message: PaidMessage;
-  /** Where the conversation keeps its zaps to itself. */
+  /** Given if the conversation keeps its zaps private. */
   readonly tell: TellOfPayment | undefined;
 }
 
-/** Thanks the author of a message on the bitcoin chain. Every outcome is told by a toast too. */
+/** Thanks the author of a message with an on-chain payment. A toast reports the outcome too. */
 export function useOnchainZap({ message, tell }: OnchainZapOptions) {
   const { user } = useContext(CurrentUserContext);
   const apis = useEsploraApis();
@@ -62,7 +62,7 @@ export function useOnchainZap({ message, tell }: OnchainZapOptions) {
       if (user.pubkey === message.pubkey) throw new Error(translate(TEXTS.self));
       const { signer } = user;
       if (!supportsPsbt(signer)) throw new PsbtUnsupportedError(translate(TEXTS.noSigning));
-      // Nobody else asks for it, and the payment goes on when the dialog is closed.
+      // Registered only here, where it is needed, and never removed: the payment continues after the dialog is closed.
       registerPsbtSigning(signWithSecretKey);
       const { payOnchain } = await loadPaying();
       const order = { ...amount, address, purpose: zapPurpose(message.id), shownFee, ...(!isSilent && { message }) };
@@ -82,7 +82,7 @@ export function useOnchainZap({ message, tell }: OnchainZapOptions) {
     onError: (error, { sats }) => {
       const isUnable = user && isSignerUnsupportedError(error);
       if (isUnable) markBitcoinSignerUnsupported(user.pubkey);
-      // Its view turns into a code for other wallets, which says the same.
+      // For these, the dialog shows a QR code for other wallets, with the same explanation.
       if (!isUnable || user.method !== 'bunker') tellOutcome(sats, { status: 'not-paid', reason: reasonOf(error) });
     },
     onSettled: () => {

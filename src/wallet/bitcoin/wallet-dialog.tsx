@@ -40,7 +40,7 @@ interface WalletDialogProps {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** What the account has on the bitcoin chain, and where others can send it more. */
+/** The account's balance on the bitcoin chain, and its address for receiving. */
 export function WalletDialog({ onOpenChange, open }: WalletDialogProps) {
   const { formatMessage } = useAppIntl();
   return (

@@ -10,14 +10,14 @@ import { findTransaction } from './explorer.ts';
 import { bitcoinRecipient } from './recipient.ts';
 import { bitcoinAddressForPubkey } from './taproot.ts';
 
-/** The transactions that have paid, so that no explorer is asked about them a second time. */
+/** Confirmed payments, so that explorers aren't asked about them again. */
 const paid = new KvPrefixMap<Sats>({ prefix: ONCHAIN_ZAPS_PREFIX });
 
 const FIRST_PAUSE_MS = 5_000;
 const MAX_PAUSE_MS = 600_000;
-/** In a round. Anybody can claim anything, and each claim costs a question. */
+/** Per round. Anyone can claim anything, and each claim costs a request. */
 const MAX_ASKED = 100;
-/** Of one payer, so that whoever claims much keeps nobody else waiting. */
+/** Per payer, so that one with many claims doesn't delay the others. */
 const MAX_ASKED_EACH = 10;
 
 export interface ClaimMeans {
@@ -25,7 +25,7 @@ export interface ClaimMeans {
   readonly fetchTargets: (pubkey: string, signal: AbortSignal) => Promise<readonly PaymentTarget[]>;
 }
 
-/** Asks the explorers until a block has these transactions, one at a time and in ever longer pauses. */
+/** Asks the explorers until these transactions are in a block, one at a time and at growing intervals. */
 export function watchClaims(claims: readonly OnchainClaim[], means: ClaimMeans): Release {
   registerExitReset('on-chain zaps', () => setOnchainProofs(new Map()));
   const over = new AbortController();
@@ -51,13 +51,13 @@ export function watchClaims(claims: readonly OnchainClaim[], means: ClaimMeans):
       await sleep(pauseMs, over.signal);
     }
   };
-  run().catch(() => {}); // The conversation has been left.
+  run().catch(() => {}); // The conversation was closed.
   return () => over.abort();
 }
 
 const isOpen = (claim: OnchainClaim): boolean => !onchainProofs().has(claimName(claim));
 
-/** The newest. */
+/** Newest first. */
 function chooseClaims(claims: readonly OnchainClaim[]): readonly OnchainClaim[] {
   const counts = new Map<string, number>();
   const chosen = claims.toReversed().filter(({ payer }) => {
@@ -68,7 +68,10 @@ function chooseClaims(claims: readonly OnchainClaim[]): readonly OnchainClaim[] 
   return chosen.slice(0, MAX_ASKED);
 }
 
-/** Nothing while no block has the transaction, or nobody tells. It has to come from the one who says so. */
+/**
+ * Undefined while the transaction isn't in a block, or if no explorer answers. 0 if it doesn't come from the claimed
+ * payer.
+ */
 async function paidSats(
   { payer, recipient, txid }: OnchainClaim,
   { apis, fetchTargets }: ClaimMeans,
@@ -80,7 +83,7 @@ async function paidSats(
     if (found.spentFrom([bitcoinAddressForPubkey(payer)]) === 0) return satsOf(0);
     const targets = await fetchTargets(recipient, signal);
     const sats = found.paidTo([bitcoinRecipient(recipient, targets).address, bitcoinAddressForPubkey(recipient)]);
-    // Where the recipient seems to have chosen no address, the relays may only have been silent about it.
+    // If the recipient seems to have published no address, the relays may just not have answered.
     return sats > 0 || targets.length > 0 ? sats : undefined;
   } catch {
     return undefined;

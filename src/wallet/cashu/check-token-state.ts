@@ -13,16 +13,19 @@ export interface CashuSecrets {
 }
 
 const TIMEOUT_MS = 10_000;
-/** Amounts are split in powers of two, so that a few dozen are many. The points of thousands would stop the page. */
+/**
+ * Tokens split amounts into powers of two, so a few dozen secrets are many. Computing the points of thousands would
+ * block the page.
+ */
 const MAX_SECRETS = 200;
 
-/** Asks the mint whether somebody has redeemed the token (Cashu NUT-07). Nothing when it doesn't say. */
+/** Asks the mint whether the token has been redeemed (Cashu NUT-07). Resolves to undefined if the mint doesn't tell. */
 export async function checkCashuTokenState(
   { mint, secrets }: CashuSecrets,
   signal: AbortSignal = AbortSignal.timeout(TIMEOUT_MS),
 ): Promise<CashuTokenState | undefined> {
   if (secrets.length === 0 || secrets.length > MAX_SECRETS) return undefined;
-  // Whoever sent the token has chosen the address: it must not lead into the reader's own network.
+  // The sender of the token has chosen this URL, so it must not point into the reader's own network.
   if (parseUrl(mint)?.protocol !== 'https:' || isPrivateHost(mint)) return undefined;
   try {
     const response = await fetch(`${withoutTrailing(mint, '/')}/v1/checkstate`, {
@@ -35,7 +38,7 @@ export async function checkCashuTokenState(
     const answer: unknown = response.ok ? await response.json() : undefined;
     return isRecord(answer) && Array.isArray(answer.states) ? stateOf(answer.states) : undefined;
   } catch {
-    return undefined; // The token can be copied all the same.
+    return undefined; // The token can be copied anyway.
   }
 }
 

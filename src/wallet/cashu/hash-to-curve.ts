@@ -4,7 +4,7 @@ import { isCompressedPoint } from '#src/core/nostr/curve.ts';
 
 const DOMAIN = utf8ToBytes('Secp256k1_HashToCurve_Cashu_');
 
-/** The point by which a mint knows a secret (Cashu NUT-00), compressed, in hex. */
+/** The point by which a mint identifies a secret (Cashu NUT-00), compressed, in hex. */
 export function hashToCurve(secret: Uint8Array): string {
   const seed = sha256(concatBytes(DOMAIN, secret));
   for (let counter = 0; counter < 65_536; counter++) {

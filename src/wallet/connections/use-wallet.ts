@@ -12,7 +12,7 @@ import {
 
 const connectionsKey = (pubkey = '') => ['wallet-connections', pubkey] as const;
 
-/** The wallets of the signed-in account. `isLoading`: nobody knows yet whether there are any. */
+/** The wallets of the logged-in account. `isLoading`: whether it is still unknown if there are any. */
 export function useWalletConnections() {
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
   const queryClient = useQueryClient();

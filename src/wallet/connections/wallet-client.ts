@@ -1,4 +1,4 @@
-// The way to a wallet service: encrypted requests and answers over its own relays (NIP-47).
+// Connects to a wallet service, which answers encrypted requests over its own relays (NIP-47).
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { Nip46Transport } from '#src/accounts/signers/nip46-transport.ts';
 import { SecretKeySigner } from '#src/accounts/signers/secret-key-signer.ts';
@@ -10,11 +10,10 @@ import { reasonOf } from '#src/core/reason-of.ts';
 import { isRecord, parseJsonObject } from '#src/core/shapes.ts';
 import type { WalletUri } from './wallet-uri.ts';
 
-/** Requests to one wallet service. */
 export interface WalletClient {
   /**
-   * The result. Fails with a `WalletRefusal`, or with a `WalletSilence` when it is open what has become of it. `leave`
-   * comes right before the request leaves; when it fails, none does.
+   * Resolves to the result. Rejects with a `WalletRefusal`, or with a `WalletSilence` if it is unknown what became of
+   * the request. Calls `leave` right before sending the request, and doesn't send it if `leave` rejects.
    */
   request(
     method: string,
@@ -25,7 +24,7 @@ export interface WalletClient {
   close(): void;
 }
 
-/** The service has answered, and what it says is no. `NOT_SENT`: no relay took the request, so it never heard of it. */
+/** The service has refused. `NOT_SENT`: no relay accepted the request, so the service never received it. */
 export class WalletRefusal extends Error {
   override readonly name = 'WalletRefusal';
   readonly code: string;
@@ -57,7 +56,7 @@ export function connectWallet({ relays, secret, walletPubkey }: WalletUri): Wall
       const expirySecs = nowSeconds() + Math.ceil(timeoutMs / 1000);
       const tags = [
         ['p', walletPubkey],
-        // A wallet that was away must not pay when nobody waits any more.
+        // A wallet that was offline must not pay after the timeout.
         ['expiration', String(expirySecs)],
         ...(name === 'nip44' ? [['encryption', 'nip44_v2']] : []),
       ];
@@ -66,14 +65,14 @@ export function connectWallet({ relays, secret, walletPubkey }: WalletUri): Wall
       const answer = await exchange(transport, event, walletPubkey, timeoutMs);
       const text = await signer[answer.content.includes('?iv=') ? 'nip04' : 'nip44']
         .decrypt(walletPubkey, answer.content)
-        .catch(() => ''); // Nobody can tell what it said.
+        .catch(() => ''); // Treated like no answer.
       return resultOf(text);
     },
     close: () => transport.close(),
   };
 }
 
-/** What the service says that it reads; those that say nothing are the older ones. */
+/** The cipher that the service announces. Services without an announcement are older and use NIP-04. */
 async function chooseCipher(
   transport: Nip46Transport,
   walletPubkey: string,

@@ -1,5 +1,5 @@
-// The wallet services that an account pays through. Their connection strings can spend, so they stay on this device,
-// sealed, and are never synced.
+// The wallet services of an account. Their connection strings can spend money, so they are stored encrypted on this
+// device and never synced.
 import { deviceMs } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { watchOtherTabsLocal } from '#src/core/local-storage.ts';
@@ -31,21 +31,21 @@ const connection = object({ connectionString: text, alias: text, addedAt: number
 export type NwcConnection = Readonly<ShapeValue<typeof connection>>;
 
 export interface WalletConnections {
-  /** In the order in which they were added. */
+  /** Oldest first. */
   readonly connections: readonly NwcConnection[];
   readonly activeConnection: NwcConnection | undefined;
 }
 
 export const NO_CONNECTIONS: WalletConnections = { connections: [], activeConnection: undefined };
 
-/** Fails while the device's secrets are locked. */
+/** Rejects while the device's secrets are locked. */
 export async function loadConnections(pubkey: string): Promise<WalletConnections> {
   const [stored, active] = await Promise.all([listOf(pubkey).read(), activeOf(pubkey).read()]);
   const connections = parseList(stored).flatMap((item) => valueOf(connection, item) ?? []);
   return connectionsWith(connections, active);
 }
 
-/** Calls back when another tab has added, removed or chosen a wallet. */
+/** Notifies when another tab has added, removed or chosen a wallet. */
 export function watchConnections(pubkey: string, listener: () => void): Release {
   const releases = [NWC_CONNECTIONS_KEY, NWC_ACTIVE_KEY].map((key) =>
     watchOtherTabsLocal(accountScopedKey(key, pubkey), listener),
@@ -53,7 +53,9 @@ export function watchConnections(pubkey: string, listener: () => void): Release 
   return () => releases.forEach((release) => release());
 }
 
-/** Asks the wallet first. It becomes the active one when there was none. Fails with a text for the person. */
+/**
+ * Adds a wallet after checking that it answers. It becomes active if no other is. Rejects with a translated message.
+ */
 export async function addConnection(
   pubkey: string,
   pasted: string,
@@ -84,7 +86,7 @@ export async function addConnection(
   );
 }
 
-/** After the active one, the oldest of the others is. */
+/** If the active wallet is removed, the oldest of the others becomes active. */
 export const removeConnection = (pubkey: string, connectionString: string): Promise<void> =>
   change(pubkey, ({ activeConnection, connections }) => {
     const others = connections.filter((known) => known.connectionString !== connectionString);

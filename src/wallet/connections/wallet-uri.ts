@@ -1,11 +1,11 @@
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 
-/** How to reach a wallet service, and the key by which it knows this device (NIP-47). */
+/** How to reach a wallet service, and the secret key that identifies this device to it (NIP-47). */
 export interface WalletUri {
   readonly walletPubkey: string;
   readonly relays: readonly string[];
-  /** It can spend: whoever has it can pay from the wallet. */
+  /** Whoever has it can pay from the wallet. */
   readonly secret: string;
 }
 
@@ -13,7 +13,7 @@ const SCHEME = /^nostr\+?walletconnect:\/\//i;
 
 export const isWalletUri = (text: string): boolean => SCHEME.test(text);
 
-/** Nothing when a part is missing. */
+/** Undefined if a part is missing. */
 export function parseWalletUri(text: string): WalletUri | undefined {
   const [address = '', query = ''] = text.trim().replace(SCHEME, '').split('?', 2);
   const walletPubkey = address.replace(/\/$/, '').toLowerCase();
@@ -25,7 +25,7 @@ export function parseWalletUri(text: string): WalletUri | undefined {
     : undefined;
 }
 
-/** The public key of the wallet service: it names a connection where its secret has no business. */
+/** The public key of the wallet service. Identifies a connection where its secret must not appear. */
 export function nwcWalletPubkey(connectionString: string): string | undefined {
   const [pubkey = ''] = connectionString.trim().replace(SCHEME, '').split(/[/?]/, 1);
   return isHex64(pubkey.toLowerCase()) ? pubkey.toLowerCase() : undefined;

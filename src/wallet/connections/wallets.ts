@@ -7,13 +7,13 @@ import { connectWallet } from './wallet-client.ts';
 import type { NwcConnection, WalletConnections } from './wallet-connections.ts';
 import { parseWalletUri } from './wallet-uri.ts';
 
-/** What pays now: the account's active wallet, else the one of the browser. */
+/** The wallet that is used for payments: the account's active one, or else the browser's. */
 export function payingWallet({ activeConnection }: WalletConnections): InvoiceWallet | undefined {
   const webln = findWebLn();
   return (activeConnection && walletOf(activeConnection)) ?? (webln && browserWallet(webln));
 }
 
-/** The one that was asked to pay something before; nothing when it has been disconnected since. */
+/** The wallet that was asked to pay something earlier. Undefined if it has been disconnected since. */
 export function walletById({ connections }: WalletConnections, id: string | undefined): InvoiceWallet | undefined {
   const webln = id === BROWSER_WALLET ? findWebLn() : undefined;
   if (webln) return browserWallet(webln);
@@ -22,7 +22,7 @@ export function walletById({ connections }: WalletConnections, id: string | unde
 
 function walletOf({ connectionString }: NwcConnection): InvoiceWallet | undefined {
   const uri = parseWalletUri(connectionString);
-  // One service can hold several wallets of the same person.
+  // Hashes the whole string, because a service can hold several wallets of the same person.
   const id = bytesToHex(sha256(utf8ToBytes(connectionString)));
   return uri && serviceWallet(id, () => connectWallet(uri));
 }

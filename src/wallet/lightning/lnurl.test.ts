@@ -6,7 +6,7 @@ import { fetchZapInvoice, resolveLnurlPay } from './lnurl.ts';
 const CODE = lnurlOf('ana', 'https://codes.example');
 const PARAMS = { tag: 'payRequest', callback: 'https://pay.example/?from=1', commentAllowed: 10 };
 
-/** Gives every address this answer, and notes which were asked. */
+/** Returns this answer for every URL, and records the URLs. */
 function service(answer: object | string) {
   const asked: string[] = [];
   const request: typeof fetch = async (address) => {

@@ -1,4 +1,4 @@
-// Asks the service behind a Lightning address for an invoice (LUD-06, LUD-16, NIP-57).
+// Requests an invoice from the service behind a Lightning address (LUD-06, LUD-16, NIP-57).
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { BECH32, readBech32, wordsToBytes } from '#src/core/nostr/bech32.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
@@ -27,7 +27,7 @@ const TEXTS = messageDescriptorMap({
   noInvoice: { id: 'lnurl.noInvoice', defaultMessage: 'The wallet service returned no invoice.' },
 });
 
-/** Where a person can be paid, as a profile has it. */
+/** Where a person can be paid, as stated in their profile. */
 export interface LightningSource {
   readonly lud16?: string | undefined;
   readonly lud06?: string | undefined;
@@ -37,9 +37,9 @@ export interface LnurlPayParams {
   readonly callback: string;
   readonly minSendable: Msats;
   readonly maxSendable: Msats;
-  /** How many characters of a comment the service takes. */
+  /** Maximum length of a comment. */
   readonly commentAllowed: number;
-  /** By whom the service signs receipts of zaps; absent where it writes none. */
+  /** The key with which the service signs zap receipts. Undefined if it doesn't write any. */
   readonly receiptPubkey?: string;
 }
 
@@ -104,7 +104,7 @@ export async function fetchZapInvoice(
   return body.pr;
 }
 
-/** Whoever is paid has chosen the address: it must not lead into the payer's own network. */
+/** The recipient has chosen this URL, so it must not point into the payer's own network. */
 function payableUrl(address: unknown): string | undefined {
   if (typeof address !== 'string') return undefined;
   const url = parseUrl(address);
@@ -114,7 +114,7 @@ function payableUrl(address: unknown): string | undefined {
 
 const textOr = (value: unknown, fallback: string): string => (typeof value === 'string' && value ? value : fallback);
 
-/** Errors come with all kinds of HTTP statuses; what counts is the body. */
+/** Errors come with various HTTP statuses, so only the body counts. */
 async function getJson(
   url: string,
   timeoutMs: number,

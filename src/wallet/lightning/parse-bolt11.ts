@@ -3,17 +3,17 @@ import { BECH32, readBech32, wordsToBytes } from '#src/core/nostr/bech32.ts';
 import type { Msats } from '../amounts.ts';
 
 export interface Bolt11Invoice {
-  /** Absent when the payer chooses the amount. */
+  /** Undefined if the payer chooses the amount. */
   readonly amountMsats?: Msats;
   readonly paymentHash?: string;
-  /** From then on nobody begins to pay it; what is under way may still arrive. */
+  /** No payment starts after this time, but one that is under way may still arrive. */
   readonly expiresSecs?: number;
 }
 
-/** Picobitcoins, tenths of a millisatoshi, by the letter behind the amount. */
+/** Picobitcoins (tenths of a millisatoshi), by the letter after the amount. */
 const UNIT_PICOS: Readonly<Record<string, number>> = { '': 1e12, m: 1e9, u: 1e6, n: 1e3, p: 1 };
 
-// The data are 5-bit words: a time, fields of a type, a length in two words and a value, and the signature.
+// The data consists of 5-bit words: a timestamp, then fields (type, length in two words, value), then the signature.
 const TIME_WORDS = 7;
 const SIGNATURE_WORDS = 104;
 const PAYMENT_HASH_TYPE = 1;
@@ -22,7 +22,7 @@ const DEFAULT_EXPIRY_SECS = 3_600;
 const PAYMENT_HASH_WORDS = 52;
 const NO_WORDS = new Uint8Array();
 
-/** What a payment is checked by; nothing for a text that is no Lightning invoice (BOLT 11). */
+/** What is needed to check a payment. Empty if the text isn't a Lightning invoice (BOLT 11). */
 export function parseBolt11(text: string): Bolt11Invoice {
   const { prefix = '', words = NO_WORDS } = readBech32(text.trim(), BECH32, Infinity) ?? {};
   const [isInvoice, digits, unit = ''] = /^ln(?:bcrt|bc|tbs|tb|sb)(?:(\d+)([munp]?))?$/.exec(prefix) ?? [];

@@ -1,4 +1,4 @@
-// The wallet that a browser extension offers to pages (WebLN).
+// The wallet that a browser extension provides to pages (WebLN).
 import { reasonOf } from '#src/core/reason-of.ts';
 import { isRecord } from '#src/core/shapes.ts';
 import { parseBolt11 } from '../lightning/parse-bolt11.ts';
@@ -12,7 +12,10 @@ export interface WebLn {
 
 export const BROWSER_WALLET = 'webln';
 
-/** Errors have no codes there. These words are a refusal by the person or the wallet; with any others it may have paid. */
+/**
+ * WebLN errors have no codes. These texts mean that the user or the wallet has refused. After any other error, the
+ * wallet may have paid.
+ */
 const REFUSED = [
   /\buser (?:has )?(?:rejected|cancell?ed|denied|declined|refused)\b/i,
   /\b(?:rejected|cancell?ed|denied|declined|refused) by (?:the )?user\b/i,
@@ -22,7 +25,7 @@ const REFUSED = [
   /\binvoice (?:is |has |already )*expired\b/i,
   /\bpayment (?:has )?failed\b/i,
 ];
-/** The wallet's own connection broke, whatever else it says. */
+/** The wallet lost its own connection, so the outcome is unknown, whatever else the error says. */
 const LOST = /time[d -]*out|deadline|context|connect|network|socket|fetch|\bE(?:CONN|HOST|NET|NOTFOUND|PIPE|TIMED)/i;
 export const ALREADY_PAID = /already (?:been )?paid/i;
 
@@ -49,7 +52,7 @@ export const browserWallet = (webln: WebLn): InvoiceWallet => ({
       return [findingOf(reasonOf(error))];
     }
   },
-  // Pages can't ask it about a payment.
+  // WebLN can't tell what became of a payment.
   look: async () => [{ says: 'no trace' }],
 });
 

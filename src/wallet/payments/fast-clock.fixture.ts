@@ -6,8 +6,8 @@ interface Timer {
 }
 
 /**
- * For tests that live through weeks with thousands of timers: time stands still while anybody has something to do, and
- * leaps to the next timer then. Ends when the work does.
+ * For tests that cover weeks with thousands of timers. The clock stands still while anything is running, and then jumps
+ * to the next timer.
  */
 export async function inFastTime<Result>(startMs: number, work: () => Promise<Result>): Promise<Result> {
   const timers = new Map<number, Timer>();
@@ -19,7 +19,7 @@ export async function inFastTime<Result>(startMs: number, work: () => Promise<Re
     return count;
   });
   vi.stubGlobal('clearTimeout', (id: number) => void timers.delete(id));
-  // Locks of the browser would let real time pass.
+  // The browser's locks would take real time.
   vi.stubGlobal('navigator', {});
   try {
     let isOver = false;
@@ -44,14 +44,14 @@ export async function inFastTime<Result>(startMs: number, work: () => Promise<Re
   }
 }
 
-/** The same numbers for the same seed. */
+/** Pseudorandom numbers, always the same for a seed. */
 export function numbersFrom(seed: number): () => number {
   let state = seed + 1;
   const next = () => {
     state = (state * 48_271) % 2_147_483_647;
     return state / 2_147_483_647;
   };
-  // The first number of every small seed is close to zero.
+  // For all small seeds, the first number is close to zero.
   next();
   return next;
 }

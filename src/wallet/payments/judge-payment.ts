@@ -3,9 +3,9 @@ import type { Finding, PaymentAnswer } from './types.ts';
 type Word<Says> = Extract<Finding, { readonly says: Says }>;
 
 /**
- * Decides for every way to pay between paid, not paid and not known yet. Whoever reads "not paid" pays again, so nothing
- * but a refusal or a block makes it that. `isRepeated`: the same payment was sent more than once, and a refusal of one
- * copy says nothing about the others.
+ * Decides whether a payment is paid, not paid or unknown, for all ways to pay. After "not paid" users pay again, so
+ * only a refusal or a conflicting transaction in a block leads to it. `isRepeated`: the payment was sent more than
+ * once, so the refusal of one copy says nothing about the others.
  */
 export function judgePayment(findings: readonly Finding[], isRepeated = false): PaymentAnswer {
   const find = <Says extends Finding['says']>(says: Says) =>

@@ -11,7 +11,9 @@ const DELAY_MS = 1_500;
 const UNSUPPORTED_CODES = ['NOT_IMPLEMENTED', 'RESTRICTED', 'UNAUTHORIZED'];
 const UNSUPPORTED = /not supported|unsupported|not_implemented/i;
 
-/** Asks the wallet what has become of an invoice that it was to pay, until it says something final or has no record. */
+/**
+ * Asks the wallet what became of an invoice that it was asked to pay, until the answer is final or it has no record.
+ */
 export async function lookUpInvoice(client: Pick<WalletClient, 'request'>, invoice: string): Promise<Finding> {
   const { paymentHash } = parseBolt11(invoice);
   const questions = [...(paymentHash ? [{ payment_hash: paymentHash }] : []), { invoice }];
@@ -23,10 +25,10 @@ export async function lookUpInvoice(client: Pick<WalletClient, 'request'>, invoi
       try {
         const found = readRecord(await client.request('lookup_invoice', question), paymentHash);
         if (found.says === 'proven' || found.says === 'refused') return found;
-        // The proof may still come.
+        // The proof may still arrive.
         if (latest.says !== 'paid') latest = found;
       } catch (error) {
-        if (!(error instanceof WalletRefusal)) continue; // The next one may be answered.
+        if (!(error instanceof WalletRefusal)) continue; // The next request may succeed.
         const isUnable = UNSUPPORTED_CODES.includes(error.code) || UNSUPPORTED.test(error.message);
         if (isUnable) return latest.says === 'nothing' ? { says: 'no trace' } : latest;
         if (error.code === 'NOT_FOUND') strangers++;
@@ -37,15 +39,16 @@ export async function lookUpInvoice(client: Pick<WalletClient, 'request'>, invoi
   return latest;
 }
 
-/** What a wallet service has written down about a payment (NIP-47). */
+/** Reads a wallet service's record of a payment (NIP-47). */
 function readRecord(
   { preimage, settled_at: settledAt, state }: Readonly<Record<string, unknown>>,
   paymentHash: string | undefined,
 ): Finding {
   if (state === 'failed') return { says: 'refused', reason: '' };
-  // An expired invoice can have been paid by another wallet, or in its last moment.
+  // Another wallet may have paid an expired invoice, or this one at the last moment.
   if (state === 'expired') return { says: 'no trace' };
-  // Older services name no state. Whoever has issued the invoice knows the preimage before anybody has paid.
+  // Older services send no state, only the time. A preimage doesn't mean that it is paid: the issuer of an invoice
+  // knows it from the start.
   if (state !== 'settled' && (state !== undefined || !settledAt)) return { says: 'under way' };
   return isPreimageOf(preimage, paymentHash) ? { says: 'proven', preimage } : { says: 'paid' };
 }

@@ -32,7 +32,9 @@ const TEXTS = messageDescriptorMap({
 
 const CONFIRM_MS = 4_000;
 
-/** Pays an invoice that somebody has shown; nothing where nobody can, or where the payer would choose the amount. */
+/**
+ * Pays an invoice in a message. Renders nothing if there is no wallet, or if the payer would have to choose the amount.
+ */
 export function PayInvoiceButton({ invoice }: { readonly invoice: string }) {
   const { formatMessage } = useAppIntl();
   const { user } = useContext(CurrentUserContext);
@@ -54,7 +56,7 @@ export function PayInvoiceButton({ invoice }: { readonly invoice: string }) {
       if (!user || !id || !sats) return;
       const pay = async (): Promise<PaymentAnswer | undefined> => {
         const wallet = payingWallet(await loadConnections(user.pubkey));
-        if (!wallet) return undefined; // It was removed just now.
+        if (!wallet) return undefined; // It was just removed.
         const purpose = invoicePurpose(id);
         const begun = { id, purpose, rail: 'lightning', state: 'under-way', begunMs: deviceMs() } as const;
         const own = paymentNotesOf(user.pubkey);
@@ -64,10 +66,10 @@ export function PayInvoiceButton({ invoice }: { readonly invoice: string }) {
       try {
         const follow = isAgain ? offerInvoiceAgain : askAboutPayment;
         const answer = await (note?.state === 'under-way' ? follow(user.pubkey, id) : pay());
-        // Without one, somebody else is asking just now, and tells.
+        // Without an answer, another tab is asking and reports the outcome.
         if (answer) tellOutcome(sats, answer);
       } catch (error) {
-        // What has not begun could not even be noted. Of the other one nobody could be asked.
+        // A new payment couldn't even be noted, so nothing was paid. For an earlier one, the outcome remains unknown.
         const isOpen = note?.state === 'under-way';
         tellOutcome(sats, isOpen ? { status: 'unknown' } : { status: 'not-paid', reason: reasonOf(error) });
       }
@@ -78,7 +80,7 @@ export function PayInvoiceButton({ invoice }: { readonly invoice: string }) {
   const isPaid = note?.state === 'done' || note?.state === 'paid';
   if (isPaid)
     return (
-      // The button that was pressed keeps the focus.
+      // Keeps the focus on the pressed button.
       <Button size="small" aria-disabled>
         {formatMessage(TEXTS.paid)}
       </Button>
@@ -90,7 +92,7 @@ export function PayInvoiceButton({ invoice }: { readonly invoice: string }) {
     return isAsking ? formatMessage(TEXTS.confirm, { amount: formatZapAmount(sats) }) : formatMessage(TEXTS.pay);
   };
   const press = ({ detail }: MouseEvent) => {
-    if (detail > 1) return; // A double click asks, and confirms nothing.
+    if (detail > 1) return; // A double click must not confirm the payment.
     if (note?.state !== 'under-way' && !isAsking) return setAsking(true);
     setAsking(false);
     act.mutate(false);
@@ -103,7 +105,7 @@ export function PayInvoiceButton({ invoice }: { readonly invoice: string }) {
       busy={act.isPending}
       data-tip={formatMessage(TEXTS.hint)}
       onClick={press}
-      // Nor does a held key confirm anything.
+      // Neither must a held key.
       onKeyDown={(event) => event.key === 'Enter' && event.repeat && event.preventDefault()}
     >
       {label()}

@@ -5,7 +5,7 @@ import { usePayer } from './use-payer.ts';
 
 const loadWatching = lazyModule('elsewhere', () => import('./watch-payments.ts'));
 
-/** Mounted once while somebody is signed in: whoever has paid hears what has become of it. */
+/** Mounted once while a user is logged in. Reports the outcome of payments that were still open. */
 export function PaymentChecks(): null {
   const payer = usePayer();
   useEffect(

@@ -1,5 +1,5 @@
-// The journal of payments. Each one is noted before anything leaves the device, so that whatever happens meanwhile,
-// somebody asks what has become of it, and nobody pays twice for the same thing.
+// The journal of payments. Each payment is noted before anything leaves the device, so that its outcome is found out
+// whatever happens meanwhile, and nobody pays twice for the same thing.
 import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { Release } from '#src/core/contracts/release.ts';
 import { Listeners } from '#src/core/listeners.ts';
@@ -28,69 +28,79 @@ const sats: Shape<Sats> = (input) => parseSats(input) ?? WRONG;
 const paidMessage = object({ id: text, kind: number, pubkey: text, tags: list(list(text)) });
 
 const paymentNote = object({
-  /** The payment hash of an invoice, or the id of a transaction: what has the same is the same payment. */
+  /** Payment hash of the invoice, or id of the transaction. The same id means the same payment. */
   id: text,
   rail: oneOf('lightning', 'onchain'),
-  /** What it is for, see `zapPurpose` and `invoicePurpose`. While one payment for it is under way, no other may begin. */
+  /**
+   * What it is for; see `zapPurpose` and `invoicePurpose`. While one payment is under way, no other may start for the
+   * same purpose.
+   */
   purpose: text,
-  /** `paid`: the money has arrived, and its proof is still to be found, or to be told to the conversation. */
+  /** `paid`: the money has arrived, but the proof is still missing or the conversation hasn't been told. */
   state: oneOf('under-way', 'paid', 'done', 'not-paid'),
   sats,
-  /** By the device's clock. */
+  /** By the device clock. */
   begunMs: number,
-  /** When the person pressed "send", by the same clock. */
+  /** When the user pressed "send", by the device clock. */
   askedMs: optional(number),
   comment: text,
-  /** The message that it thanks for, where the payer tells the conversation of it. */
+  /** The message that it thanks for, if the payer has to tell the conversation. */
   message: optional(paidMessage),
   invoice: optional(text),
-  /** Who was asked to pay the invoice, see `walletById`. */
+  /** Id of the wallet that was asked to pay the invoice; see `walletById`. */
   wallet: optional(text),
-  /** Who was asked to pay the same invoice once more, while nobody knew what had become of it. */
+  /** Ids of the wallets that were asked to pay the same invoice again while the outcome was unknown. */
   askedAgain: optional(list(text)),
-  /** The wallet has not been asked yet: if the page closes now, nothing is paid. */
+  /** The wallet hasn't been asked yet. If the page closes now, nothing is paid. */
   isHeld: optional(flag),
   preimage: optional(text),
   /** Why it was not paid, in the wallet's words. */
   reason: optional(text),
   /** The signed transaction, in hex. */
   transaction: optional(text),
-  /** What it spends (see `coinName`), and what the payments spend whose change it builds on while no block has them. */
+  /** The coins that it spends (see `coinName`), including those of unconfirmed payments whose change it uses. */
   coins: optional(list(text)),
-  /** A block has it. */
+  /** Whether it is in a block. */
   isMined: optional(flag),
-  /** Since when nobody who can be asked knows of it, by the device's clock. */
+  /** Since when nobody who can be asked knows the payment, by the device clock. */
   untracedMs: optional(number),
-  /** The person has said that their wallet shows no such payment. Another may begin, and this one is followed on. */
+  /**
+   * The user has said that their wallet shows no such payment. Another one may start, but this one is still being
+   * checked.
+   */
   isGivenUp: optional(flag),
 });
 
-/** A message as far as a payment for it needs it. */
+/** The parts of a message that payments need. */
 export type PaidMessage = ShapeValue<typeof paidMessage>;
 export type PaymentNote = Readonly<ShapeValue<typeof paymentNote>>;
 
 /**
- * No Lightning payment stays under way for longer: its coins are locked for at most 2016 blocks. As long nodes keep a
- * transaction that no block takes. Settled ones are kept too, so that every screen can tell what has become of them.
+ * No Lightning payment stays under way longer, because its coins are locked for at most 2016 blocks. Nodes keep an
+ * unconfirmed transaction for this time, too. Settled payments are also kept, so that every screen can show their
+ * outcome.
  */
 const LAPSE_MS = 14 * 86_400_000;
 
-/** Somebody still has to ask what has become of it, or to tell of it. */
+/** Whether its outcome is still to be found out, or to be reported to the conversation. */
 export const isUnfinished = ({ isMined, rail, state }: PaymentNote): boolean =>
   state === 'under-way' || state === 'paid' || (rail === 'onchain' && state === 'done' && !isMined);
 
-/** Nobody knows yet whether it goes through. */
+/** Whether it is still unknown if it goes through. */
 export const isUndecided = ({ isMined, rail, state, untracedMs }: PaymentNote): boolean =>
   state === 'under-way' || (rail === 'onchain' && state !== 'not-paid' && !isMined && untracedMs !== undefined);
 
-/** Its invoice can still be paid, and only once: whoever offers it again pays nothing twice. */
+/** Whether its invoice can still be paid. That is possible only once, so offering it again can't pay twice. */
 export const isInvoiceOpen = ({ invoice = '' }: PaymentNote): boolean =>
   nowSeconds() < (parseBolt11(invoice).expiresSecs ?? 0);
 
-/** So much later nobody passes on any more what they have kept to themselves. */
+/** After this time, no explorer relays a transaction any more that it had held back. */
 const QUEUE_MS = 3_600_000;
 
-/** No explorer has had it for so long that another payment may spend its coins. The chain takes only one of the two. */
+/**
+ * Whether no explorer has known the payment for so long that another one may spend its coins. The chain accepts only
+ * one of the two.
+ */
 export const areCoinsFree = ({ isMined, rail, untracedMs = Infinity }: PaymentNote): boolean =>
   rail === 'onchain' && !isMined && deviceMs() - untracedMs >= QUEUE_MS;
 
@@ -100,18 +110,18 @@ type Spending = Partial<Pick<PaymentNote, 'coins' | 'id'>>;
 const buildsOn = ({ coins = [] }: Spending, { id }: Spending): boolean =>
   id !== undefined && coins.some((coin) => coin.startsWith(id));
 
-/** Whether the chain takes only one of two payments. */
+/** Whether the chain accepts only one of the two payments. */
 export const areExclusive = (one: Spending, other: Spending): boolean =>
   one.id !== other.id &&
   one.coins?.some((coin) => other.coins?.includes(coin)) === true &&
   !buildsOn(one, other) &&
   !buildsOn(other, one);
 
-/** A later payment spends its coins. If this one was sent again, it could push out the other. */
+/** Whether a later payment spends its coins. Sending this one again could then displace the other. */
 export const isReplaced = (note: PaymentNote, notes: readonly PaymentNote[]): boolean =>
   notes.some((other) => other.state !== 'not-paid' && other.begunMs > note.begunMs && areExclusive(note, other));
 
-/** Another payment for the same purpose has taken its place, or it was to take the place of that one. */
+/** Whether another payment for the same purpose spends the same coins, so that one of them replaces the other. */
 export const hasSubstitute = (note: PaymentNote, notes: readonly PaymentNote[]): boolean =>
   notes.some((other) => other.state !== 'not-paid' && other.purpose === note.purpose && areExclusive(note, other));
 
@@ -119,8 +129,9 @@ export const invoicePurpose = (paymentHash: string): string => `invoice:${paymen
 export const zapPurpose = (messageId: string): string => `zap:${messageId}`;
 
 /**
- * What makes another payment for the same purpose needless: one that nobody knows the end of, unless only one of the two
- * can go through, or one that has begun since this one was asked for. Who closes a dialog while it is busy may ask again.
+ * Finds a payment that makes another one for the same purpose unnecessary. Either its outcome is unknown, unless the
+ * chain accepts only one of the two, or it has started since the new one was requested: users may close a busy dialog
+ * and ask again.
  */
 export const findRival = (
   notes: readonly PaymentNote[],
@@ -144,16 +155,16 @@ export class PaymentNotes {
     this.#lock = lock;
   }
 
-  /** The oldest first. Fails while the device's secrets are locked. */
+  /** Oldest first. Rejects while the device's secrets are locked. */
   async list(): Promise<readonly PaymentNote[]> {
     const notes = parseList(await this.#store.read()).flatMap((item) => valueOf(paymentNote, item) ?? []);
     return notes.filter(({ begunMs }) => deviceMs() - begunMs < LAPSE_MS);
   }
 
   /**
-   * Comes before whatever could move money, which may leave only when this returns nothing. Otherwise it returns what is in
-   * the way: the same payment, unless that has failed, or its rival (`findRival`). Fails when the device can't keep the
-   * note.
+   * Call it before anything that can move money, and continue only if it resolves to undefined. Otherwise it resolves
+   * to the obstacle: the same payment, unless that has failed, or its rival (`findRival`). Rejects if the device can't
+   * store the note.
    */
   async begin(note: PaymentNote): Promise<PaymentNote | undefined> {
     let inTheWay: PaymentNote | undefined;
@@ -164,7 +175,7 @@ export class PaymentNotes {
     return inTheWay;
   }
 
-  /** Comes right before the request for a held payment leaves. Fails when somebody has given the payment up. */
+  /** Call it right before sending the request for a held payment. Rejects if the payment is no longer wanted. */
   async letGo(id: string): Promise<void> {
     let isLate = true;
     await this.#update((notes) =>
@@ -179,13 +190,13 @@ export class PaymentNotes {
 
   change(id: string, change: Partial<PaymentNote>): Promise<void> {
     return this.#update((notes) => {
-      // They may have left the device with their account.
+      // They may have been deleted together with their account.
       if (!notes.some((note) => note.id === id)) return notes;
       return notes.map((note) => (note.id === id ? { ...note, ...change } : note));
     });
   }
 
-  /** Hears of changes by this tab. */
+  /** Notifies only about changes by this tab. */
   subscribe(listener: () => void): Release {
     return this.#listeners.subscribe(listener);
   }
@@ -202,7 +213,7 @@ export class PaymentNotes {
 
 const byAccount = new Map<string, PaymentNotes>();
 
-/** Those of an account on this device. */
+/** The notes of an account on this device. */
 export function paymentNotesOf(pubkey: string): PaymentNotes {
   let notes = byAccount.get(pubkey);
   if (!notes) {
@@ -212,7 +223,7 @@ export function paymentNotesOf(pubkey: string): PaymentNotes {
   return notes;
 }
 
-/** Calls back when a payment of the account has begun or changed, here or in another tab. */
+/** Notifies when a payment of the account has started or changed, in this tab or another. */
 export function watchPaymentNotes(pubkey: string, listener: () => void): Release {
   const stopHere = paymentNotesOf(pubkey).subscribe(listener);
   const stopOthers = watchOtherTabsLocal(accountScopedKey(PAYMENTS_KEY, pubkey), listener);

@@ -1,5 +1,5 @@
-// Many people who thank somebody once, with wallets that are slow, refuse, lose answers, forget payments or contradict
-// themselves, on pages that close at any moment.
+// Simulates many users who thank once. Wallets are slow, refuse, lose answers, forget payments or contradict
+// themselves. Pages close at any moment.
 import { expect, test } from 'vitest';
 import { nowSeconds, sleep } from '#src/core/clock.ts';
 import { type Invoice, makeInvoice } from '../../../test/network/invoices.ts';
@@ -22,7 +22,7 @@ const MESSAGE = { id: 'message', kind: 9, pubkey: 'author', tags: [] };
 
 type Fate = 'open' | 'under-way' | 'settled' | 'failed';
 
-/** A wallet with a mood for each payment. What it says can be wrong or missing; what it does is in `fates`. */
+/** A wallet that behaves randomly. Its answers can be wrong or missing; `fates` tells what it really does. */
 class MoodyWallet {
   readonly fates = new Map<string, Fate>();
   readonly #random: () => number;
@@ -78,11 +78,11 @@ class MoodyWallet {
     return word === 'truth' ? { preimage } : {};
   }
 
-  /** How a browser's extension words what it doesn't know itself. */
+  /** Errors of browser extensions that don't know the outcome themselves. */
   confusion = () => new Error(this.#oneOf('context canceled', 'connect ECONNREFUSED 127.0.0.1:8080', 'Unknown error'));
 }
 
-/** Goes on until the payment is certain, and does only what is offered. */
+/** Continues until the outcome is certain, and does only what is offered. */
 async function thankOnce(seed: number) {
   const random = numbersFrom(seed);
   const wallet = new MoodyWallet(random);
@@ -143,7 +143,7 @@ async function thankOnce(seed: number) {
     const closesMs = random() < 0.5 ? random() * 20_000 : DAY_MS;
     const stay = async (): Promise<boolean> => {
       const open = (await notes.list()).find((note) => isUnfinished(note) && !note.isGivenUp);
-      // Another tab may not know yet, and offers to send.
+      // Another tab may not know about it yet and offer to send.
       if (open && random() < 0.8) {
         const asked = known.get(open.id)!;
         const isAlive = nowSeconds() < parseBolt11(asked.text).expiresSecs!;
@@ -183,9 +183,9 @@ async function thankOnce(seed: number) {
 test('nothing is paid twice, and nothing is called failed that went through', async () => {
   const results: Awaited<ReturnType<typeof thankOnce>>[] = [];
   for (let seed = 0; seed < RUNS; seed++) results.push(await inFastTime(START_MS, () => thankOnce(seed)));
-  // Whoever has said that their wallet shows no payment has read that they may pay twice.
+  // Users who have said that their wallet shows no payment were warned that they may pay twice.
   const wrong = results.filter(({ hasGivenUp, lies, settled }) => lies.length > 0 || (settled > 1 && !hasGivenUp));
   expect(wrong).toEqual([]);
-  // Most end well, so the care costs nobody the payment.
+  // Most runs end well: the precautions prevent no payments.
   expect(results.filter(({ settled }) => settled === 1).length).toBeGreaterThan(RUNS * 0.8);
 });

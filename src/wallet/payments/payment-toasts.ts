@@ -37,7 +37,7 @@ export type ToldOutcome =
   | { readonly status: 'unknown'; readonly isTraced?: boolean | undefined }
   | { readonly status: 'not-paid'; readonly reason?: string | undefined };
 
-/** One of three words, each of them true: paid, not paid, not known yet. */
+/** Shows one of three results: paid, not paid, or not known yet. */
 export function tellOutcome(sats: Sats, outcome: ToldOutcome, rail: PaymentNote['rail'] = 'lightning'): void {
   const amount = formatSats(sats);
   if (outcome.status === 'not-paid') {

@@ -7,10 +7,12 @@ import { ALREADY_PAID } from './browser-wallet.ts';
 import { lookUpInvoice } from './look-up-invoice.ts';
 import type { Finding, InvoiceWallet } from './types.ts';
 
-/** In all, and for the wallet's answer alone: some seconds are left to ask what has become of it. */
+/**
+ * Timeouts for the whole payment and for the wallet's answer. The difference is used to ask what became of the payment.
+ */
 const PAY_TIMEOUT_MS = 90_000;
 const PAY_ANSWER_TIMEOUT_MS = 60_000;
-/** With these codes of NIP-47 a service has not paid. With others it doesn't know itself what went wrong. */
+/** NIP-47 error codes that mean that nothing was paid. After other codes, the service itself may not know. */
 const REFUSALS = [
   'BAD_REQUEST',
   'INSUFFICIENT_BALANCE',
@@ -24,7 +26,7 @@ const REFUSALS = [
 ];
 const NOTHING: readonly Finding[] = [{ says: 'nothing' }];
 
-/** A wallet that is reached over relays. `connect`: each payment has a connection of its own. */
+/** A wallet that is reached over relays. `connect` is called for each request. */
 export const serviceWallet = (id: string, connect: () => WalletClient): InvoiceWallet => ({
   id,
   pay: (invoice, letGo) => withClient(connect, (client) => payThrough(client, invoice, letGo)),
@@ -39,7 +41,7 @@ async function withClient(
   try {
     return await Promise.race([ask(client), sleep(PAY_TIMEOUT_MS).then(() => NOTHING)]);
   } catch {
-    return NOTHING; // Whatever it was, the request may have left.
+    return NOTHING; // Whatever the error was, the request may have been sent.
   } finally {
     client.close();
   }
@@ -70,7 +72,7 @@ async function payThrough(
   return answer.says === 'nothing' ? [found] : [answer, found];
 }
 
-/** Without a proof the wallet's word is enough, with a wrong one it isn't. */
+/** The wallet's word is enough without a proof, but not with a wrong one. */
 function readAnswer({ preimage, state }: Readonly<Record<string, unknown>>, paymentHash: string | undefined): Finding {
   if (isPreimageOf(preimage, paymentHash)) return { says: 'proven', preimage };
   if (state !== undefined && state !== 'settled') return { says: 'under way' };

@@ -6,7 +6,7 @@ import { isUnfinished, type PaidMessage, type PaymentNote, type PaymentNotes } f
 import { judgePayment } from './judge-payment.ts';
 import type { Finding, InvoiceWallet, PaymentAnswer } from './types.ts';
 
-/** Proof of a Lightning payment, for those who can't ask anybody about it. */
+/** Proof of a Lightning payment, for readers who can't ask anyone about it. */
 export interface LightningProof {
   readonly amountMsats: Msats;
   readonly bolt11: string;
@@ -14,7 +14,7 @@ export interface LightningProof {
   readonly comment: string;
 }
 
-/** Everybody can look the transaction up. */
+/** Anyone can look up the transaction. */
 export interface OnchainProof {
   readonly txid: string;
   readonly amountSats: Sats;
@@ -23,18 +23,18 @@ export interface OnchainProof {
 
 export type PaymentProof = LightningProof | OnchainProof;
 
-/** Tells the conversation of a message that its author was paid. */
+/** Tells the conversation that the author of a message was paid. */
 export type TellOfPayment = (message: PaidMessage, proof: PaymentProof) => Promise<void>;
 
-/** Some wallets have the proof only later, and some never. */
+/** Some wallets provide the proof later, and some never. */
 const PROOF_WAIT_MS = 86_400_000;
 
-/** The page was closed before the wallet heard of the payment. */
+/** The page was closed before the wallet was asked. */
 const NOT_ASKED: readonly Finding[] = [{ says: 'refused', reason: '' }];
 
 /**
- * Notes a payment and makes it. Returns the note that is in the way when there is one (`PaymentNotes.begin`); nothing is
- * paid then. Fails only before anything has left.
+ * Notes a payment and makes it. If another note is in the way (`PaymentNotes.begin`), nothing is paid and it resolves
+ * to that note. Rejects only if nothing has left the device.
  */
 export const payInvoice = (
   notes: PaymentNotes,
@@ -43,7 +43,7 @@ export const payInvoice = (
 ): Promise<PaymentAnswer | PaymentNote> =>
   makePayment(notes, { ...note, isHeld: true }, () => wallet.pay(note.invoice, () => notes.letGo(note.id)));
 
-/** The same for any payment. `pay` never fails. */
+/** The same for any kind of payment. `pay` must never reject. */
 export const makePayment = (
   notes: PaymentNotes,
   note: PaymentNote,
@@ -55,8 +55,8 @@ export const makePayment = (
   );
 
 /**
- * Offers the invoice of a payment once more, while nobody knows what has become of it: it can be paid only once. Returns
- * nothing when that is known by now.
+ * Asks a wallet to pay the same invoice again while the outcome is unknown. An invoice can be paid only once. Resolves
+ * to undefined if the outcome is known by now.
  */
 export const payAgain = (notes: PaymentNotes, id: string, wallet: InvoiceWallet): Promise<PaymentAnswer | undefined> =>
   withTabLock(paymentLock(id), async () => {
@@ -67,7 +67,10 @@ export const payAgain = (notes: PaymentNotes, id: string, wallet: InvoiceWallet)
     return settle(notes, note, judgePayment(findings, true));
   });
 
-/** Asks what has become of a noted payment. Nothing while another tab is at it, or when it has been settled since. */
+/**
+ * Finds out what became of a noted payment. Resolves to undefined if another tab is doing that, or if the payment has
+ * been settled.
+ */
 export async function checkPayment(
   notes: PaymentNotes,
   id: string,
@@ -77,14 +80,14 @@ export async function checkPayment(
   await ifTabLockIsFree(paymentLock(id), async () => {
     const note = await findNote(notes, id);
     if (!note || !isUnfinished(note)) return;
-    // Explorers get a transaction again whenever they don't show it.
+    // Explorers are sent a transaction again whenever they don't show it.
     const isRepeated = note.rail === 'onchain' || note.askedAgain !== undefined;
     answer = await settle(notes, note, judgePayment(note.isHeld ? NOT_ASKED : await look(note), isRepeated));
   });
   return answer;
 }
 
-/** Hands over the proof of a payment once; what fails is tried again when its conversation is open. */
+/** Passes the proof of a payment to `tell`, once. After an error, it is tried again when the conversation is open. */
 export function tellOfPayment(notes: PaymentNotes, id: string, tell: TellOfPayment): Promise<void> {
   return withTabLock(paymentLock(id), async () => {
     const note = await findNote(notes, id);
@@ -95,7 +98,7 @@ export function tellOfPayment(notes: PaymentNotes, id: string, tell: TellOfPayme
   });
 }
 
-/** What others count the payment by; nothing while it is still to be found. */
+/** The proof by which others count the payment. Undefined while it is missing. */
 export function proofOf({ comment, id, invoice: bolt11, preimage, rail, sats }: PaymentNote): PaymentProof | undefined {
   if (rail === 'onchain') return { txid: id, amountSats: sats, comment };
   return bolt11 && preimage ? { amountMsats: toMsats(sats), bolt11, comment, preimage } : undefined;
@@ -109,7 +112,7 @@ async function settle(notes: PaymentNotes, note: PaymentNote, answer: PaymentAns
   try {
     if (change) await notes.change(note.id, change);
   } catch {
-    // The answer holds all the same. Who asks the next time hears it again.
+    // The answer is valid anyway. The next check will get it again.
   }
   return answer;
 }
@@ -122,7 +125,7 @@ function changeBy(note: PaymentNote, answer: PaymentAnswer): Partial<PaymentNote
     const isTold = !message || state === 'done';
     return { state: isTold ? 'done' : 'paid', isMined: answer.isMined === true, untracedMs: undefined };
   }
-  // What Lightning has paid stays paid. On chain another payment can take its place until a block has it.
+  // A Lightning payment that was paid is final. On chain, another payment can replace it until it is in a block.
   if (state === 'paid' && !isOnChain)
     return preimage || deviceMs() - begunMs < PROOF_WAIT_MS ? undefined : { state: 'done' };
   if (answer.status === 'not-paid') return { state: 'not-paid', reason: answer.reason };

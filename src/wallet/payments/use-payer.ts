@@ -5,7 +5,7 @@ import { accountScopedKey, PAYMENTS_KEY } from '#src/core/names/storage-keys.ts'
 import { CurrentUserContext } from '#src/core/publish/current-user-context.ts';
 import { watchPaymentNotes } from './payment-notes.ts';
 
-/** The signed-in account, if it has paid from this device. Most never do, and need nothing that looks after payments. */
+/** The logged-in account, if it has paid from this device. Others don't need the code that follows payments. */
 export function usePayer(): Pubkey | undefined {
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
   const subscribe = useCallback(

@@ -6,7 +6,9 @@ import { type PaymentNote, paymentNotesOf, watchPaymentNotes } from './payment-n
 const NONE: readonly PaymentNote[] = [];
 const paymentNotesKey = (pubkey = '') => ['payment-notes', pubkey] as const;
 
-/** What the signed-in account has paid on this device lately. `isLoading`: nobody knows yet what is under way. */
+/**
+ * Recent payments of the logged-in account on this device. `isLoading`: whether it is still unknown what is under way.
+ */
 export function usePaymentNotes() {
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
   const queryClient = useQueryClient();

@@ -12,8 +12,8 @@ const FIRST_PAUSE_MS = 5_000;
 const MAX_PAUSE_MS = 300_000;
 
 /**
- * Hands over the proofs that an open conversation has not got yet, because the page was closed or the wallet was slow. What
- * fails is tried again in ever longer pauses, since the conversation may just be opening.
+ * Sends the proofs that an open conversation hasn't received yet, because the page was closed or the wallet was slow.
+ * Retries errors at growing intervals, since the conversation may still be loading.
  */
 export function watchOwedProofs(pubkey: string, { has, tell }: OpenConversation): Release {
   const notes = paymentNotesOf(pubkey);
@@ -30,7 +30,7 @@ export function watchOwedProofs(pubkey: string, { has, tell }: OpenConversation)
   const look = () => {
     over.abort();
     over = new AbortController();
-    run(over).catch(() => {}); // Another look has begun, or the device's secrets are locked.
+    run(over).catch(() => {}); // A newer run has replaced this one, or the device's secrets are locked.
   };
   look();
   const stop = watchPaymentNotes(pubkey, look);

@@ -19,14 +19,14 @@ import type { Finding, PaymentAnswer } from './types.ts';
 const FIRST_PAUSE_MS = 5_000;
 const MAX_PAUSE_MS = 300_000;
 
-/** A wallet that has been disconnected since. */
+/** For a wallet that has been disconnected since. */
 const GONE: readonly Finding[] = [{ says: 'no trace' }];
 
 const loadBroadcast = lazyModule('elsewhere', () => import('../bitcoin/broadcast.ts'));
 
 /**
- * Asks whoever was to make a payment what has become of it: wallets, or the explorers. Returns nothing when `checkPayment`
- * does, or when the payment has failed only because another one for the same purpose has taken its place.
+ * Asks the wallets or explorers what became of a payment. Resolves to undefined if `checkPayment` does, or if the
+ * payment has failed only because another one for the same purpose has replaced it.
  */
 export async function askAboutPayment(pubkey: string, id: string): Promise<PaymentAnswer | undefined> {
   const notes = paymentNotesOf(pubkey);
@@ -46,13 +46,13 @@ export async function askAboutPayment(pubkey: string, id: string): Promise<Payme
   return all.some((note) => note.id === id && hasSubstitute(note, all)) ? undefined : answer;
 }
 
-/** Has the account's wallet pay the invoice of a payment that nobody knows the end of, see `payAgain`. */
+/** Asks the account's wallet to pay the invoice of a payment with an unknown outcome; see `payAgain`. */
 export async function offerInvoiceAgain(pubkey: string, id: string): Promise<PaymentAnswer | undefined> {
   const wallet = payingWallet(await loadConnections(pubkey));
   return wallet && payAgain(paymentNotesOf(pubkey), id, wallet);
 }
 
-/** Goes on asking about payments whose end nobody knows, in ever longer pauses, also after the page was closed. */
+/** Keeps checking payments with an unknown outcome, at growing intervals, and again after each start of the app. */
 export function watchPayments(pubkey: string): Release {
   const notes = paymentNotesOf(pubkey);
   let over = new AbortController();
@@ -75,7 +75,7 @@ export function watchPayments(pubkey: string): Release {
   const begin = () => {
     over.abort();
     over = new AbortController();
-    // While the device's secrets are locked nobody can ask. The next change, or the next start, tries again.
+    // Fails while the device's secrets are locked. The next change or start tries again.
     if (!isReleased) run(over).catch(() => {});
   };
   let openIds = '';

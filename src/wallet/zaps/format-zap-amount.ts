@@ -6,7 +6,7 @@ const MESSAGES = messageDescriptorMap({
   thousands: { id: 'zaps.thousands', defaultMessage: '{value}k' },
 });
 
-/** Sats in as few characters as tell them roughly, such as "2.1k". */
+/** A short, rounded amount, such as "2.1k". */
 export function formatZapAmount(sats: number): string {
   const short = (value: number) =>
     value.toLocaleString(currentLocale(), { maximumFractionDigits: 1, useGrouping: false });

@@ -1,10 +1,10 @@
-// On chain a zap is nothing but its writer's word, until somebody has looked at the transaction (`watch-claims.ts`).
+// An on-chain zap is only its sender's claim until somebody has checked the transaction (`watch-claims.ts`).
 import { useSyncExternalStore } from 'react';
 import { Listeners } from '#src/core/listeners.ts';
 import type { Sats } from '../amounts.ts';
 import type { Zap } from './types.ts';
 
-/** That somebody has paid the author of a message with this transaction. */
+/** The claim that `payer` has paid the author of a message with this transaction. */
 export interface OnchainClaim {
   readonly txid: string;
   readonly payer: string;
@@ -13,7 +13,7 @@ export interface OnchainClaim {
 
 export const claimName = ({ payer, recipient, txid }: OnchainClaim): string => `${txid}:${payer}:${recipient}`;
 
-/** By claim: how many sats it has really moved, 0 when it is wrong. */
+/** By claim: the sats that the transaction has really paid; 0 if the claim is wrong. */
 type OnchainProofs = ReadonlyMap<string, Sats>;
 
 let proofs: OnchainProofs = new Map();
@@ -32,7 +32,7 @@ export const useOnchainProofs = (): OnchainProofs =>
 export const claimOf = ({ pubkey, txid }: Zap, recipient: string | undefined): OnchainClaim | undefined =>
   txid && recipient && recipient !== pubkey ? { txid, payer: pubkey, recipient } : undefined;
 
-/** With what it has really paid; nothing while that isn't known, or when it has paid nothing. */
+/** Returns the zap with the amount that was really paid. Empty while that is unknown, or if nothing was paid. */
 export function provenZap(zap: Zap, recipient: string | undefined, known: OnchainProofs): readonly Zap[] {
   if (zap.rail === 'lightning') return [zap];
   const claim = claimOf(zap, recipient);

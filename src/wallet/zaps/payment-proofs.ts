@@ -1,5 +1,5 @@
-// What makes a zap in an encrypted channel count: nobody outside can vouch for it, so it brings a proof. It shows only that
-// its writer knows the secret of an invoice. Anybody can make both, so the sum is the payer's word.
+// Proofs of zaps in encrypted channels, where no outsider can confirm a payment. A proof only shows that its sender
+// knows the preimage of an invoice. Anyone can create both, so the amount is the payer's word.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { isHex64 } from '#src/core/contracts/ids.ts';
@@ -12,7 +12,7 @@ interface ZapEvent {
   readonly tags: Tags;
 }
 
-/** The payment hash of a receipt whose parts fit together. */
+/** The payment hash of a receipt, or undefined if its parts don't match. */
 export function verifyPrivateZapReceipt({ kind, tags }: ZapEvent): string | undefined {
   const preimage = tagValue(tags, 'preimage');
   const amountMsats = tagNumber(tags, 'amount');
@@ -25,7 +25,7 @@ export function verifyPrivateZapReceipt({ kind, tags }: ZapEvent): string | unde
 export const isPreimageOf = (preimage: unknown, paymentHash: string | undefined): preimage is string =>
   isHex64(preimage) && bytesToHex(sha256(hexToBytes(preimage))) === paymentHash;
 
-/** The transaction that an on-chain zap names. Its amount is the sender's word. */
+/** The transaction of an on-chain zap. Its amount is the sender's word. */
 export function onchainZapTxid({ kind, tags }: ZapEvent): string | undefined {
   const [, txid] = /^bitcoin:tx:([0-9a-f]{64})$/.exec(tagValue(tags, 'i') ?? '') ?? [];
   return kind === ONCHAIN_ZAP_KIND && (tagNumber(tags, 'amount') ?? 0) > 0 ? txid : undefined;

@@ -1,4 +1,4 @@
-// Zaps that anybody can read and write, as relay groups have them.
+// Public zaps, as in relay groups.
 import { BoundedMap } from '#src/core/bounded-map.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import { ZAP_RECEIPT_KIND, ZAP_REQUEST_KIND } from '#src/core/nostr/kinds.ts';
@@ -12,20 +12,20 @@ import { onchainZapTxid } from './payment-proofs.ts';
 import { tallyZaps } from './tally-zaps.ts';
 import type { Zap, ZapTally } from './types.ts';
 
-/** By receipt, `null` for one whose request is not genuine: checking signatures is slow. */
+/** Zap requests by receipt id; `null` if the request isn't genuine. Cached because checking signatures is slow. */
 const requests = new BoundedMap<string, NostrEvent | null>(4_096);
 
 interface PaidAuthor {
   /** Of the message. */
   readonly id: string;
   readonly pubkey: string | undefined;
-  /** The key of the service through which the author is paid. */
+  /** Key of the service through which the author is paid. */
   readonly receiptPubkey: string | undefined;
 }
 
 /**
- * Public zaps (NIP-57). Anybody can write a receipt, so only those count that the author's service has signed. It has other
- * customers too, so the request has to name the author.
+ * Public Lightning zaps (NIP-57). Anyone can write a receipt, so only those signed by the author's service count. The
+ * service has other customers too, so the request has to name the author.
  */
 export function tallyLightningZaps(
   receipts: readonly Rumor[],
@@ -50,8 +50,8 @@ export function tallyLightningZaps(
 }
 
 /**
- * Zaps on chain, once for each transaction. What they claim has to be checked before: `paidSats` tells what a transaction
- * really paid the author of the message, nothing while nobody knows.
+ * On-chain zaps, each transaction once. `paidSats` returns what a transaction has really paid the author of the
+ * message, or undefined while that is unknown.
  */
 export function tallyOnchainZaps(
   events: readonly Rumor[],

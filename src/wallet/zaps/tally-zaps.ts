@@ -1,7 +1,7 @@
 import { satsOf } from '../amounts.ts';
 import type { Zap, ZapTally } from './types.ts';
 
-/** What is counted at a message. */
+/** Sums up the zaps of a message. */
 export const tallyZaps = (zaps: readonly Zap[], viewer: string | undefined): ZapTally => ({
   totalSats: satsOf(zaps.reduce((total, { sats }) => total + sats, 0)),
   count: zaps.length,

@@ -18,7 +18,7 @@ import { tallyLightningZaps } from './tally-public-zaps.ts';
 import { payShownInvoice, zapMessage, type ZapMeans } from './zap-message.ts';
 
 const MESSAGE = { id: 'ab'.repeat(32), kind: 9, pubkey: 'cd'.repeat(32), tags: [] };
-/** Where the service stands for the program, which takes no address on this machine. */
+/** Stands for the local test service, because the app refuses addresses on this machine. */
 const PUBLIC = 'https://pay.example';
 
 let relay: TestRelay;
@@ -125,7 +125,7 @@ test.each([
 ])('a wallet that %s makes nothing certain', async (_, script, isTraced) => {
   lightning.script(script);
   expect(await zap({ tell })).toMatchObject({ status: 'unknown', isTraced });
-  // Long after the invoice has expired, too.
+  // The same holds long after the invoice has expired.
   vi.setSystemTime(Date.now() + 86_400_000);
   onTestFinished(() => void vi.useRealTimers());
   const [note] = await notes.list();

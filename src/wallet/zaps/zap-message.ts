@@ -1,4 +1,5 @@
-// Thanks somebody for a message with a Lightning payment (NIP-57; in encrypted channels the payer brings the proof).
+// Thanks the author of a message with a Lightning payment (NIP-57). In encrypted channels, the payer provides the
+// proof.
 import { deviceMs, nowSeconds } from '#src/core/clock.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { ZAP_REQUEST_KIND } from '#src/core/nostr/kinds.ts';
@@ -43,37 +44,37 @@ export interface ZapOrder {
   readonly message: PaidMessage;
   readonly sats: Sats;
   readonly comment: string;
-  /** Where its author is paid. */
+  /** Where the author is paid. */
   readonly source: LightningSource;
 }
 
 export interface ZapMeans {
   readonly notes: PaymentNotes;
   readonly wallet: InvoiceWallet | undefined;
-  /** Present where the zap is private: nobody but the conversation hears of it. */
+  /** Given for private zaps, which only the conversation learns about. */
   readonly tell?: TellOfPayment | undefined;
   readonly signer: Signer;
   /** Where the recipient's service publishes the receipt of a public zap. */
   readonly relays: readonly string[];
-  /** Hears that the invoice is there, and that it is being paid now. */
+  /** Called when the invoice has arrived and is about to be paid. */
   readonly onPaying?: () => void;
   readonly request?: typeof fetch;
 }
 
-/** `unproven`: it was paid, but the wallet has not told the proof yet that others count it by. */
+/** `unproven`: paid, but the wallet hasn't provided the proof yet by which others count it. */
 export type ZapOutcome =
   | { readonly status: 'paid' | 'unproven' }
   | (Extract<PaymentAnswer, { readonly status: 'unknown' }> & { readonly noteId: string })
-  /** There is no wallet to pay with; the person pays the invoice elsewhere. */
+  /** There is no wallet, so the user pays the invoice elsewhere. */
   | { readonly status: 'manual'; readonly invoice: string };
 
 const LNURL = /^lnurl1/i;
 
-/** Where a payment target leads, which can be an address or a code. */
+/** A payment target contains either a Lightning address or an LNURL. */
 export const sourceOfTarget = (authority: string): LightningSource =>
   LNURL.test(authority.trim()) ? { lud06: authority.trim() } : { lud16: authority.trim() };
 
-/** Fails only when nothing was paid, with a text for the person. */
+/** Rejects only if nothing was paid, with a translated message. */
 export async function zapMessage(order: ZapOrder, means: ZapMeans): Promise<ZapOutcome> {
   const { comment, message, sats, source } = order;
   const { request, signer, relays, tell, wallet } = means;
@@ -108,8 +109,8 @@ export async function zapMessage(order: ZapOrder, means: ZapMeans): Promise<ZapO
 }
 
 /**
- * For a person who has been shown an invoice, and has a wallet now. It may have been paid elsewhere, so no other one is
- * asked for until it has expired.
+ * Pays an invoice that was shown to the user, once a wallet is available. It may have been paid elsewhere, so no new
+ * invoice is requested before it has expired.
  */
 export async function payShownInvoice(invoice: string, order: ZapOrder, means: ZapMeans): Promise<ZapOutcome> {
   const { wallet } = means;
@@ -118,7 +119,7 @@ export async function payShownInvoice(invoice: string, order: ZapOrder, means: Z
   return nowSeconds() < expiresSecs ? payZapInvoice(invoice, order, { ...means, wallet }) : zapMessage(order, means);
 }
 
-/** Pays an invoice that `zapMessage` has brought. */
+/** Pays an invoice that `zapMessage` has requested. */
 export async function payZapInvoice(
   invoice: string,
   { askedMs, comment, message, sats }: Omit<ZapOrder, 'source'> & Pick<PaymentNote, 'askedMs'>,
@@ -146,7 +147,7 @@ export async function payZapInvoice(
   if (answer.status === 'unknown') return { ...answer, noteId: id };
   if (!tell) return { status: 'paid' };
   if (!answer.preimage) return { status: 'unproven' };
-  // The money has arrived. What the conversation has not heard now, it hears when it is open the next time.
+  // The money has arrived. If telling the conversation fails, that is repeated the next time it is open.
   await tellOfPayment(notes, id, tell).catch(() => {});
   return { status: 'paid' };
 }

@@ -1,4 +1,4 @@
-// Where an account wants its private messages (NIP-17).
+// The relays on which an account wants to receive private messages (NIP-17).
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import { relayTagUrls } from '../own/list-tags.ts';
@@ -10,7 +10,7 @@ const READ_TIMEOUT_MS = 6_000;
 
 export interface DmRelayListData extends ListData {
   readonly relays: readonly RelayUrl[];
-  /** Every relay has answered. */
+  /** Whether every relay has answered. */
   readonly wireReady: boolean;
 }
 

@@ -3,7 +3,7 @@ import { startTestRelay, type TestRelay } from '../../../../test/network/relay.t
 import { edition, pubkey, startAccountNetwork, type AccountNetwork } from '../own/account-device.fixture.ts';
 import { fetchPeerDmRelays } from './peer-dm-relays.ts';
 
-/** Counts as a public relay, as those of a build do that runs on this machine. */
+/** A local relay on this port counts as a public one, as in a build for the local network. */
 const OWN_PORT = await vi.hoisted(async () => {
   const { createServer } = await import('node:net');
   const server = createServer().listen(0);

@@ -7,20 +7,20 @@ import { pickNewestReplaceable } from '../own/editions.ts';
 import { DM_RELAY_LIST_KIND, dmRelayListUrls } from './dm-relay-list.ts';
 
 const TIMEOUT_MS = 6_000;
-/** Somebody may be waiting to send. */
+/** The user may be waiting to send. */
 const GRACE_MS = 1_500;
 
 interface PeerLookup {
   /**
-   * Also look on the relays that the peer names. Only for people whom the account knows: others could make this device
-   * call any address.
+   * Also query the relays that the peer names. Only for people whom the account knows: others could make this device
+   * connect to any address.
    */
   readonly followPeerRelays: boolean;
 }
 
 /**
- * Where somebody wants their private messages; nothing when they have not said. Fails when no relay could tell: a message
- * would else go where nobody looks.
+ * The relays on which a user wants to receive private messages; empty when they have no such list. Rejects when no
+ * relay answered: the message could otherwise go to relays that the recipient doesn't read.
  */
 export async function fetchPeerDmRelays(
   pool: ReadingPool,

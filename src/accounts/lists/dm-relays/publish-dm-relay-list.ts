@@ -13,7 +13,7 @@ const UNCONFIRMED = {
   defaultMessage: 'Could not confirm your current DM relay list; no changes were published',
 };
 
-/** Resolves with the relays as they were published. `shown`: the list that the person has changed. */
+/** Resolves to the relays as published. `shown`: the list as the user saw it before changing it. */
 export async function publishDmRelayList(
   access: ListAccess,
   cache: ListCache<DmRelayListData>,

@@ -6,13 +6,12 @@ import { loadDmRelayList } from './dm-relay-list.ts';
 
 const loadPublishing = lazyModule('elsewhere', () => import('./publish-dm-relay-list.ts'));
 
-/** Where an account wants its private messages. */
 export const dmRelayListKey = (pubkey = '') => ['dm-relay-list', pubkey] as const;
 
 const NOT_LOGGED_IN = { id: 'useDmRelayList.notLoggedIn', defaultMessage: 'Not logged in' };
 const NO_RELAYS: readonly RelayUrl[] = [];
 
-/** The relays where the signed-in account receives private messages, and the way to choose others. */
+/** The relays on which the signed-in account receives private messages, and a function to change them. */
 export function useDmRelayList() {
   const { access, cache, data, isLoading, refetch } = useOwnList(dmRelayListKey, loadDmRelayList);
   const relays = data?.relays ?? NO_RELAYS;
@@ -20,7 +19,7 @@ export function useDmRelayList() {
     relays,
     event: data?.event ?? null,
     isLoading,
-    /** Every relay of the account has answered: a list that is not there does not exist. */
+    /** Whether every relay of the account has answered, so that a missing list really doesn't exist. */
     isReady: data?.wireReady === true,
     hasList: relays.length > 0,
     refetch,

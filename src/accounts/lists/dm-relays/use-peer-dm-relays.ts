@@ -9,7 +9,7 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useKnownPeers } from '../follows/use-known-peers.ts';
 import { fetchPeerDmRelays } from './peer-dm-relays.ts';
 
-/** Where somebody else wants private messages. Their own relays may be asked or not. */
+/** The private-message relays of another user. `isKnown` determines whether that user's own relays are queried. */
 const peerDmRelaysKey = (pubkey: string, relays: readonly string[], isKnown: boolean) =>
   ['dm-relay-list', 'peer', pubkey, relays.join(','), isKnown] as const;
 
@@ -18,7 +18,9 @@ export type PeerDmRelays = ReadonlyMap<string, readonly RelayUrl[]>;
 const STALE_MS = 300_000;
 const NO_RELAYS: readonly RelayUrl[] = [];
 
-/** By public key, where these people want their private messages; an empty list for those who have not said. */
+/**
+ * By public key, the relays on which these users want to receive private messages; empty for users without such a list.
+ */
 export function usePeerDmRelays(pubkeys: readonly string[]): PeerDmRelays {
   const queryFor = usePeerQuery();
   const { isKnown } = useKnownPeers();
@@ -29,7 +31,7 @@ export function usePeerDmRelays(pubkeys: readonly string[]): PeerDmRelays {
 export const usePeerDmRelaysOf = (pubkey: string | undefined): readonly RelayUrl[] =>
   usePeerDmRelays(pubkey ? [pubkey] : []).get(pubkey ?? '') ?? NO_RELAYS;
 
-/** For sending. Whoever writes to somebody may call the relays that this person names. */
+/** For sending. When the account writes to a user, the relays that this user names may be queried. */
 export function usePeerDmRelayLookup(): (pubkey: string) => Promise<readonly RelayUrl[]> {
   const queryClient = useQueryClient();
   const queryFor = usePeerQuery();
@@ -52,7 +54,7 @@ function usePeerQuery() {
     const relays = normalizeRelayList([...accountWriteRelays(relaySettings, own), ...dmRelaysOf(relaySettings)]);
     return (pubkey: string, isKnown: boolean) => ({
       queryKey: peerDmRelaysKey(pubkey, relays, isKnown),
-      // Without the query's signal: whoever has left the screen may be about to send all the same.
+      // Doesn't use the query's signal: a user who has left the screen may still be about to send.
       queryFn: async (): Promise<PeerRelays> => ({
         pubkey,
         relays: await fetchPeerDmRelays(nostr, pubkey, relays, undefined, { followPeerRelays: isKnown }),

@@ -4,20 +4,20 @@ import { queryRelaySet, type ReadingPool } from '#src/core/relay/relay-set-query
 import { pickNewestReplaceable, queryStoreByAuthor } from '../own/editions.ts';
 import { ownListsPool } from '../own/own-lists.ts';
 
-/** The emoji that an account can use: its own, and the addresses of packs (NIP-51). */
+/** The emoji that an account can use: its own, and references to packs (NIP-51). */
 export const EMOJI_LIST_KIND = 10_030;
 
 const TIMEOUT_MS = 8_000;
-/** How long the other relays get once the first has sent all it has. */
+/** How long the other relays may take after the first has sent all it has. */
 const GRACE_MS = 2_500;
 
 export interface EmojiListReading {
   readonly event: Rumor | undefined;
-  /** Relays have answered to the end. Without that, nobody may write a list as if there were none. */
+  /** Whether any relay has answered completely. Otherwise a missing list must not be replaced by a new one. */
   readonly conclusive: boolean;
 }
 
-/** It never fails. */
+/** Never rejects. */
 export async function readEmojiList(
   pool: ReadingPool,
   store: Promise<EventStore>,

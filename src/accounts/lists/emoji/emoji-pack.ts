@@ -1,4 +1,4 @@
-// Emoji packs: named sets of custom emoji that anybody can publish (NIP-51, kind 30030).
+// Emoji packs: named sets of custom emoji that any user can publish (NIP-51, kind 30030).
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { sanitizeMediaUrl } from '#src/core/urls/sanitize-url.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -17,7 +17,7 @@ type Pack = Pick<Rumor, 'tags'>;
 export const emojiPackCoordinate = (pubkey: string, identifier: string): string =>
   `${EMOJI_PACK_KIND}:${pubkey}:${identifier}`;
 
-/** By the pack's address. Of two editions from one second the first stays. */
+/** By the pack's coordinate. Of two editions with the same timestamp, the first stays. */
 export function newestPackPerCoordinate<Event extends Rumor>(events: readonly Event[]): Map<string, Event> {
   const packs = new Map<string, Event>();
   for (const event of events) {

@@ -1,10 +1,10 @@
-// The custom emoji of an account as they were last put together, so that they are there when the program starts.
+// The custom emoji of an account as last assembled, so that they are available at start-up.
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
 import { customEmojisKey } from '#src/core/names/storage-keys.ts';
 import type { PackEmoji } from './emoji-pack.ts';
 
 export interface StoredCustomEmoji extends PackEmoji {
-  /** The address and the title of the pack that it comes from. */
+  /** The coordinate and the title of the emoji's pack. */
   readonly packCoord?: string;
   readonly packName?: string;
 }
@@ -14,7 +14,7 @@ export function loadCustomEmojis(pubkey: string): readonly StoredCustomEmoji[] {
     const stored: unknown = JSON.parse(readLocal(customEmojisKey(pubkey)) ?? '');
     return Array.isArray(stored) ? (stored as StoredCustomEmoji[]) : [];
   } catch {
-    return []; // None were stored.
+    return []; // Nothing was stored.
   }
 }
 

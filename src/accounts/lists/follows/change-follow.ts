@@ -13,7 +13,7 @@ interface FollowChange {
   readonly follows: boolean;
 }
 
-/** Follows or unfollows one person. `keep` gets the new list as soon as it can't be lost any more. */
+/** Follows or unfollows a user. `keep` gets the new list as soon as it is safely stored. */
 export async function changeFollow(
   access: ListAccess,
   { pubkey, follows }: FollowChange,

@@ -1,4 +1,4 @@
-// Whom an account follows (NIP-02).
+// The users that an account follows (NIP-02).
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { valuesOf } from '../own/list-tags.ts';
@@ -10,7 +10,7 @@ const READ_TIMEOUT_MS = 5_000;
 export interface FollowListData {
   readonly event: Rumor | null;
   readonly pubkeys: readonly string[];
-  /** Every relay has answered. */
+  /** Whether every relay has answered. */
   readonly wireReady: boolean;
 }
 

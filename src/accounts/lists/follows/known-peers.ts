@@ -1,17 +1,17 @@
-// Who is no stranger: private messages of known people go to the inbox, those of others wait as requests.
+// Determines who counts as known: private messages of known users go to the inbox, those of others wait as requests.
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import type { ConversationMark } from './started-conversations.ts';
 
 export interface KnownPeerSources {
   readonly followed: readonly string[];
   readonly accepted: readonly string[];
-  /** Keys of conversations. */
+  /** Conversation keys. */
   readonly pinned: readonly string[];
   readonly conversations: readonly ConversationMark[];
   readonly muted: ReadonlySet<string>;
 }
 
-/** All in the order of their texts. */
+/** All lists are sorted. */
 export interface KnownPeers {
   readonly knownPeers: readonly string[];
   readonly knownConversationKeys: readonly string[];
@@ -24,7 +24,7 @@ export function findKnownPeers({ followed, accepted, pinned, conversations, mute
   const isWelcome = (pubkey: string) => isHex64(pubkey) && !muted.has(pubkey);
   const chosen = [...pinned, ...conversations.flatMap(({ key, mine }) => (mine ? [key] : []))];
   const peerLists = chosen.map(peersOf);
-  // A group conversation makes nobody in it known by themselves.
+  // A group conversation doesn't make its members known individually.
   const single = peerLists.flatMap((peers) => (peers.length === 1 ? peers : []));
   return {
     knownPeers: sortedSet([...followed, ...accepted, ...single].filter(isWelcome)),
@@ -33,7 +33,7 @@ export function findKnownPeers({ followed, accepted, pinned, conversations, mute
   };
 }
 
-/** Whether it is true of everybody in a conversation. Who is blocked doesn't count there. */
+/** Whether the condition is true for everyone in a conversation. Blocked users are ignored. */
 export function isTrueOfPeers(
   peers: readonly string[],
   muted: ReadonlySet<string>,

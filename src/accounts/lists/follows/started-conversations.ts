@@ -3,7 +3,7 @@ import { createContext } from 'react';
 export interface ConversationMark {
   /** The other participants, joined by commas. */
   readonly key: string;
-  /** This account began the conversation. */
+  /** Whether this account started the conversation. */
   readonly mine: boolean;
 }
 
@@ -11,11 +11,11 @@ export interface StartedConversations {
   readonly entries: readonly ConversationMark[];
   /** The members of the account's communities. */
   readonly fellows: ReadonlySet<string>;
-  /** All of them have been read from the device. */
+  /** Whether all of them have been loaded from the device. */
   readonly ready: boolean;
 }
 
-/** With whom the account talks. Direct messages, which stand above this folder, fill it. */
+/** The account's conversations. The folder for direct messages, which is above this one, provides the value. */
 export const StartedConversationsContext = createContext<StartedConversations>({
   entries: [],
   fellows: new Set(),

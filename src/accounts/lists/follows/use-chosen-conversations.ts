@@ -2,7 +2,7 @@ import type { AppConfig } from '#src/core/config/app-config.ts';
 import { useAppContext } from '#src/core/config/app-context.ts';
 import { useSetting } from '#src/core/config/use-setting.ts';
 
-/** The private conversations that stay at the top. */
+/** The private conversations pinned to the top. */
 export function usePinnedDms() {
   const { entries, has, add, remove } = useConfigList('pinnedDms');
   return {
@@ -14,7 +14,7 @@ export function usePinnedDms() {
   };
 }
 
-/** The people whose message requests were accepted. */
+/** The users whose message requests were accepted. */
 export function useAcceptedDms() {
   const { entries, has, add } = useConfigList('acceptedDms');
   return { accepted: entries, isAccepted: has, accept: add };

@@ -4,7 +4,6 @@ import { useLocalStoreSeed } from '#src/core/profiles/use-local-store-seed.ts';
 import { useListAccess } from '../own/use-list-access.ts';
 import { FOLLOW_LIST_KIND, followListPubkeys, loadFollowList, type FollowListData } from './follow-list.ts';
 
-/** Whom an account follows. */
 export const followListKey = (pubkey = '') => ['follow-list', pubkey] as const;
 
 const STALE_MS = 300_000;
@@ -12,7 +11,7 @@ const STALE_MS = 300_000;
 const dataOf = (event: Rumor): FollowListData => ({ event, pubkeys: followListPubkeys(event), wireReady: false });
 const eventOf = ({ event }: FollowListData): Rumor | undefined => event ?? undefined;
 
-/** Whom the signed-in account follows. */
+/** The users that the signed-in account follows. */
 export function useFollowList() {
   const access = useListAccess();
   const pubkey = access?.user.pubkey;

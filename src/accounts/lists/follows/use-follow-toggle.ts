@@ -16,7 +16,7 @@ const MESSAGES = messageDescriptorMap({
   failed: { id: 'useFollowToggle.failed', defaultMessage: 'Failed to update follow list' },
 });
 
-/** Follows and unfollows. Each change begins with the newest list, one after another. */
+/** Follows and unfollows users. Changes are made one after another, each based on the newest list. */
 function useFollowActions() {
   const access = useListAccess();
   const queryClient = useQueryClient();
@@ -39,7 +39,7 @@ function useFollowActions() {
   };
 }
 
-/** Follows or unfollows one person, and says how it went. Nobody can follow themselves. */
+/** Follows or unfollows a user and shows the result. Users can't follow themselves. */
 export function useFollowToggle(pubkey: string) {
   const own = useListAccess()?.user.pubkey;
   const isFollowing = useFollowList().data?.pubkeys.includes(pubkey) ?? false;

@@ -10,10 +10,10 @@ import { findKnownPeers, isTrueOfPeers, NO_PEERS } from './known-peers.ts';
 import { StartedConversationsContext } from './started-conversations.ts';
 import { useFollowList } from './use-follow-list.ts';
 
-/** Whom an account follows, as this device has stored it. */
+/** The follow list as stored on this device. */
 const storedFollowListKey = (pubkey = '') => ['contact-list-stored', pubkey] as const;
 
-/** The people whom the signed-in account knows, and how far that can be relied on. */
+/** The users whom the signed-in account knows, and how reliable that information is. */
 export function useKnownPeers() {
   const { acceptedDms, pinnedDms } = useSettings(['acceptedDms', 'pinnedDms']);
   const conversations = useContext(StartedConversationsContext);
@@ -37,18 +37,21 @@ export function useKnownPeers() {
     isChosen(pubkey, mine) || (!mutes.mutedPubkeys.has(pubkey) && conversations.fellows.has(pubkey));
   return {
     ...peers,
-    /** `mine` says that the account began the conversation with them. */
+    /** `mine`: whether this account started the conversation with them. */
     isKnown,
     isKnownConversation: (members: readonly string[], mine: boolean): boolean =>
       isTrueOfPeers(members, mutes.mutedPubkeys, (pubkey) => isKnown(pubkey, mine)),
-    /** Known otherwise than as a member of a community, which anybody can join: their media loads by itself. */
+    /**
+     * Known for another reason than a shared community, which anyone can join. Media of these users loads
+     * automatically.
+     */
     isChosen,
     isChosenConversation: (members: readonly string[], mine: boolean): boolean =>
       isTrueOfPeers(members, mutes.mutedPubkeys, (pubkey) => isChosen(pubkey, mine)),
-    /** Known as well. They can be thousands: no relay is asked for each. */
+    /** Also known, but there can be thousands of them, so don't query relays for each. */
     fellows: conversations.fellows,
     isLoading: follows.isLoading || isWaiting,
-    /** A device that has no follow list yet need not wait for the relays to draw something. */
+    /** If this device has no follow list at all, there is nothing to wait for before rendering. */
     displayLoading: (follows.isLoading && stored !== null) || isWaiting,
     authoritativeReady: follows.data?.wireReady === true && conversations.ready && mutes.wireReady,
     configurationReady:
@@ -56,7 +59,7 @@ export function useKnownPeers() {
   };
 }
 
-/** What the device has while the relays are being asked; null when that is nothing. */
+/** The stored list while the relays are being queried; null if there is none. */
 function useStoredFollowList(isWanted: boolean) {
   const pubkey = useContext(CurrentUserContext).user?.pubkey ?? '';
   const eventStore = useEventStore();

@@ -35,7 +35,7 @@ const MESSAGES = messageDescriptorMap({
   noNip44: { id: 'useUserGroupList.noNip44', defaultMessage: "Your way of signing in can't encrypt this list" },
 });
 
-/** Only whoever removes a server hears by a `PublishQueuedError` that some relays still name it. */
+/** Rejects with a `PublishQueuedError` only when a server was removed and some relays still have the old list. */
 export async function changeGroupList(access: ListAccess, action: GroupListAction): Promise<NostrEvent> {
   const { pubkey, signer } = access.user;
   if (access.relays.length === 0) throw new Error(translate(MESSAGES.noRelay));
@@ -49,7 +49,7 @@ export async function changeGroupList(access: ListAccess, action: GroupListActio
       const tags = await openGroupListTags(newest, signer);
       if (!tags) throw new Error(translate(MESSAGES.decryptFailed));
       list = applyGroupListAction(parseGroupListTags([...tags.publicTags, ...tags.privateTags]), action);
-      // A list without a private part was made public on purpose.
+      // A list without a private part was made public deliberately.
       const isPrivate = !newest || newest.content !== '';
       const { publicTags, privateTags } = splitGroupListTags(tags, list, isPrivate);
       const hasContent = privateTags.length > 0 || Boolean(newest?.content);

@@ -122,7 +122,7 @@ describe('on relays', () => {
       expect(await loadGroupList(device, readable)).toMatchObject({ servers: [one], wireReady: false }),
     );
     await expect(changeGroupList(device, { type: 'add-server', url: two })).rejects.toThrow('decryption failed');
-    // The next start has the readable one before any relay has answered.
+    // The next start can show the readable list before any relay has answered.
     expect(await bootGroupList(device)).toMatchObject({ servers: [one], wireReady: false });
     expect(await readCachedGroupList(pubkey)).toMatchObject({ event: { created_at: 1_000 } });
   });

@@ -1,4 +1,5 @@
-// The relay groups that an account has joined, and the servers on its rail (NIP-51). Either can be public or private.
+// The relay groups that an account has joined, and the servers on its navigation rail (NIP-51). Both can be public or
+// private.
 import { normalizeRelayUrl } from '#src/core/config/relay-url.ts';
 import { valuesOf, type ListTag } from '../own/list-tags.ts';
 
@@ -11,7 +12,7 @@ export interface GroupRef {
 
 export interface GroupList {
   readonly groups: readonly GroupRef[];
-  /** As they are written in the list. */
+  /** As written in the list. */
   readonly servers: readonly string[];
 }
 
@@ -63,7 +64,7 @@ export interface SplitTags {
   readonly privateTags: readonly ListTag[];
 }
 
-/** Each item stays where and as it was; whatever is no item stays too. */
+/** Existing items stay public or private and keep their tags. Tags that aren't items are kept too. */
 export function splitGroupListTags(
   { publicTags, privateTags }: SplitTags,
   next: GroupList,
@@ -83,7 +84,7 @@ export function splitGroupListTags(
   return { publicTags: nextPublic, privateTags: nextPrivate };
 }
 
-/** Two addresses of one server have the same. */
+/** Equal for different spellings of one server's address. */
 export const serverKey = (url: string): string => normalizeRelayUrl(url) ?? url;
 
 const withServer = (servers: readonly string[], url: string): readonly string[] =>

@@ -15,17 +15,17 @@ interface ReadGroupList extends GroupList, ListData {
 }
 
 export interface GroupListData extends ReadGroupList {
-  /** Every relay has answered, and the newest edition can be read. */
+  /** Whether every relay has answered and the newest edition is readable. */
   readonly wireReady: boolean;
 }
 
-/** Nothing when the private part can't be read. */
+/** `undefined` when the private part can't be read. */
 export async function openGroupListTags(event: Rumor | undefined, signer: Signer): Promise<SplitTags | undefined> {
   const part = await openPrivateTags(event, signer, LIST_NAME);
   return part && { publicTags: event?.tags ?? [], privateTags: part.tags };
 }
 
-/** What this device knows before any relay has answered. */
+/** What is stored on this device, to be shown before any relay has answered. */
 export async function bootGroupList({ eventStore, user }: ListAccess): Promise<GroupListData | undefined> {
   const copy = await readCachedGroupList(user.pubkey);
   if (copy) return { ...copy, decryptFailed: false, wireReady: false };
@@ -34,7 +34,7 @@ export async function bootGroupList({ eventStore, user }: ListAccess): Promise<G
   return stored && { ...(await readEdition(stored, user.signer)), wireReady: false };
 }
 
-/** An edition that can't be read takes the place of none that can. */
+/** An unreadable edition never replaces a readable one. */
 export async function loadGroupList(
   access: ListAccess,
   cached: GroupListData | undefined,

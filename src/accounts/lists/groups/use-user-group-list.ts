@@ -9,14 +9,15 @@ import { bootGroupList, loadGroupList, type GroupListData } from './load-group-l
 
 const loadChange = lazyModule('elsewhere', () => import('./change-group-list.ts'));
 
-/** The relay groups and servers of an account. */
 export const GROUP_LISTS_KEY = ['nip29', 'user-groups'] as const;
 const groupListKey = (pubkey = '') => [...GROUP_LISTS_KEY, pubkey] as const;
 
 const NOT_LOGGED_IN = { id: 'useUserGroupList.notLoggedIn', defaultMessage: 'User is not logged in' };
 const STALE_MS = 30_000;
 
-/** The relay groups and servers of the signed-in account, from this device at once and then as its relays have them. */
+/**
+ * The relay groups and servers of the signed-in account: first as stored on this device, then as its relays have them.
+ */
 export function useUserGroupList() {
   const access = useListAccess();
   const queryClient = useQueryClient();
@@ -35,7 +36,7 @@ export function useUserGroupList() {
   });
 }
 
-/** Changes the list, one change after another. Fails with a text for the person. */
+/** Changes the list, one change after another. Rejects with a message for the user. */
 export function useUserGroupListMutation() {
   const access = useListAccess();
   const removeFromRail = useRemoveFromRail();
@@ -48,10 +49,10 @@ export function useUserGroupListMutation() {
       return changeGroupList(access, action);
     },
     onSettled: (_event, error, action) => {
-      // A list that waits for some relays has changed all the same.
+      // The list has changed even if it still has to reach some relays.
       const isChanged = !error || isPublishQueuedError(error);
       if (isChanged && action.type === 'remove-server') removeFromRail(serverKey(action.url));
-      // Not waited for: whoever made the change has its result.
+      // Not awaited, because the caller has its result.
       void queryClient.invalidateQueries({ queryKey: GROUP_LISTS_KEY });
     },
   });

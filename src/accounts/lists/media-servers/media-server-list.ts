@@ -1,4 +1,4 @@
-// The servers that take an account's uploads.
+// The servers for an account's uploads.
 import { blossomServerTags } from '#src/core/media/media-servers.ts';
 import { readList, type ListAccess } from '../own/read-list.ts';
 import type { ListData } from '../own/use-own-list.ts';

@@ -12,7 +12,7 @@ const UNCONFIRMED = {
   defaultMessage: 'Could not confirm your current media-server list; no changes were published',
 };
 
-/** Resolves with the servers as they were published. `shown`: the list that the person has changed. */
+/** Resolves to the servers as published. `shown`: the list as the user saw it before changing it. */
 export async function publishMediaServerList(
   access: ListAccess,
   cache: ListCache<MediaServerListData>,

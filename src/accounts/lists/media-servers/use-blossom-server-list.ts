@@ -10,7 +10,7 @@ export const mediaServerListKey = (pubkey = '') => ['blossom-server-list', pubke
 const NOT_LOGGED_IN = { id: 'useBlossomServerList.notLoggedIn', defaultMessage: 'Not logged in' };
 const NO_SERVERS: readonly string[] = [];
 
-/** The servers that take the signed-in account's uploads, and the way to choose others. */
+/** The servers for the signed-in account's uploads, and a function to change them. */
 export function useBlossomServerList() {
   const { access, cache, data, isLoading, refetch } = useOwnList(mediaServerListKey, loadMediaServerList);
   return {

@@ -4,7 +4,7 @@ import { loadMuteListCopy, saveMuteListCopy, type MuteListCopy } from './mute-li
 import { decryptMuteList, MUTE_LIST_KIND } from './mute-list.ts';
 
 export const MUTE_LISTS_KEY = ['mute-list'] as const;
-/** Whom an account blocks, as read from these relays. */
+/** The users that an account blocks, as read from these relays. */
 export const muteListKey = (pubkey = '', relays: readonly string[] = []) =>
   [...MUTE_LISTS_KEY, pubkey, relays.join(',')] as const;
 
@@ -12,13 +12,15 @@ const READ_TIMEOUT_MS = 6_000;
 
 export interface MuteListData {
   readonly pubkeys: readonly string[];
-  /** Every relay has answered, and the whole list could be read. */
+  /** Whether every relay has answered and the whole list was readable. */
   readonly wireReady: boolean;
-  /** Some edition of the list is known. */
+  /** Whether any edition of the list is known. */
   readonly configReady: boolean;
 }
 
-/** Whom the account blocks. Who was hidden stays so until a later list can be read that no longer names them. */
+/**
+ * The users that the account blocks. Blocked users stay blocked until a later readable list no longer contains them.
+ */
 export async function loadMuteList(access: ListAccess, signal?: AbortSignal): Promise<MuteListData> {
   const { pubkey, signer } = access.user;
   const [reading, copy] = await Promise.all([
@@ -43,11 +45,11 @@ export function reconcileMuteList(
 ): MuteListData {
   const everybody = () => [...new Set([...copy.pubkeys, ...pubkeys])];
   if (!isComplete || !isReadable) {
-    // A relay may be gone for good, and who was unblocked elsewhere must not stay hidden with it.
+    // A relay may be gone for good. That must not keep users hidden who were unblocked on another device.
     const isLater = isReadable && newest && copy.version && isNewerReplaceable(newest, copy.version);
     return { pubkeys: isLater ? pubkeys : everybody(), wireReady: false, configReady: copy.version !== undefined };
   }
-  // An own edition that the relays don't show yet.
+  // The device has an edition that the relays don't have yet.
   const isCopyNewer = !newest || (copy.version !== undefined && isNewerReplaceable(copy.version, newest));
   if (isCopyNewer) return { pubkeys: copy.pubkeys, wireReady: true, configReady: true };
   const mayBeNewer = !copy.version && copy.pubkeys.some((muted) => !pubkeys.includes(muted));

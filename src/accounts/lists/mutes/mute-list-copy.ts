@@ -1,15 +1,15 @@
-// Whom an account blocks, as this device remembers it: blocked people stay hidden before any relay has answered.
+// The users that an account blocks, as stored on this device, so that they are hidden before any relay has answered.
 import { muteListCopyName } from '#src/core/names/kv-prefixes.ts';
 import { readFolded, writeFolded } from '#src/core/store/fold-cache.ts';
 import type { Edition } from '../own/editions.ts';
 
 export interface MuteListCopy {
   readonly pubkeys: readonly string[];
-  /** The edition that they come from. Older builds kept none. */
+  /** The edition of the list. Older builds didn't store it. */
   readonly version?: Edition;
 }
 
-/** Older builds stored the keys alone. */
+/** Older builds stored only the public keys. */
 export function parseMuteListCopy(value: unknown): MuteListCopy {
   if (Array.isArray(value)) return { pubkeys: textsOf(value) };
   if (typeof value !== 'object' || value === null) return { pubkeys: [] };
@@ -20,7 +20,7 @@ export function parseMuteListCopy(value: unknown): MuteListCopy {
 export const loadMuteListCopy = async (pubkey: string): Promise<MuteListCopy> =>
   parseMuteListCopy(await readFolded(muteListCopyName(pubkey)));
 
-/** It never fails: what could not be stored is read from the relays again. */
+/** Never rejects: if storing fails, the list is read from the relays again. */
 export function saveMuteListCopy(pubkey: string, pubkeys: readonly string[], event: Edition): Promise<void> {
   const copy: MuteListCopy = { pubkeys, version: { id: event.id, created_at: event.created_at } };
   return writeFolded(muteListCopyName(pubkey), copy);

@@ -10,7 +10,7 @@ import { parseMuteListCopy } from './mute-list-copy.ts';
 const STALE_MS = 300_000;
 const NOBODY: readonly string[] = [];
 
-/** Keeps everybody whom the signed-in account blocks out of sight, wherever people are shown. */
+/** Provides the users blocked by the signed-in account, so that they are hidden everywhere. */
 export const MuteListProvider = ({ children }: { readonly children: ReactNode }) => (
   <MuteListContext value={useMuteListLoader()}>{children}</MuteListContext>
 );

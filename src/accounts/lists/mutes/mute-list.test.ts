@@ -54,7 +54,7 @@ test('somebody blocked in public and in private is free after one change, and th
     ['word', 'spoiler'],
     ['p', ben, 'wss://hint.example'],
   ]);
-  // Nothing to change, so nothing to publish.
+  // Nothing has changed, so nothing is published.
   expect(await updateMuteList(device, withoutBlocked(cem))).toBeUndefined();
   expect(await updateMuteList(device, withBlocked(ben))).toBeUndefined();
   expect(newestOn(network.relays, kind)).toEqual(list);

@@ -1,4 +1,4 @@
-// Whom an account blocks: a list (NIP-51) that other programs write too, with hashtags, words and threads.
+// The users that an account blocks: a list (NIP-51) that other apps write too, with hashtags, words and threads.
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
 import { valuesOf, type ListTag } from '../own/list-tags.ts';
@@ -12,14 +12,14 @@ export interface MuteListTags {
   readonly privateTags: readonly ListTag[];
 }
 
-/** Nothing when there is nothing to change. */
+/** Returns `undefined` when there is nothing to change. */
 export type MuteListEdit = (tags: MuteListTags) => MuteListTags | undefined;
 
 export const mutedPubkeysOf = ({ publicTags, privateTags }: MuteListTags): string[] => [
   ...new Set([...valuesOf(publicTags, 'p'), ...valuesOf(privateTags, 'p')]),
 ];
 
-/** Nobody but the account learns whom it blocks here. */
+/** Adds the user to the private part, so only the account itself can see whom it blocks. */
 export const withBlocked =
   (pubkey: string): MuteListEdit =>
   (tags) =>
@@ -33,7 +33,7 @@ export const withoutBlocked =
     return { publicTags: tags.publicTags.filter(isOther), privateTags: tags.privateTags.filter(isOther) };
   };
 
-/** With the public part alone when the private one can't be read. */
+/** If the private part can't be read, the result contains only the public one. */
 export async function decryptMuteList(
   event: Rumor | undefined,
   signer: Signer,

@@ -25,8 +25,8 @@ export const NO_NIP44 = {
 };
 
 /**
- * Changes whom the account blocks and remembers it on the device. Nothing when there was nothing to change. A list that
- * is signed and waits for its relays counts as changed.
+ * Changes the blocked users and stores them on the device. Resolves to `undefined` when there was nothing to change. A
+ * signed list that still waits for its relays counts as changed.
  */
 export async function updateMuteList(
   access: ListAccess,
@@ -45,7 +45,7 @@ export async function updateMuteList(
       const next = edit(tags);
       if (!next) return undefined;
       pubkeys = mutedPubkeysOf(next);
-      // Once there was a private part, its absence would tell that nobody is blocked any more.
+      // If there was a private part before, removing it would reveal that no one is blocked any more.
       const hasContent = next.privateTags.length > 0 || Boolean(newest?.content);
       const content = hasContent ? await sealPrivateTags(next.privateTags, access.user, NO_NIP44) : '';
       return { tags: next.publicTags, content, privateTags: next.privateTags, isMarked: true };
@@ -56,7 +56,7 @@ export async function updateMuteList(
   return event && { pubkeys, event };
 }
 
-/** This device remembers an edition that neither the relays nor its event store can show. */
+/** Whether this device remembers a newer edition than the relays and the event store have. */
 async function isNewerKnown(pubkey: string, newest: Rumor | undefined): Promise<boolean> {
   const { version, pubkeys } = await loadMuteListCopy(pubkey);
   return version ? isNewerReplaceable(version, newest) : !newest && pubkeys.length > 0;

@@ -15,10 +15,10 @@ const MESSAGES = messageDescriptorMap({
 
 interface MuteListChange {
   readonly signedOut: MessageDescriptor;
-  /** Fails when the signer can't do this whatever the list holds. */
+  /** Throws when the signer can't make this change at all. */
   readonly requireSigner?: (signer: Signer) => void;
   readonly edit: (pubkey: string) => MuteListEdit;
-  /** What the screens show until the list has been published. */
+  /** What the screens show until the list is published. */
   readonly preview: (pubkeys: readonly string[], pubkey: string) => readonly string[];
 }
 
@@ -36,7 +36,7 @@ const UNBLOCK: MuteListChange = {
   preview: (pubkeys, pubkey) => pubkeys.filter((muted) => muted !== pubkey),
 };
 
-/** Blocks the person with this public key. They are out of sight at once. */
+/** Blocks the user with this public key. They are hidden immediately. */
 export const useBlockMutation = () => useMuteListMutation(BLOCK);
 export const useUnblockMutation = () => useMuteListMutation(UNBLOCK);
 
@@ -44,7 +44,7 @@ function useMuteListMutation({ signedOut, requireSigner, edit, preview }: MuteLi
   const access = useListAccess();
   const queryClient = useQueryClient();
   const queryKey = muteListKey(access?.user.pubkey, access?.relays);
-  /** What another change has put on the screens must not go again while that one is on its way. */
+  /** Otherwise the result of one change would undo what screens already show of the next one. */
   const isLastChange = () => queryClient.isMutating({ mutationKey: MUTE_LISTS_KEY }) === 1;
   return useMutation({
     mutationKey: MUTE_LISTS_KEY,
@@ -74,7 +74,7 @@ function useMuteListMutation({ signedOut, requireSigner, edit, preview }: MuteLi
       else if (access) void queryClient.resetQueries({ queryKey });
     },
     onSettled: () => {
-      // Not waited for: the person has their answer.
+      // Not awaited, because the user already has the result.
       if (isLastChange()) void queryClient.invalidateQueries({ queryKey: MUTE_LISTS_KEY });
     },
   });

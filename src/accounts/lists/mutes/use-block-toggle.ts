@@ -17,7 +17,7 @@ const MESSAGES = messageDescriptorMap({
   updateFailed: { id: 'useMuteList.updateFailed', defaultMessage: 'Failed to update your block list.' },
 });
 
-/** Blocks or unblocks somebody from a menu, and says how it went. Nobody can block themselves. */
+/** Blocks or unblocks a user from a menu and shows the result. Users can't block themselves. */
 export function useBlockToggle(pubkey: string | undefined) {
   const { formatMessage } = useAppIntl();
   const own = useListAccess()?.user.pubkey;

@@ -1,5 +1,5 @@
 import { useContext } from 'react';
 import { MuteListContext, type MuteListState } from '#src/core/profiles/mute-list-context.ts';
 
-/** Whom the signed-in account blocks. */
+/** The users that the signed-in account blocks. */
 export const useMuteList = (): MuteListState => useContext(MuteListContext);

@@ -1,4 +1,4 @@
-// A device of an account with two relays of its own, for tests of its lists.
+// For tests of account lists: a device whose account has two relays.
 import { generateSecretKey, getPublicKey } from 'nostr-tools/pure';
 import { vi } from 'vitest';
 import { WebSocket } from 'ws';
@@ -26,13 +26,13 @@ export const user: SignedInUser = { method: 'nsec', pubkey, signer: new SecretKe
 
 export interface AccountNetwork {
   readonly relays: readonly [TestRelay, TestRelay];
-  /** A device that knows the account's relays, or only this one, and nothing else yet. */
+  /** Opens a device that knows the account's relays, or only `only`, and has no other data. */
   readonly openDevice: (only?: TestRelay) => Promise<ListAccess>;
   readonly close: () => Promise<void>;
 }
 
 export async function startAccountNetwork(): Promise<AccountNetwork> {
-  // Nobody waits eight seconds here.
+  // Shortens the time-outs.
   const timeout = AbortSignal.timeout.bind(AbortSignal);
   const deadlines = vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(ms / 20));
   const relays = [await startTestRelay(), await startTestRelay()] as const;
@@ -65,7 +65,7 @@ export async function startAccountNetwork(): Promise<AccountNetwork> {
   };
 }
 
-/** As after some minutes without a connection to it. */
+/** Simulates some minutes without a connection to the relay. */
 export function loseRelay({ url }: TestRelay): void {
   while (!isRelayCoolingDown(url)) noteRelayClosed(url);
 }
@@ -76,12 +76,12 @@ export const edition = (fields: Partial<EventTemplate>): NostrEvent =>
 export const relayListOf = (...relays: readonly TestRelay[]): NostrEvent =>
   edition({ kind: 10_002, tags: relays.map(({ url }) => ['r', url]) });
 
-/** Tags as another program of the account has encrypted them. */
+/** Encrypts tags as another app of the account would. */
 export const seal = (value: unknown): Promise<string> => user.signer.nip44!.encrypt(pubkey, JSON.stringify(value));
 export const unseal = async (event: NostrEvent | undefined): Promise<unknown> =>
   event?.content ? JSON.parse(await user.signer.nip44!.decrypt(pubkey, event.content)) : undefined;
 
-/** What a device finds that asks all of these relays. */
+/** The newest edition on any of these relays. */
 export const newestOn = (relays: readonly TestRelay[], kind: number): NostrEvent | undefined =>
   pickNewestReplaceable(
     relays.flatMap(({ events }) => events),
@@ -89,7 +89,7 @@ export const newestOn = (relays: readonly TestRelay[], kind: number): NostrEvent
     kind,
   );
 
-/** Without what every edition carries. */
+/** The tags without those that every edition has. */
 export const ownTags = (event: NostrEvent | undefined): string[][] =>
   (event?.tags ?? []).filter(([name]) => !['client', 'published_at', 'changes'].includes(name!));
 

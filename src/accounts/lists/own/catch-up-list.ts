@@ -26,8 +26,8 @@ import {
 import type { ListAccess, ListReading } from './read-list.ts';
 
 /**
- * Puts together what was changed here and the editions that were made without it. Resolves with the reading as it is then:
- * the same one when there was nothing to do.
+ * Merges the changes made on this device with editions that were made without them. Resolves to the resulting reading,
+ * or to the same one when there was nothing to do.
  */
 export async function catchUpList(access: ListAccess, kind: number, reading: ListReading): Promise<ListReading> {
   const made = reading.isStored ? await readMadeChange(access, kind) : undefined;
@@ -42,7 +42,7 @@ export async function catchUpList(access: ListAccess, kind: number, reading: Lis
   const isSettled = newest && !made.isSeen && !isUnsent && (reading.isComplete || !isStillAtRisk(made, newest));
   const seen = plan?.type === 'add-missing' ? plan.older : plan && (made.mark ? reading.newest : event);
   if (isSettled) {
-    // Only a device that has read the list before may still write it without the change.
+    // From now on, only a device that had already read the list can still write it without the change.
     const settled = { isSeen: true, isUnsent, madeSecs: nowSeconds(), base: versionOf(newest) };
     await writeMadeChange(access, kind, { ...made, ...settled });
   } else if (seen) await writeMadeChange(access, kind, { ...made, isUnsent, base: versionOf(seen) });
@@ -54,7 +54,7 @@ interface CaughtUp {
   readonly isUnsent: boolean;
 }
 
-/** Nothing when a private part can't be read: then all stays as it is, for the next time. */
+/** `undefined` when a private part can't be read: then everything stays as it is until the next attempt. */
 async function publishCaughtUp(
   access: ListAccess,
   kind: number,
@@ -80,7 +80,10 @@ async function publishCaughtUp(
   }
 }
 
-/** Nothing when the list lacks nothing. Others have to learn of a mark all the same. */
+/**
+ * `undefined` when the list already has the change. With a mark it is written anyway, because other devices need the
+ * mark.
+ */
 function makeAgain(list: ListTags, made: MadeChange): ListTags | undefined {
   if (made.mark) return makeChange(list, made);
   const next = makeChange(list, lackingIn(list, made));

@@ -33,7 +33,7 @@ const YEAR_SECS = 365 * 86_400;
 interface Writer {
   readonly kind: number;
   readonly write: (access: ListAccess) => Promise<unknown>;
-  /** Where what it writes is to be found. */
+  /** The part of the list that it writes. */
   readonly part: 'public' | 'private';
   readonly written: readonly string[];
 }
@@ -139,7 +139,7 @@ describe.each(WRITERS)('the list of %s', (_, { kind, write, part, written }) => 
   test.each<[string, Case]>([
     ['a newer edition', { theirSecs: nowSeconds() - YEAR_SECS, hasOlder: true }],
     ['the first one', { theirSecs: nowSeconds() - YEAR_SECS, hasOlder: false }],
-    // The relay that answers takes nothing that is older than an hour, so the new list is later than the unseen one.
+    // The answering relay refuses events older than about an hour, so the new list is newer than the unseen one.
     ['one that is older than the change', { theirSecs: nowSeconds() - YEAR_SECS, hasOlder: false, maxAgeSecs: 3_700 }],
   ])('has the change and theirs when the silent relay shows %s', async (_case, { theirSecs, hasOlder, maxAgeSecs }) => {
     const [silent, other] = network.relays;
@@ -184,7 +184,7 @@ describe.each(WRITERS)('the list of %s', (_, { kind, write, part, written }) => 
     expect(ownTags(list)).toContainEqual(['theirs', '2']);
     expect([...ownTags(list), ...(((await unseal(list)) as string[][]) ?? [])]).toContainEqual(written);
     expect(await repairList(device, kind, list)).toBe(false);
-    // Only blocks tell how many devices write them.
+    // Only the block list has marks, which reveal how many devices write it.
     expect(list?.tags.some(([name]) => name === 'changes')).toBe(kind === 10_000);
   });
 
@@ -218,7 +218,7 @@ test('a list that a device has begun before it knew the account’s relays gives
   const device = await network.openDevice(known);
   const people = [ana, 'b'.repeat(64)];
   for (const pubkey of people) await changeFollow(device, { pubkey, follows: true });
-  // Other devices, which ask both relays, go on with the real one.
+  // Other devices query both relays and continue with the real list.
   expect(newestOn(network.relays, 3)).toEqual(real);
 
   known.add(relayListOf(home));
@@ -258,14 +258,14 @@ test.each<[string, number, (access: ListAccess, urls: string[], shown: string[])
   const tagsOf = (...hosts: string[]) => urlsOf(...hosts).map((url) => [name, url]);
   const [takes, refuses] = network.relays;
   takes.add(edition({ kind, tags: tagsOf('first', 'second', 'theirs') }));
-  // The others have the list, so that is no failure.
+  // The other relays have the list, so this doesn't count as a failure.
   refuses.script({ refuseEvents: 'blocked: members only' });
   await publish(await network.openDevice(), urlsOf('second', 'new'), urlsOf('first', 'second'));
   expect(ownTags(newestOn(network.relays, kind))).toEqual(tagsOf('second', 'new', 'theirs'));
 });
 
 interface Case {
-  /** When the edition was made that only the silent relay has. */
+  /** The timestamp of the edition that only the silent relay has. */
   readonly theirSecs: number;
   readonly hasOlder: boolean;
   readonly maxAgeSecs?: number;
@@ -279,7 +279,7 @@ test('several changes that a silent relay has missed are made again as one', asy
   for (const edit of [withBlocked(ana), withBlocked(ben), withoutBlocked(ana)]) await updateMuteList(device, edit);
   silent.script();
   silent.add(edition({ kind: 10_000, created_at: nowSeconds() - 60, tags: [ana, cleo].map((key) => ['p', key]) }));
-  // The next change finds the newer list, and must not go on from there alone.
+  // The next change finds the newer list and must not be based on that alone.
   await updateMuteList(device, withBlocked('d'.repeat(64)));
   const list = newestOn(network.relays, 10_000);
   expect(ownTags(list)).toContainEqual(['p', cleo]);
@@ -299,7 +299,7 @@ test.each<[string, RelayScript]>([
 
 const older = (kind: number) => edition({ kind, tags: [['theirs', '1']] });
 
-/** The first relay has the newest list, but behaves like this. */
+/** Only the first relay has the newest list, and it behaves as given. */
 async function writeWithoutNewest(
   { kind, write }: Pick<Writer, 'kind' | 'write'>,
   behaviour: RelayScript,
@@ -379,7 +379,7 @@ test('a relay that has long been gone holds up no change', async () => {
   const [gone, other] = network.relays;
   gone.script({ down: true });
   loseRelay(gone);
-  // Whoever waits for it now waits for ever.
+  // Without time-outs, waiting for the lost relay would never end.
   vi.spyOn(AbortSignal, 'timeout').mockReturnValue(new AbortController().signal);
   await updateMuteList(await network.openDevice(), withBlocked(ana));
   expect(await unseal(newestOn([other], 10_000))).toEqual([['p', ana]]);

@@ -1,5 +1,5 @@
-// The one way to write an account's lists. An edition replaces the whole list on every relay and in every other program,
-// so nobody may write one without having seen what it replaces.
+// The only way to write an account's lists. An edition replaces the whole list on every relay and in every other app,
+// so it must never be written without having read the previous one.
 import { nowSeconds } from '#src/core/clock.ts';
 import { isPublishQueuedError } from '#src/core/contracts/errors.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
@@ -15,22 +15,25 @@ import type { ListAccess, ListReading } from './read-list.ts';
 
 export interface ListChange<Result extends ListEdition | undefined> {
   readonly kind: number;
-  /** Why nothing was published: the relays did not tell what the list holds. */
+  /** The error when nothing was published because no relay has sent the list. */
   readonly unconfirmed: MessageDescriptor;
-  /** An edition that the caller has from elsewhere. */
+  /** An edition that the caller got from elsewhere. */
   readonly known?: () => Rumor | null | undefined | Promise<Rumor | null | undefined>;
-  /** The new edition, which keeps what the writer doesn't own. Nothing leaves the list as it is. */
+  /**
+   * Returns the new edition, including everything that belongs to other writers. `undefined` leaves the list unchanged.
+   */
   readonly edit: (reading: ListReading) => Result | Promise<Result>;
-  /** Called as soon as the edition can't be lost any more, and before the next change of this list begins. */
+  /** Called as soon as the edition is safely stored, before the next change of this list begins. */
   readonly keep?: (event: NostrEvent, reading: ListReading) => void | Promise<void>;
 }
 
-/** Nothing, where an edit may find nothing to change. */
+/** Includes `undefined` if the edit can result in no change. */
 type Published<Result> = Result extends undefined ? undefined : NostrEvent;
 
 /**
- * Reads one of the account's lists, has it changed and publishes the result to the relays that have answered; one change
- * after another, in all tabs. A `PublishQueuedError` says that some of them will get it later.
+ * Reads one of the account's lists, applies the change and publishes the result to the relays that have answered.
+ * Changes are made one after another, across all tabs. Rejects with a `PublishQueuedError` when some relays will get it
+ * later.
  */
 export const changeList = <Result extends ListEdition | undefined>(
   access: ListAccess,
@@ -50,8 +53,8 @@ export const changeList = <Result extends ListEdition | undefined>(
   });
 
 /**
- * Makes changes again that a silent relay or another device has missed. Whether there were any. It never writes a list
- * that it has not read. `received`: an edition that a relay has just sent.
+ * Applies changes again that are missing because of a silent relay or another device. Resolves to whether there were
+ * any. Never writes a list that it hasn't read. `received`: an edition that a relay has just sent.
  */
 export const repairList = (access: ListAccess, kind: number, received?: NostrEvent): Promise<boolean> =>
   withTabLock(accountListLock(access.user.pubkey, kind), async () => {
@@ -66,7 +69,7 @@ export const repairList = (access: ListAccess, kind: number, received?: NostrEve
     return reading.answered.length > 0 && (await catchUpList(access, kind, reading)) !== reading;
   });
 
-/** For callers to whom a list that waits for some relays is as good as a delivered one. */
+/** For callers that treat a list in the outbox like a delivered one. */
 export async function evenIfQueued<Event extends NostrEvent | undefined>(
   change: Promise<Event>,
 ): Promise<Event | NostrEvent> {

@@ -1,11 +1,11 @@
-// Replaceable events (NIP-01): of an author's events of one kind only the newest edition holds.
+// Replaceable events (NIP-01): of an author's events of one kind, only the newest edition is valid.
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
 
 export type Edition = Pick<Rumor, 'id' | 'created_at'>;
 
-/** Whether `a` takes the place of `b`. */
+/** Whether `a` replaces `b`. */
 export const isNewerReplaceable = (a: Edition, b: Edition | undefined): boolean => !b || newerFirst(a, b) < 0;
 
 export const pickNewestReplaceable = <Event extends Rumor>(
@@ -14,7 +14,7 @@ export const pickNewestReplaceable = <Event extends Rumor>(
   kind: number,
 ): Event | undefined => editionsOf(events, pubkey, kind)[0];
 
-/** The newest first, each once. */
+/** Newest first, without duplicates. */
 export const editionsOf = <Event extends Rumor>(events: readonly Event[], pubkey: string, kind: number): Event[] => [
   ...new Map(
     events
@@ -25,14 +25,14 @@ export const editionsOf = <Event extends Rumor>(events: readonly Event[], pubkey
 ];
 
 const DAY_SECS = 86_400;
-/** Most relays refuse what is more than three years old, some what is a day old. */
+/** Most relays refuse events that are more than three years old, some refuse those that are a day old. */
 const AGES_SECS = [1_000 * DAY_SECS, 100 * DAY_SECS, 10 * DAY_SECS, DAY_SECS, 3_600, 300];
 
 /**
- * How the next edition may be dated, the best first; the others are for relays that refuse it. A relay that is silent may
- * hold an edition that is newer than all we know. Ours then comes right after the one that it was made from, and the very
- * first one long ago: so the other one wins when its relay is back, instead of being replaced unseen, and a relay that
- * never comes back keeps nobody from writing.
+ * Possible timestamps for the next edition, best first; the others are for relays that refuse it. A silent relay may
+ * have an edition that is newer than all known ones. So ours gets a timestamp right after the one it is based on, and a
+ * first edition gets one long ago. The other edition then wins when its relay is back, instead of being replaced
+ * unseen, and a relay that is gone for good doesn't prevent changes.
  */
 export function nextEditionDates(
   newest: Edition | undefined,
@@ -47,7 +47,7 @@ export function nextEditionDates(
 
 export const nextEditionSecs = (...args: Parameters<typeof nextEditionDates>): number => nextEditionDates(...args)[0];
 
-/** What the device has of an author. It never fails; `available` tells whether the store could be read. */
+/** An author's events on this device. Never rejects; `available` shows whether the store could be read. */
 export async function queryStoreByAuthor(
   store: Promise<EventStore>,
   pubkey: string,

@@ -61,7 +61,7 @@ const made = { base: { id: 'e10', created_at: 10 }, mark: 'ours', madeSecs: 10 }
 
 test.each([
   ['made without the change', [edition(20, 'theirs'), edition(12, 'ours')], { type: 'make-again' }],
-  // Whoever made it has seen the change, and may have taken it back.
+  // Its writer has seen the change and may have undone it.
   ['made from ours', [edition(20, 'ours', 'theirs'), edition(12, 'ours'), edition(5)], undefined],
   ['that ours was made from', [edition(10)], undefined],
   ['made without an older one', [edition(20, 'ours'), edition(15)], { type: 'add-missing', older: edition(15) }],

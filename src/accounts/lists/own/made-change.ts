@@ -1,11 +1,12 @@
-// What a person has changed in a list. A silent relay, or another device that is writing just now, can have an edition
-// without it, older or newer. So the change is kept apart from the edition that it went into and can be made again.
+// Records what the user has changed in a list. A silent relay, or another device that is writing at the same time, can
+// have an edition without the change, whether older or newer. So the change is stored separately from the edition that
+// contains it and can be applied again.
 import { replaceEqualDeep } from '@tanstack/react-query';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { isNewerReplaceable, type Edition } from './editions.ts';
 import type { ListTag } from './list-tags.ts';
 
-/** The two parts of a list. */
+/** The public and the private part of a list. */
 export interface ListTags {
   readonly publicTags: readonly (readonly string[])[];
   readonly privateTags: readonly ListTag[];
@@ -13,44 +14,44 @@ export interface ListTags {
 
 export interface Change {
   readonly items: readonly ChangedItem[];
-  /** All items in their order, unless new ones have just come to the end. */
+  /** The keys of all items in order; absent if new items were only appended. */
   readonly order?: readonly string[];
 }
 
 export interface ChangedItem {
   readonly key: string;
-  /** As it has to be; without it the item was removed. */
+  /** The new tag; absent if the item was removed. */
   readonly tag?: ListTag;
   readonly isPrivate?: boolean;
-  /** As it was before; without it the item is new. */
+  /** The previous tag; absent if the item is new. */
   readonly former?: ListTag;
 }
 
-/** All that was changed here and may still be missing in an edition from elsewhere. */
+/** All changes made on this device that may still be missing in an edition from elsewhere. */
 export interface MadeChange extends Change {
   /**
-   * Is in the edition, and in all that are made from it. Marks are public and tell how many devices write a list. So there
-   * is none where dates tell enough: when no relay was silent.
+   * Stored in the edition and in all that are based on it. Marks are public and reveal how many devices write a list,
+   * so there is none if timestamps are sufficient, which is when no relay was silent.
    */
   readonly mark?: string;
-  /** Were in the editions with only the earlier parts. */
+  /** Marks of editions that only contain earlier parts of the change. */
   readonly formerMarks?: readonly string[];
-  /** When the last part was made, or when a relay first had it. */
+  /** When the last part was made, or when it first reached a relay. */
   readonly madeSecs: number;
-  /** Only later editions can lack the change; any can where no list was known. */
+  /** Only later editions can lack the change. If absent, any edition can, because no list was known. */
   readonly base?: Edition | undefined;
-  /** No relay was silent: only a device that was writing at the same moment can have missed it. */
+  /** No relay was silent, so only a device that was writing at the same moment can have missed the change. */
   readonly isSeen?: boolean;
-  /** It waits in the outbox, and no relay has it. */
+  /** The change is still in the outbox, and no relay has it. */
   readonly isUnsent?: boolean;
 }
 
 const MARKS_TAG = 'changes';
-/** Each device needs one. */
+/** One per device. */
 const MAX_MARKS = 20;
-/** What an edition says of itself. */
+/** Tags that describe the edition, not the list. */
 const EDITION_TAGS: readonly unknown[] = ['client', 'published_at', MARKS_TAG];
-/** How many fields tell the items of one name apart; two unless it stands here. */
+/** By tag name, how many fields identify an item; two unless given here. */
 const KEY_FIELDS: Readonly<Record<string, number>> = { alt: 1, group: 3 };
 
 export function changeBetween(before: ListTags, after: ListTags): Change | undefined {
@@ -81,7 +82,7 @@ export function makeChange(list: ListTags, { items, order }: Change): ListTags {
   return { publicTags: next(list.publicTags, false), privateTags: next(list.privateTags, true) };
 }
 
-/** One change after the other, as one. */
+/** Combines two successive changes. */
 export function joinChanges(first: Change, { items, order = first.order }: Change): Change {
   const byKey = new Map(first.items.map((item) => [item.key, item]));
   for (const { former, ...item } of items) {
@@ -92,23 +93,26 @@ export function joinChanges(first: Change, { items, order = first.order }: Chang
   return { items: [...byKey.values()], ...(order && { order }) };
 }
 
-/** What of a change a list still holds that was made with it: the rest has been changed again elsewhere. */
+/** The part of a change that is still in a list which was made with it. The rest was changed again elsewhere. */
 export function stillIn(list: ListTags, { items, order }: Change): Change {
   const current = itemsOf(list);
   return { items: items.filter(({ key, tag }) => isSame(current.get(key)?.tag, tag)), ...(order && { order }) };
 }
 
-/** What of a change a list lacks that was made without it. What has been changed there as well stays as it is there. */
+/**
+ * The part of a change that is missing in a list which was made without it. Items that were also changed there stay as
+ * they are.
+ */
 export function lackingIn(list: ListTags, { isUnsent, items, order }: MadeChange): Change {
   const current = itemsOf(list);
   return {
     items: items.filter(({ former, key }) => isSame(current.get(key)?.tag, former)),
-    // Two devices could go on for ever to put a list into their own order.
+    // Otherwise two devices could keep reordering the list forever.
     ...(isUnsent && order && { order }),
   };
 }
 
-/** The list with the items that only another edition has, unless the change has removed them. */
+/** Adds the items that only another edition has, unless the change has removed them. */
 export function addMissing(list: ListTags, other: ListTags, { items }: Change): ListTags {
   const known = new Set([...itemsOf(list).keys(), ...items.map(({ key }) => key)]);
   const isMissing = (tag: ListTag) => !isEditionTag(tag) && !known.has(keyOf(tag));
@@ -118,7 +122,10 @@ export function addMissing(list: ListTags, other: ListTags, { items }: Change): 
   };
 }
 
-/** The tags of an edition that is made from `newest` and holds the change with this mark, which replaces a former one. */
+/**
+ * The tags of an edition that is based on `newest` and contains the change with this mark. `former` is the mark that it
+ * replaces.
+ */
 export function withMark(
   tags: ListTags['publicTags'],
   newest: Pick<Rumor, 'tags'> | undefined,
@@ -137,7 +144,7 @@ export type CatchUp<Event extends Rumor> =
   /** The newest edition was made without this older one. */
   | { readonly type: 'add-missing'; readonly older: Event };
 
-/** What the newest of these editions, which comes first, still lacks. */
+/** What the newest of these editions still lacks. They must be sorted newest first. */
 export function planCatchUp<Event extends Rumor>(
   made: Omit<MadeChange, keyof Change>,
   [newest, ...others]: readonly Event[],
@@ -146,7 +153,7 @@ export function planCatchUp<Event extends Rumor>(
   if (!newest || !isNewerReplaceable(newest, base)) return undefined;
   if (!mark) return isWrittenMeanwhile(newest, made) ? { type: 'make-again' } : undefined;
   if (!marksOf(newest).includes(mark)) return { type: 'make-again' };
-  // What this device has made itself on the way is in the newest one, and what that lacks of it was removed since.
+  // This device's own editions in between are part of the newest one. What that lacks of them was removed later.
   const known = new Set([mark, ...formerMarks]);
   const older = others.find(
     (event) => isNewerReplaceable(event, base) && !marksOf(event).some((other) => known.has(other)),
@@ -154,26 +161,32 @@ export function planCatchUp<Event extends Rumor>(
   return older && { type: 'add-missing', older };
 }
 
-/** From the moment when another device reads the list until it dates its next edition. */
+/** The longest time between another device's reading of the list and the timestamp of its next edition. */
 const READING_SECS = 10;
 
-/** Its writer had no time to see the change, let alone to take it back. */
+/** Whether the edition's writer can't have seen the change yet, let alone undone it. */
 const isWrittenMeanwhile = (
   { created_at }: Edition,
   { base, isUnsent = false, madeSecs }: Omit<MadeChange, keyof Change>,
 ): boolean => isUnsent || created_at <= Math.max(base?.created_at ?? 0, madeSecs) + READING_SECS;
 
-/** Another device reads the list, asks its signer and publishes. */
+/** How long another device takes to read the list, sign the edition and publish it. */
 const WRITING_SECS = 60;
 
-/** Whether no device can have missed the change any more. Only its mark still matters: the next one replaces it. */
+/**
+ * Whether no device can have missed the change any more. From then on only its mark matters, because the next change
+ * replaces it.
+ */
 export const isOver = ({ isSeen = false, isUnsent = false, madeSecs }: MadeChange, nowSecs: number): boolean =>
   isSeen && !isUnsent && nowSecs - madeSecs > WRITING_SECS;
 
-/** Once an edition with a change in it is dated later than the change, no edition from before can replace it. */
+/**
+ * Whether an earlier edition could still replace the change. It can't once an edition with the change has a later
+ * timestamp than the change.
+ */
 export const isStillAtRisk = ({ madeSecs }: MadeChange, newest: Edition): boolean => newest.created_at <= madeSecs;
 
-/** Whether an edition was made from the one with the change, or is that one. */
+/** Whether an edition contains the change or is based on one that does. */
 export const holdsChange = (event: Rumor, { base, mark }: MadeChange): boolean =>
   mark ? marksOf(event).includes(mark) : event.id === base?.id;
 
@@ -182,7 +195,7 @@ const marksOf = ({ tags }: Pick<Rumor, 'tags'>): readonly string[] =>
 
 type Item = Required<Omit<ChangedItem, 'former'>>;
 
-/** By key; of two the first. */
+/** By key; the first item with a key wins. */
 function itemsOf({ publicTags, privateTags }: ListTags): ReadonlyMap<string, Item> {
   const items = new Map<string, Item>();
   const add = (tag: ListTag, isPrivate: boolean) => {

@@ -1,5 +1,5 @@
-// What an account keeps on its relays for itself. Screens and services want one list after another, and relays count what
-// they are asked. So each relay is asked once for all of them and then followed, and everybody reads from that.
+// What an account stores on its relays for itself. Screens and services request one list after another, and relays
+// limit requests. So each relay gets a single lasting request for all lists, and everything else reads from its answer.
 import type { NostrEvent, NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayClient, RelayMessage } from '#src/core/contracts/relay.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -10,7 +10,9 @@ import { queryRelaySetEvents, type ReadingPool } from '#src/core/relay/relay-set
 import { getEventStore } from '#src/core/store/event-store.ts';
 import { queryStoreByAuthor } from './editions.ts';
 
-/** The profile, follows, blocks, relays, media servers, emoji, payment targets, invites, communities and their like. */
+/**
+ * The profile, follows, blocks, relays, media servers, emoji, payment targets, invites, communities and similar lists.
+ */
 export const OWN_LIST_KINDS = [
   0, 3, 10_000, 10_002, 10_007, 10_009, 10_030, 10_050, 10_063, 10_077, 10_133, 13_303, 33_302,
 ] as const;
@@ -19,9 +21,11 @@ const COMMUNITY_LIST_KIND = 33_302;
 
 export type OwnListKind = (typeof OWN_LIST_KINDS)[number];
 
-/** A relay is left alone when nobody has wanted anything for so long. */
+/** How long a relay stays subscribed after the last reader has left. */
 const LINGER_MS = 60_000;
-/** Whoever comes after that asks a silent relay anew. It can take a while until a request leaves. */
+/**
+ * After this time, a silent relay gets a new request from the next reader. It can take a while until a request is sent.
+ */
 const SILENCE_MS = 40_000;
 const MESSAGE_ID = 'own lists';
 
@@ -36,8 +40,8 @@ interface AccountLists {
 const followed = new WeakMap<ReadingPool, Map<string, AccountLists>>();
 
 /**
- * The pool for whoever only shows lists of the account. What a relay has said holds there until it says something else, so
- * whoever writes a list reads it from `pool` itself.
+ * A pool for code that only displays the account's lists. It returns what a relay has sent until the relay sends
+ * something newer. Code that writes a list must read it from `pool` itself.
  */
 export function ownListsPool(pool: ReadingPool, pubkey: string): ReadingPool {
   const account = followedLists(pool, pubkey);
@@ -78,7 +82,7 @@ export function ownListsPool(pool: ReadingPool, pubkey: string): ReadingPool {
   return own;
 }
 
-/** Somebody waits for what a list says: the request leaves at once, also for those who have asked for it before. */
+/** Sends the request immediately, also for earlier readers, because something is waiting for a list. */
 export function hastenOwnLists(pool: ReadingPool, pubkey: string): void {
   const account = followedLists(pool, pubkey);
   if (account.isAwaited) return;
@@ -103,7 +107,7 @@ async function* askForLists(
   signal: AbortSignal,
   isAwaited: boolean,
 ): AsyncGenerator<RelayMessage, void> {
-  // A device that knows the account's communities shows what it has, and can wait for the rest.
+  // A device that knows the account's communities shows them, and can wait for newer data.
   const { events } = await queryStoreByAuthor(getEventStore(), pubkey, [COMMUNITY_LIST_KIND], signal);
   const turn = events.length > 0 && !isAwaited ? 'later' : undefined;
   yield* relay.req([ownListsFilter(pubkey)], { signal, turn, isLasting: true, cache: false });
@@ -114,10 +118,10 @@ interface Reader {
   readonly messages: MessageQueue<RelayMessage>;
 }
 
-/** One relay's lists, for as long as somebody reads them. */
+/** One relay's lists, subscribed as long as there are readers. */
 class FollowedLists {
   readonly #readers = new Set<Reader>();
-  /** The newest edition of each. */
+  /** The newest edition of each list. */
   readonly #events = new Map<string, NostrEvent>();
   readonly #ask: (signal: AbortSignal) => AsyncIterable<RelayMessage>;
   readonly #onEnd: () => void;
@@ -132,7 +136,7 @@ class FollowedLists {
     void this.#follow(this.#stop.signal);
   }
 
-  /** Asks anew, unless the relay has answered. */
+  /** Sends the request again, unless the relay has answered. */
   hasten(): void {
     if (this.#isAnswered) return;
     this.#stop.abort();
@@ -183,7 +187,7 @@ class FollowedLists {
     } catch (error) {
       failure = error;
     }
-    // Another request has taken the place of this one.
+    // A newer request has replaced this one.
     if (signal !== this.#stop.signal) return;
     this.end();
     for (const { messages: queue } of this.#readers) queue.finish(failure);

@@ -1,4 +1,4 @@
-// The private part of a list (NIP-51): tags that the account has encrypted to itself, as the event's content.
+// The private part of a list (NIP-51): tags encrypted by the account to itself, in the event's content.
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { Cipher, Signer } from '#src/core/contracts/signer.ts';
@@ -10,16 +10,16 @@ import type { ListTag } from './list-tags.ts';
 
 export interface PrivatePart {
   readonly tags: readonly ListTag[];
-  /** The content is a list at all. */
+  /** Whether the decrypted content is a list at all. */
   readonly isList: boolean;
 }
 
 const NO_TAGS: PrivatePart = { tags: [], isList: true };
 
-/** By author and kind, the newest edition that was opened: a signer may ask a person each time. */
+/** The newest decrypted edition by author and kind, because a signer may have to ask the user each time. */
 const opened = new Map<string, Edition & { readonly part: Promise<PrivatePart | undefined> }>();
 
-/** Nothing when it can't be read. It never fails; `listName` is for the log. */
+/** `undefined` when it can't be read. Never rejects; `listName` is for the log. */
 export function openPrivateTags(
   event: Rumor | undefined,
   signer: Signer,
@@ -44,7 +44,7 @@ export function openPrivateTags(
   return part;
 }
 
-/** The content that holds these tags. Fails with `noNip44` when the signer can't encrypt. */
+/** Encrypts the tags as an event's content. Rejects with `noNip44` when the signer can't encrypt. */
 export async function sealPrivateTags(
   tags: readonly ListTag[],
   { pubkey, signer }: SignedInUser,
@@ -56,7 +56,7 @@ export async function sealPrivateTags(
 
 const clearPrivateListMemo = (): void => opened.clear();
 
-/** Older programs have written lists in this way. The next edition from here no longer is. */
+/** Older apps encrypted lists with NIP-04. The next edition written here uses NIP-44. */
 const isNip04 = (content: string): boolean => content.includes('?iv=');
 
 async function decrypt({ content, pubkey }: Rumor, cipher: Cipher): Promise<PrivatePart> {
@@ -68,7 +68,7 @@ function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    // The parser's own message quotes the text, and would put it into the log.
+    // The parser's own message quotes the text, which must not get into the log.
     throw new Error('The private items are no JSON');
   }
 }

@@ -1,5 +1,5 @@
-// A profile (kind 0) is written like a list: each entry of its JSON object counts as one item, in place of the encrypted
-// tags of other lists.
+// A profile (kind 0) is written like a list: each field of its JSON object is one item, in place of the encrypted tags
+// of other lists.
 import { parseJsonObject } from '#src/core/shapes.ts';
 import type { ListTag } from './list-tags.ts';
 

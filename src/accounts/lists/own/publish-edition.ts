@@ -25,9 +25,9 @@ import type { ListAccess, ListReading } from './read-list.ts';
 export interface ListEdition {
   readonly tags: readonly (readonly string[])[];
   readonly content: string;
-  /** What the content holds. Writers that leave the private part as it is need not know. */
+  /** The tags in the content. Not needed if the private part doesn't change. */
   readonly privateTags?: readonly ListTag[];
-  /** Has a mark in any case, so that whatever another device takes back right away is not made again. */
+  /** Always add a mark. Then a change that another device undoes right away isn't applied again. */
   readonly isMarked?: boolean;
 }
 
@@ -35,12 +35,12 @@ type Keep = (event: NostrEvent) => void | Promise<void>;
 
 const NO_NIP44 = { id: 'useUserGroupList.noNip44', defaultMessage: "Your way of signing in can't encrypt this list" };
 const MARK_CHARS = 8;
-/** Its content is not encrypted: old programs keep their relays there. */
+/** Its content isn't encrypted: old apps store relays there. */
 const FOLLOW_LIST_KIND = 3;
 
 /**
- * Publishes what was made from the newest edition of this reading. `keep` hears of it once it can't be lost any more. The
- * change is remembered: for a moment, since another device may be writing too, or until every relay has been heard.
+ * Publishes an edition based on the newest one in this reading. `keep` is called once the edition is safely stored. The
+ * change is remembered for a moment, in case another device is writing too, or until every relay has answered.
  */
 export async function publishEdition(
   access: ListAccess,
@@ -70,13 +70,13 @@ export async function publishEdition(
     await Promise.all([keep(event), remember(event)]);
   });
   return publishing.catch(async (error: unknown) => {
-    // Another device may write before this edition has left.
+    // Another device may write before this edition is sent.
     if (isPublishQueuedError(error) && (await isUntaken(error.event))) await remember(error.event, true);
     throw error;
   });
 }
 
-/** The same for an edition that only makes known changes again. */
+/** The same for an edition that only applies known changes again. */
 export async function publishMarked(
   access: ListAccess,
   kind: number,
@@ -110,13 +110,12 @@ export async function publishMarked(
   throw new Error('An edition needs a date');
 }
 
-/** Whether an event that waits in the outbox is on no relay yet. */
+/** Whether an event in the outbox isn't on any relay yet. */
 export const isUntaken = async ({ id }: NostrEvent): Promise<boolean> => !(await readOutboxRecord(id))?.isTaken;
 
-/** What is worth remembering of it. */
 export const versionOf = ({ id, created_at }: Edition): Edition => ({ id, created_at });
 
-/** Both parts of an edition; nothing when the private one can't be read. */
+/** Both parts of an edition; undefined when the private one can't be read. */
 export async function openList({ user }: ListAccess, event: Rumor | undefined): Promise<ListTags | undefined> {
   if (event?.kind === PROFILE_KIND) return { publicTags: event.tags, privateTags: profileTags(event.content) };
   if (event?.kind === FOLLOW_LIST_KIND) {
@@ -126,7 +125,7 @@ export async function openList({ user }: ListAccess, event: Rumor | undefined): 
   return part?.isList ? { publicTags: event?.tags ?? [], privateTags: part.tags } : undefined;
 }
 
-/** The content of an edition that is made from `newest` and has these private tags. */
+/** The content of an edition that is based on `newest` and has these private tags. */
 export async function sealList(
   { user }: ListAccess,
   kind: number,

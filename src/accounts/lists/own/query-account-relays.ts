@@ -6,16 +6,19 @@ import { queryRelaySet, type ReadingPool, type RelaySetQueryOptions } from '#src
 
 export interface AccountRelaysAnswer {
   readonly events: readonly NostrEvent[];
-  /** The relays that have sent what they hold. */
+  /** The relays that have sent all they have. */
   readonly answered: readonly RelayUrl[];
-  /** Every relay has, so there is nothing newer. */
+  /** Whether every relay has, so that there can't be anything newer. */
   readonly isComplete: boolean;
 }
 
-/** What a relay that could not be reached for a while gets after all others are done. */
+/** How long a relay that was unreachable before may take after all others have finished. */
 const GRACE_MS = 1_000;
 
-/** Asks each relay of an account for what it keeps there. One that is gone for good does not hold up every change. */
+/**
+ * Queries each relay of an account for the account's own data. A relay that is gone for good doesn't delay every
+ * change.
+ */
 export async function queryAccountRelays(
   pool: ReadingPool,
   relays: readonly string[],

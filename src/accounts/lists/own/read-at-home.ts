@@ -9,12 +9,12 @@ import { queryAccountRelays } from './query-account-relays.ts';
 import { readList, type ListAccess, type ListReading } from './read-list.ts';
 
 const READ_TIMEOUT_MS = 8_000;
-/** Once one relay has shown a relay list, or that it has none. */
+/** After one relay has sent a relay list, or has none. */
 const LOOKUP_GRACE_MS = 2_000;
 
 /**
- * For whoever writes the list: also asks the relays that only the account's own relay list names. A device on which
- * somebody has just signed in, or that was away, doesn't know them yet.
+ * For writing a list: also queries the relays that only the account's published relay list names. A device that has
+ * just signed in, or was away, doesn't know them yet.
  */
 export async function readListAtHome(
   access: ListAccess,
@@ -32,7 +32,7 @@ export async function readListAtHome(
     editions,
     isStored: near.isStored || far?.isStored === true,
     answered: [...near.answered, ...(far?.answered ?? [])],
-    // Unless its home is known, the account may have a list there, and a newer one than these.
+    // Without the relay list, the account may have a newer edition on unknown relays.
     isComplete:
       near.isComplete &&
       far?.isComplete !== false &&
@@ -43,17 +43,17 @@ export async function readListAtHome(
 interface Home {
   readonly relays: readonly RelayUrl[];
   readonly isFound: boolean;
-  /** Everybody who was asked has answered, and nobody has a relay list. */
+  /** Whether all queried relays have answered and none has a relay list. */
   readonly isAbsent: boolean;
 }
 
-/** Where the account keeps its lists, as its own relay list says. */
+/** The relays with the account's lists, according to its published relay list. */
 async function findHome({ eventStore, nostr, relays, user }: ListAccess): Promise<Home> {
   const { events } = await queryStoreByAuthor(eventStore, user.pubkey, [RELAY_LIST_KIND]);
   const stored = pickNewestReplaceable(events, user.pubkey, RELAY_LIST_KIND);
   const signal = AbortSignal.timeout(READ_TIMEOUT_MS);
   if (stored) {
-    // The account may have moved while this device was away.
+    // The account may have moved to other relays while this device was away.
     const filter = { kinds: [RELAY_LIST_KIND], authors: [user.pubkey], limit: 1 };
     const { events: found } = await queryAccountRelays(nostr, relays, [filter], signal);
     return homeIn(pickNewestReplaceable<Rumor>([stored, ...found], user.pubkey, RELAY_LIST_KIND) ?? stored);

@@ -8,25 +8,25 @@ import { lazyModule } from '#src/core/waves.ts';
 import { editionsOf, queryStoreByAuthor } from './editions.ts';
 import { queryAccountRelays, type AccountRelaysAnswer } from './query-account-relays.ts';
 
-/** The account whose lists these are, and where it keeps them. */
+/** The account whose lists are accessed, and its relays. */
 export interface ListAccess extends Publisher {
   readonly user: SignedInUser;
   readonly relays: readonly RelayUrl[];
 }
 
 export interface ListReading extends Omit<AccountRelaysAnswer, 'events'> {
-  /** The newest edition that anybody knows. */
+  /** The newest known edition. */
   readonly newest: Rumor | undefined;
-  /** All that anybody knows, the newest first. */
+  /** All known editions, newest first. */
   readonly editions: readonly Rumor[];
-  /** A relay or the device's event store has an edition. */
+  /** Whether a relay or the device's event store has an edition. */
   readonly isStored: boolean;
 }
 
 const RETURN_MS = 6_000;
 const loadOwnLists = lazyModule('following', () => import('./own-lists.ts'));
 
-/** For whoever only shows lists of the account: each relay is asked once for all of them. */
+/** A pool for code that only displays the account's lists: each relay gets a single request for all of them. */
 export const shownListsPool = (pool: ReadingPool, pubkey: string): Promise<ReadingPool> =>
   loadOwnLists.ahead().then(
     ({ ownListsPool }) => ownListsPool(pool, pubkey),
@@ -36,20 +36,20 @@ export const shownListsPool = (pool: ReadingPool, pubkey: string): Promise<Readi
 interface ReadListOptions {
   readonly timeoutMs: number;
   readonly signal?: AbortSignal;
-  /** An edition that the caller has from elsewhere. */
+  /** An edition that the caller got from elsewhere. */
   readonly known?: Rumor | null | undefined;
-  /** It is only shown: what is known of the relays will do. */
+  /** The list is only displayed, so earlier answers of the relays may be used. */
   readonly isShown?: boolean;
 }
 
-/** Asks every relay and the device for one of the account's lists, named by its event kind. It never fails. */
+/** Reads one of the account's lists, given by its event kind, from every relay and the device. Never rejects. */
 export async function readList(
   { nostr, eventStore, user: { pubkey }, relays }: ListAccess,
   kind: number,
   { timeoutMs, signal, known, isShown }: ReadListOptions,
 ): Promise<ListReading> {
   const pool = isShown ? await shownListsPool(nostr, pubkey) : nostr;
-  // The relays are asked for the live subscription first. What the device has is on the screen meanwhile.
+  // On a return visit the live subscription goes first, and the screen shows stored data meanwhile.
   const patienceMs = isShown && isReturnVisit() ? timeoutMs + RETURN_MS : timeoutMs;
   const stop = AbortSignal.any([AbortSignal.timeout(patienceMs), ...(signal ? [signal] : [])]);
   const [{ events, answered, isComplete }, stored] = await Promise.all([

@@ -2,7 +2,7 @@ import { replaceEqualDeep } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { readFolded, subscribeFolded } from '#src/core/store/fold-cache.ts';
 
-/** A value of the device's fold cache, kept current. Undefined until it has been read, null when there is none. */
+/** A value in the device's fold cache, kept up to date. Undefined while loading, null when there is none. */
 export function useFolded<Value>(key: string | undefined): Value | null | undefined {
   const [read, setRead] = useState<{ readonly key: string; readonly value: Value | null }>();
   useEffect(() => {

@@ -6,7 +6,7 @@ import { useNostr } from '#src/core/relay/nostr-provider.tsx';
 import { useEventStore } from '#src/core/store/use-event-store.tsx';
 import type { ListAccess } from './read-list.ts';
 
-/** The lists of the signed-in account; nothing when nobody is signed in. */
+/** Access to the signed-in account's lists; undefined when signed out. */
 export function useListAccess(): ListAccess | undefined {
   const { user } = useContext(CurrentUserContext);
   const { nostr } = useNostr();

@@ -7,8 +7,8 @@ import { useListAccess } from './use-list-access.ts';
 const loadChanges = lazyModule('page', () => import('./change-list.ts'));
 
 /**
- * For whoever gets an edition of one of the account's lists from a relay: makes again what it lacks of the changes that
- * were made here. Resolves with whether there were any, and never fails.
+ * For code that receives editions of the account's lists from relays: applies changes again that an edition lacks.
+ * Resolves to whether there were any, and never rejects.
  */
 export function useListRepair(): (event: NostrEvent) => Promise<boolean> {
   const access = useListAccess();
@@ -18,7 +18,7 @@ export function useListRepair(): (event: NostrEvent) => Promise<boolean> {
       const { repairList } = await loadChanges();
       return await repairList(access, event.kind, event);
     } catch {
-      return false; // The next edition or change brings another try.
+      return false; // The next edition or change tries again.
     }
   };
 }

@@ -9,16 +9,16 @@ export interface ListData {
   readonly event: Rumor | null;
 }
 
-/** What the screens show of a list. */
+/** The data that the screens show of a list. */
 export interface ListCache<Data> {
   get(): Data | undefined;
-  /** A list that was written without the answer of every relay is read again soon. */
+  /** Call it with `isComplete: false` if some relays haven't answered. The list is then read again soon. */
   set(data: Data, isComplete: boolean): void;
 }
 
 type LoadList<Data> = (access: ListAccess, cached: Data | undefined, signal: AbortSignal) => Promise<Data>;
 
-/** One of the signed-in account's lists, with what it takes to change it. */
+/** One of the signed-in account's lists, and what is needed to change it. */
 export function useOwnList<Data extends ListData>(
   keyOf: (pubkey?: string) => readonly unknown[],
   load: LoadList<Data>,

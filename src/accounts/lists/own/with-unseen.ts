@@ -1,6 +1,6 @@
 /**
- * What somebody has chosen of a list that other devices write too. `shown` is the list as they saw it: what the published
- * one holds besides stays, since nobody has decided to remove it.
+ * Merges the user's choice with a list that other devices write too. `shown` is the list as the user saw it: other
+ * published entries stay, because the user hasn't decided to remove them.
  */
 export const withUnseen = <Url extends string>(
   chosen: readonly Url[],

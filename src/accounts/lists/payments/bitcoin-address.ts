@@ -2,16 +2,16 @@ import { sha256 } from '@noble/hashes/sha2.js';
 import { hexToBytes } from '@noble/hashes/utils.js';
 import { BECH32, BECH32M, readBech32, wordsToBytes } from '#src/core/nostr/bech32.ts';
 
-/** No address is longer, and reading a long text as base 58 takes for ever. */
+/** No address is longer, and decoding a long base-58 text is very slow. */
 const MAX_LENGTH = 90;
-/** Pay to public key hash, and to script hash. */
+/** P2PKH and P2SH. */
 const BASE58_VERSIONS: readonly (number | undefined)[] = [0, 5];
 const BASE58_ALPHABET = '123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz';
-/** A version, a hash, and the first bytes of the hash of both. */
+/** Version, hash and checksum. */
 const BASE58_BYTES = 25;
 const CHECKED_BYTES = 21;
 
-/** Whether coins of the main network can be sent there. Silent payment addresses are no such address. */
+/** Whether the text is a Bitcoin mainnet address. Silent payment addresses aren't included. */
 export function isBitcoinAddress(text: string): boolean {
   if (text.length > MAX_LENGTH) return false;
   if (text.toLowerCase().startsWith('bc1')) {
@@ -30,7 +30,7 @@ function isWitnessAddress(text: string, sum: number, version: number, lengths: r
   return prefix === 'bc' && words[0] === version && program !== undefined && lengths.includes(program.length);
 }
 
-/** Nothing when it is not as long as an address. */
+/** `undefined` when the length isn't that of an address. */
 function readBase58(text: string): Uint8Array | undefined {
   let value = 0n;
   for (const character of text) {
@@ -40,7 +40,7 @@ function readBase58(text: string): Uint8Array | undefined {
   }
   const hex = value.toString(16);
   const bytes = hexToBytes(hex.padStart(hex.length + (hex.length % 2), '0'));
-  // Each leading "1" stands for a byte that is zero.
+  // Each leading "1" represents a zero byte.
   const zeros = value === 0n ? text.length : /^1*/.exec(text)![0].length;
   if (value === 0n || zeros + bytes.length !== BASE58_BYTES) return undefined;
   const padded = new Uint8Array(BASE58_BYTES);

@@ -1,4 +1,4 @@
-// The services that the on-chain wallet asks about the bitcoin block chain, by account, on this device.
+// The block explorers that the on-chain wallet uses, stored on this device by account.
 import { useContext } from 'react';
 import { getBuildList } from '#src/core/config/build-config.ts';
 import { readLocal, writeLocal } from '#src/core/local-storage.ts';
@@ -24,6 +24,6 @@ export const clearEsploraApis = (pubkey: string): void =>
 
 /** Those of the signed-in account. */
 export function useEsploraApis(): readonly string[] {
-  'use no memo'; // The settings may have stored others since.
+  'use no memo'; // the settings may have changed since the last render
   return getEsploraApis(useContext(CurrentUserContext).user?.pubkey);
 }

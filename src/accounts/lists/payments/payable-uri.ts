@@ -1,6 +1,6 @@
 import { isBitcoinAuthority, isLightningAuthority } from './payment-addresses.ts';
 
-/** A link that a wallet can pay: to a bitcoin address (BIP-21), a silent payment address or over Lightning. */
+/** Whether the text is a payment link: for a Bitcoin address (BIP-21), a silent payment address or Lightning. */
 export function isPayableUri(text: string): boolean {
   const [, scheme = '', rest = ''] = /^(bitcoin|lightning):(.*)$/is.exec(text.trim()) ?? [];
   if (scheme.toLowerCase() === 'lightning') return isLightningAuthority(rest);
@@ -8,7 +8,7 @@ export function isPayableUri(text: string): boolean {
   return isBitcoinAuthority(address.trim() || silentPaymentOf(query));
 }
 
-/** Codes to scan may be written in capitals throughout. */
+/** QR codes may contain the whole link in capitals. */
 function silentPaymentOf(query: string): string {
   for (const [name, value] of new URLSearchParams(query)) if (name.toLowerCase() === 'sp') return value;
   return '';

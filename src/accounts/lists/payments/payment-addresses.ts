@@ -3,7 +3,7 @@ import { isSilentPaymentAddressLike, isValidSilentPaymentAddress } from './silen
 
 const LNURL = /^lnurl1[qpzry9x8gf2tvdw0s3jn54khce6mua7l]+$/i;
 
-/** Whether bitcoin can be sent there, openly or silently. Blanks around an address don't matter. */
+/** Whether the text is a Bitcoin or silent payment address. Surrounding spaces are ignored. */
 export function isBitcoinAuthority(text: string): boolean {
   const address = text.trim();
   return isSilentPaymentAddressLike(address) ? isValidSilentPaymentAddress(address) : isBitcoinAddress(address);
@@ -14,7 +14,7 @@ export function isLightningAuthority(text: string): boolean {
   return isLightningAddress(address) || LNURL.test(address);
 }
 
-/** Like an e-mail address. */
+/** Looks like an e-mail address. */
 function isLightningAddress(text: string): boolean {
   const [name, host, ...more] = text.split('@');
   return Boolean(name) && host?.includes('.') === true && more.length === 0 && !/\s/.test(text);

@@ -7,7 +7,7 @@ interface PaymentMethodIconProps {
   readonly className?: string;
 }
 
-/** Bitcoin, unless another way to pay is given. */
+/** Shows Bitcoin unless another method is given. */
 export function PaymentMethodIcon({ method, className }: PaymentMethodIconProps) {
   if (!method || method.kind === 'bitcoin') return <Bitcoin className={className} aria-hidden />;
   if (method.kind === 'lightning') return <Zap className={className} aria-hidden />;

@@ -1,4 +1,4 @@
-// How a person can be paid: one address or name for each way, published for everybody (kind 10133).
+// How a user can be paid: one address or name per payment method, published for everyone (kind 10133).
 import type { PaymentType } from '#src/core/config/app-config.ts';
 import type { NostrEvent, Rumor } from '#src/core/contracts/events.ts';
 import type { RelayPool } from '#src/core/contracts/relay.ts';
@@ -15,7 +15,7 @@ import { isSilentPaymentAddressLike } from './silent-payment-address.ts';
 const PAYMENT_TARGETS_KIND = 10_133;
 
 const ALT_TEXT = 'Payment targets';
-/** An old address may be nobody's any more, so the slower relays get some time as well. */
+/** Outdated payment data could send money to the wrong address, so slower relays get some time as well. */
 const GRACE_MS = 2_000;
 
 const UNCONFIRMED = {
@@ -25,7 +25,7 @@ const UNCONFIRMED = {
 
 export interface PaymentTarget {
   readonly type: PaymentType;
-  /** The address or the name there. */
+  /** The address, or the user's name with that service. */
   readonly authority: string;
 }
 
@@ -48,7 +48,7 @@ export const isSilentPaymentTarget = (authority: string): boolean => isSilentPay
 
 export interface PublishedTargets {
   readonly targets: readonly PaymentTarget[];
-  /** Why a Bitcoin address that the person may have chosen is not among them: it is none, or no relay has answered. */
+  /** Why the user's Bitcoin address may be missing: it is invalid, or no relay has answered. */
   readonly lacksBitcoin?: 'unusable' | 'unread' | undefined;
 }
 
@@ -75,8 +75,8 @@ export async function readPaymentTargets(
 }
 
 /**
- * Ways to pay that only other programs know stay in the list, and so do those that the person did not see: relays that
- * were silent before may have them.
+ * Keeps payment methods that only other apps know, and those that the user hasn't seen: relays that were silent before
+ * may have them.
  */
 export async function publishPaymentTargets(
   access: ListAccess,
@@ -96,7 +96,7 @@ export async function publishPaymentTargets(
     },
   });
   const event = await evenIfQueued(change);
-  // Whoever wants to pay may look on other relays than the account's own.
+  // People who want to pay may use other relays than the account's own.
   republishEvent(access, { event }).catch(() => {});
   return event;
 }
@@ -104,7 +104,7 @@ export async function publishPaymentTargets(
 const normalizeType = (type: string): string => type.trim().toLowerCase();
 const methodOf = (type: string) => PAYMENT_TARGET_TYPES.find((method) => method.type === normalizeType(type));
 
-/** The first valid one of each, in the order in which they are shown. */
+/** The first valid one per type, in display order. */
 const firstOfEachType = (
   candidates: readonly { readonly type: string; readonly authority: string }[],
 ): PaymentTarget[] =>

@@ -1,4 +1,4 @@
-// The ways in which people can be paid, in the order in which they are shown.
+// The payment methods, in display order.
 import type { PaymentType } from '#src/core/config/app-config.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
@@ -10,9 +10,9 @@ export interface PaymentMethod {
   readonly short: string;
   readonly symbol: string;
   readonly kind: 'bitcoin' | 'lightning' | 'generic';
-  /** Whether a text is an address, or a person's name, of this kind. */
+  /** Whether a text is a valid address or user name for this method. */
   readonly validate: (authority: string) => boolean;
-  /** A link that a wallet or a web page opens; absent where the program pays by itself. */
+  /** A link that opens a wallet or a web page; absent if the app itself can pay. */
   readonly uri?: (authority: string) => string;
   readonly placeholder: () => string;
 }
@@ -23,10 +23,10 @@ const PLACEHOLDERS = messageDescriptorMap({
   nano: { id: 'paymentTargets.placeholder.nano', defaultMessage: 'nano_… (Nano address)' },
 });
 
-/** The text without blanks around it must match. */
+/** Ignores surrounding spaces. */
 const matches = (pattern: RegExp) => (authority: string) => pattern.test(authority.trim());
 const withScheme = (scheme: string) => (authority: string) => `${scheme}:${authority.trim()}`;
-/** People write their names on these services with or without the sign before them. */
+/** Users write their names on these services with or without the leading sign. */
 const onSite = (start: string) => (authority: string) => start + authority.trim().replace(/^[$@]/, '');
 
 const isHandle = matches(/^[$@]?[\w.-]{1,64}$/);

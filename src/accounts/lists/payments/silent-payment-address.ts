@@ -1,4 +1,4 @@
-// Silent payment addresses (BIP-352): each payment to one goes to a fresh address that only its owner can find.
+// Silent payment addresses (BIP-352): every payment goes to a new address that only the recipient can find.
 import { BECH32M, readBech32, wordsToBytes } from '#src/core/nostr/bech32.ts';
 import { isCompressedPoint } from '#src/core/nostr/curve.ts';
 
@@ -6,7 +6,7 @@ export interface SilentPaymentAddress {
   readonly hrp: 'sp' | 'tsp';
   readonly network: 'mainnet' | 'testnet';
   readonly version: number;
-  /** Both are compressed points. */
+  /** Both keys are compressed points. */
   readonly scanPubKey: Uint8Array;
   readonly spendPubKey: Uint8Array;
 }
@@ -18,10 +18,10 @@ const KEYS_BYTES = 2 * KEY_BYTES;
 const RESERVED_VERSION = 31;
 const ALPHABET = /^[qpzry9x8gf2tvdw0s3jn54khce6mua7l]*$/;
 
-/** By its beginning alone. */
+/** Checks only how the text begins. */
 export const isSilentPaymentAddressLike = (text: string): boolean => /^t?sp1/i.test(text);
 
-/** Whether coins of the main network can be sent there. */
+/** Whether the text is a silent payment address for mainnet. */
 export function isValidSilentPaymentAddress(text: string): boolean {
   try {
     return decodeSilentPaymentAddress(text).network === 'mainnet';
@@ -30,7 +30,7 @@ export function isValidSilentPaymentAddress(text: string): boolean {
   }
 }
 
-/** Fails with what is wrong with the address. */
+/** Throws an error that says what is wrong with the address. */
 export function decodeSilentPaymentAddress(text: string): SilentPaymentAddress {
   const { hrp, words } = readWords(text);
   const [version = 0, ...payload] = words;
@@ -63,7 +63,7 @@ function readWords(text: string): { readonly hrp: 'sp' | 'tsp'; readonly words: 
   return { hrp, words };
 }
 
-/** Five bits a word, without padding. */
+/** Packs words of five bits into bytes and rejects padding. */
 function packWords(words: readonly number[]): Uint8Array {
   const spareBits = (words.length * 5) % 8;
   check(spareBits < 5, 'address: non-canonical padding.');

@@ -15,7 +15,7 @@ const NOT_LOGGED_IN = { id: 'usePaymentTargets.notLoggedIn', defaultMessage: 'Yo
 const STALE_MS = 300_000;
 const NO_TARGETS: PublishedTargets = { targets: [] };
 
-/** How somebody can be paid. */
+/** How a user can be paid. */
 export function usePaymentTargets(pubkey: string | undefined) {
   const { nostr } = useNostr();
   const eventStore = useEventStore();
@@ -30,7 +30,7 @@ export function usePaymentTargets(pubkey: string | undefined) {
 
 export interface PaymentTargetsEdit {
   readonly targets: readonly PaymentTarget[];
-  /** What the person saw before they changed it. */
+  /** The methods that the user saw before the change. */
   readonly seen: readonly PaymentTarget[];
 }
 

@@ -11,24 +11,24 @@ const UNCONFIRMED = {
 };
 
 export interface ProfileParts {
-  /** The JSON object, with what other programs have put into it. */
+  /** The JSON object, including fields of other apps. */
   readonly content: Readonly<Record<string, unknown>>;
   readonly tags: readonly (readonly string[])[];
 }
 
 interface ProfileChange {
   /**
-   * Nothing leaves the profile as it is. A content that can't be read is empty here; the event tells whether there is
-   * one.
+   * Returns `undefined` to leave the profile unchanged. Unreadable content is passed as an empty object; `event` shows
+   * whether a profile exists.
    */
   readonly edit: (newest: ProfileParts, event: Rumor | undefined) => ProfileParts | undefined;
-  /** The new edition can't be lost any more. */
+  /** Called when the new edition is safely stored. */
   readonly onKept: (event: NostrEvent) => void;
 }
 
 /**
- * Changes the newest profile that the account's relays have, never one that they could not show. A `PublishQueuedError`
- * says that none of them has taken it yet.
+ * Changes the newest profile on the account's relays, and only if they have sent it. Rejects with a
+ * `PublishQueuedError` when none of them has accepted the change yet.
  */
 export async function changeProfile(access: ListAccess, { edit, onKept }: ProfileChange): Promise<void> {
   const change = changeList(access, {
@@ -45,8 +45,8 @@ export async function changeProfile(access: ListAccess, { edit, onKept }: Profil
   });
   const event = await evenIfQueued(change);
   if (!event) return;
-  // Others may look for people on more relays than the account's own.
+  // Others may look up profiles on other relays than the account's own.
   const sending = republishEvent(access, { event });
-  // A relay that refuses says nothing about the others. Where none takes it, the change tells why.
+  // A single refusal doesn't matter. If no relay accepts the profile, the error of `change` explains why.
   await Promise.any([change, sending]).catch(() => change);
 }

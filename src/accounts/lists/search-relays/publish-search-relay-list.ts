@@ -26,8 +26,8 @@ const DECRYPT_FAILED = {
 };
 
 /**
- * Relays that were private stay so. Resolves with the relays as they were published. `shown`: the list that the person has
- * changed.
+ * Private relays stay private. Resolves to the relays as published. `shown`: the list as the user saw it before
+ * changing it.
  */
 export async function publishSearchRelayList(
   access: ListAccess,
@@ -62,7 +62,7 @@ export async function publishSearchRelayList(
   return { event, relays };
 }
 
-/** New relays become private only in a list that has no public ones. */
+/** New relays become private only if the list has no public ones. */
 function splitRelays(
   relays: readonly RelayUrl[],
   current: PrivateRelayList,

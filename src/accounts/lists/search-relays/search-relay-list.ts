@@ -1,4 +1,4 @@
-// The relays that an account searches. Some of them may be nobody's business but its own.
+// The relays that an account uses for searches. Some of them may be private.
 import type { Rumor } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 import type { Signer } from '#src/core/contracts/signer.ts';
@@ -12,11 +12,11 @@ const LIST_NAME = 'search relay list';
 const READ_TIMEOUT_MS = 6_000;
 
 export interface PrivateRelayList {
-  /** The public ones first. */
+  /** Public relays first. */
   readonly relays: readonly RelayUrl[];
   readonly publicRelays: readonly RelayUrl[];
   readonly privateRelays: readonly RelayUrl[];
-  /** Everything that the private part holds. */
+  /** All tags in the private part. */
   readonly privateTags: readonly ListTag[];
   readonly decryptFailed: boolean;
 }

@@ -11,7 +11,7 @@ export const searchRelayListKey = (pubkey = '') => ['search-relay-list', pubkey]
 const NOT_LOGGED_IN = { id: 'useSearchRelayList.notLoggedIn', defaultMessage: 'Not logged in' };
 const NO_RELAYS: readonly RelayUrl[] = [];
 
-/** The relays that the signed-in account searches, and the way to choose others. */
+/** The relays that the signed-in account uses for searches, and a function to change them. */
 export function useSearchRelayList() {
   const { access, cache, data, isLoading, refetch } = useOwnList(searchRelayListKey, loadSearchRelayList);
   return {

@@ -1,4 +1,4 @@
-// What a person is called on one server: a label event (NIP-32) that only that server gets.
+// A user's nickname on one server: a label event (NIP-32) that is sent only to that server.
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
 
@@ -16,7 +16,7 @@ export interface ServerProfileLabel extends ServerProfileFields {
 const markOf = (field: string): string => `${SERVER_LABEL_NAMESPACE}/${field}`;
 const isServerProfileColor = (text: string): boolean => /^#([\da-f]{3}|[\da-f]{6})$/i.test(text);
 
-/** Relays keep all labels that somebody has set. The newest holds, also when it says nothing any more. */
+/** Relays keep all labels that a user has ever set. The newest one counts, even if it is empty. */
 export function newestServerProfileLabel(
   events: readonly Rumor[],
   pubkey: string,
@@ -26,7 +26,7 @@ export function newestServerProfileLabel(
   return newest && parseServerProfileLabel(newest, pubkey, relay);
 }
 
-/** Nothing for a label that says nothing, or that is about somebody or somewhere else. */
+/** `undefined` for an empty label, or one for another user or server. */
 function parseServerProfileLabel(event: Rumor, pubkey: string, relay: string): ServerProfileLabel | undefined {
   if (!isLabelOf(event, pubkey, relay)) return undefined;
   const valueOf = (field: (typeof FIELDS)[number]) =>
@@ -38,7 +38,7 @@ function parseServerProfileLabel(event: Rumor, pubkey: string, relay: string): S
   return fields.length > 0 ? { relay, ...Object.fromEntries(fields) } : undefined;
 }
 
-/** The label as it will be read, and its tags. */
+/** The label as others will read it, and its tags. */
 export function buildServerProfileLabel(pubkey: string, relay: string, profile: ServerProfileFields) {
   const fields = FIELDS.flatMap((field) => {
     const value = profile[field]?.trim() ?? '';

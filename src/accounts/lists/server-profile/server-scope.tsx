@@ -7,7 +7,7 @@ export interface ServerScopeProviderProps {
   readonly children: ReactNode;
 }
 
-/** People inside it have the names that they use on this relay. */
+/** Inside it, users are shown with their names on this relay. */
 export function ServerScopeProvider({ children, relayUrl }: ServerScopeProviderProps) {
   const scope = useMemo(() => ({ relay: relayUrl, useServerProfile: useProfileHere }), [relayUrl]);
   return <ServerProfileContext value={scope}>{children}</ServerProfileContext>;

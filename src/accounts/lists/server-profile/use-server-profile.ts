@@ -18,10 +18,10 @@ import {
   type ServerProfileLabel,
 } from './server-profile-label.ts';
 
-/** The first word of each of these keys. */
+/** The first part of each of these query keys. */
 export const SERVER_PROFILES_KEY = 'server-profile';
 
-/** What somebody is called on one server. */
+/** A user's nickname on one server. */
 const serverProfileQueryKey = (relay = '', pubkey = '') => [SERVER_PROFILES_KEY, relay, pubkey] as const;
 
 const MESSAGES = messageDescriptorMap({
@@ -35,10 +35,10 @@ const MESSAGES = messageDescriptorMap({
 const STALE_MS = 300_000;
 const KEPT_MS = 600_000;
 const TIMEOUT_MS = 8_000;
-/** It can take half a minute until the question is sent. */
+/** It can take half a minute until the request is sent. */
 const LATER_TIMEOUT_MS = 45_000;
 
-/** What somebody is called on a server; null when they have set nothing there. */
+/** A user's nickname on a server; null when none is set. */
 export function useServerProfileLabel(relay: string | undefined, pubkey: string | undefined, turn?: RequestTurn) {
   const { nostr } = useNostr();
   return useQuery({
@@ -61,7 +61,7 @@ export function useServerProfileLabel(relay: string | undefined, pubkey: string 
   });
 }
 
-/** Sets what the signed-in account is called on a server. */
+/** Sets the signed-in account's nickname on a server. */
 export function useServerProfile(relay: string | undefined) {
   const { user } = useContext(CurrentUserContext);
   const { mutateAsync: publish } = useNostrPublish();
@@ -79,10 +79,10 @@ export function useServerProfile(relay: string | undefined) {
   });
 }
 
-/** A server that was not there gets it later. One that doesn't want it is not asked again. */
+/** A server that was unreachable gets the event later. One that refuses it isn't tried again. */
 async function refuseUnlessQueued(error: unknown): Promise<void> {
   if (!isPublishQueuedError(error)) throw error;
   if (isSilence(error.cause)) return;
-  await deleteOutboxRecord(error.event.id).catch(() => {}); // It is refused there again.
+  await deleteOutboxRecord(error.event.id).catch(() => {}); // The server would refuse it again.
   throw new Error(relayRejectionText(error.cause), { cause: error });
 }

@@ -4,8 +4,8 @@ import { legacySplitFallback, readSettingsDocVersions } from './read-settings-do
 import { type SettingsDocAccess, writeSettingsDoc } from './write-settings-doc.ts';
 
 /**
- * Brings what older builds have written under the account's new root. A document that fails keeps none back but the first:
- * without it other devices take the others for left-overs.
+ * Copies documents of older builds to the account's new root. A failing document doesn't stop the others, except the
+ * first: without it, other devices would ignore the rest as leftovers.
  */
 export async function copyLegacySettingsDocs(access: SettingsDocAccess): Promise<void> {
   const { store, user, keys } = access;

@@ -6,9 +6,9 @@ import { deliverEvent } from '#src/core/publish/deliver-event.ts';
 import { enqueueOutbox } from '#src/core/publish/outbox.ts';
 
 export interface AccountDelivery {
-  /** What is delivered, for error texts. */
+  /** The name of the document, for error messages. */
   readonly label: string;
-  /** The event is safe on this device. */
+  /** Called when the event is safely stored on this device. */
   readonly beforePublish?: () => void | Promise<void>;
   /** See `OutboxEnqueueOptions`. */
   readonly inheritPendingTargets?: boolean;
@@ -17,8 +17,8 @@ export interface AccountDelivery {
 const TIMEOUT_MS = 8_000;
 
 /**
- * How every document of an account reaches its relays. Resolves when all have taken it; a `PublishQueuedError` says
- * that it waits in the outbox for the others.
+ * Delivers a document to all relays of the account. Resolves when all have accepted it. Rejects with a
+ * `PublishQueuedError` when the outbox still has to deliver it to some.
  */
 export async function deliverToAccountRelays(
   pool: RelayPool,
@@ -41,7 +41,10 @@ export async function deliverToAccountRelays(
   throw isQueued ? new PublishQueuedError(event, error) : error;
 }
 
-/** Whether the outbox has the event. A newer edition that waits there must not be followed by this one. */
+/**
+ * Returns whether the event is in the outbox. Rejects when a newer edition is already waiting there, because this one
+ * must not follow it.
+ */
 async function enqueue(event: NostrEvent, relays: readonly string[], inheritPendingTargets?: boolean) {
   try {
     await enqueueOutbox(event, undefined, relays, { inheritPendingTargets });

@@ -1,4 +1,4 @@
-// Older builds signed the settings documents with the account's own key. They are read and copied, never written.
+// Older builds signed the settings documents with the account's own key. They are read and copied, but never written.
 import { APP_ID } from '#src/core/config/build-config.ts';
 import type { EventStore } from '#src/core/contracts/store.ts';
 import { SETTINGS_DOC_NAMES, type SettingsDocName } from '../keys/settings-keyring.ts';

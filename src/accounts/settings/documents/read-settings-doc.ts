@@ -10,7 +10,7 @@ import { hasSplitFields, type SettingsDoc, splitFieldsOf, validateSettingsDoc } 
 
 export interface SettingsDocContext {
   readonly store: Pick<EventStore, 'query'>;
-  /** The account's. */
+  /** The account's signer. */
   readonly signer: Signer;
   readonly pubkey: string;
   readonly keys: SettingsKeys;
@@ -21,19 +21,19 @@ export interface SettingsDocVersion {
   readonly doc: SettingsDoc;
 }
 
-/** The device has earlier editions too: one may hold what another device has overwritten. */
+/** Earlier editions are read too: one may contain what another device has overwritten. */
 const KEPT_EDITIONS = 5;
 
-/** One place where a document can lie: under the current root, under an earlier one, or signed by the account. */
+/** One place where a document can be stored: under the current root, under a former one, or signed by the account. */
 interface Source {
   readonly author: string;
   readonly d: string;
   readonly signer: Signer;
-  /** How many editions are read. Each of the account's own may take a person's approval. */
+  /** How many editions are read. For those signed by the account, the user may have to approve each decryption. */
   readonly limit: number;
 }
 
-/** The readable versions that this device has, the newest first. */
+/** The readable editions on this device, newest first. */
 export async function readSettingsDocVersions(
   context: SettingsDocContext,
   name: SettingsDocName,
@@ -42,7 +42,7 @@ export async function readSettingsDocVersions(
   return versions.filter((version) => version !== undefined);
 }
 
-/** Only the newest: an older one must not be taken for it. */
+/** Only the newest edition, because an older one must not be mistaken for it. */
 export async function readLatestSettingsDoc(
   context: SettingsDocContext,
   name: SettingsDocName,
@@ -52,7 +52,7 @@ export async function readLatestSettingsDoc(
   return { stored, unreadable: newest !== undefined && !stored };
 }
 
-/** What is older serves nobody any more, and some documents change all the time. */
+/** Older editions are useless, and some documents change all the time. */
 export async function forgetOldEditions(store: EventStore, keys: SettingsKeys): Promise<void> {
   for (const author of allKeyrings(keys).flatMap(({ byPubkey }) => [...byPubkey.keys()])) {
     const ofDocument = { kinds: [APP_DATA_KIND], authors: [author] };
@@ -68,14 +68,11 @@ export const settingsDocFilter = ({ pubkey, d }: Pick<SettingsDocKey, 'pubkey' |
   limit: 1,
 });
 
-/** Where all versions of a document can lie. */
+/** Filters for all places where a document can be stored. */
 export const settingsDocFilters = (context: Omit<SettingsDocContext, 'store'>, name: SettingsDocName): NostrFilter[] =>
   sourcesOf(context, name).map(({ author, d }) => settingsDocFilter({ pubkey: author, d }));
 
-/**
- * Editions that relays have sent, and what the device has beside them. The newest first; nothing in place of the
- * newest when it can't be read.
- */
+/** The editions sent by relays and those on this device, newest first. `undefined` when the newest can't be read. */
 export async function openSettingsDocEditions(
   context: SettingsDocContext,
   name: SettingsDocName,
@@ -86,7 +83,7 @@ export async function openSettingsDocEditions(
   return versions.length > 0 && !versions[0] ? undefined : versions.filter((version) => version !== undefined);
 }
 
-/** Older builds kept the fields of this document in the first one. Whichever was written later says how they are. */
+/** Older builds stored this document's fields in the metadata document. Whichever was written later counts. */
 export function legacySplitFallback(
   name: SettingsDocName,
   split: SettingsDocVersion | undefined,
@@ -102,7 +99,7 @@ interface Edition {
   readonly source: Source;
 }
 
-/** Of two that were written in the same second, the one under the later root comes first. */
+/** Of two editions with equal timestamps, the one under the later root comes first. */
 async function findEditions(
   context: SettingsDocContext,
   name: SettingsDocName,

@@ -1,5 +1,5 @@
-// What the synced settings documents hold. A document is a JSON object; it may have fields that only a newer build
-// knows, and they stay in it.
+// The contents of the synced settings documents. A document is a JSON object. Fields that only a newer build knows are
+// preserved.
 import { deviceMs } from '#src/core/clock.ts';
 import type { AppConfig, RailItem } from '#src/core/config/app-config.ts';
 import { APP_CONFIG_SHAPES } from '#src/core/config/stored-app-config.ts';
@@ -19,18 +19,21 @@ export interface SyncedReaction {
 export interface SettingsDoc extends Partial<AppConfig> {
   readonly readState?: ReadStateMap;
   readonly frequentReactions?: readonly SyncedReaction[];
-  /** The order of the rail as older builds wrote it. */
+  /** The order of the navigation rail, as written by older builds. */
   readonly railOrder?: readonly string[];
   /** When the document was written, in milliseconds of the writer's clock. */
   readonly lastSync?: number;
   readonly builtOn?: Ancestry;
 }
 
-/** Which editions the writer knew. Without it nobody could tell a change taken back from one made at the same time. */
+/** The editions that the writer knew. Without them, an undone change would look the same as one made concurrently. */
 export interface Ancestry {
-  /** The `created_at` of the edition. Builds that don't know this field may carry it on into another edition. */
+  /**
+   * The `created_at` of the edition with this list. Builds that don't know the field may copy it to later editions,
+   * where it is wrong.
+   */
   readonly at: number;
-  /** The beginnings of their ids, the newest first. */
+  /** The beginnings of the editions' ids, newest first. */
   readonly ids: readonly string[];
 }
 
@@ -51,7 +54,7 @@ const SHAPES: Readonly<Record<string, Shape<unknown>>> = {
   builtOn: object({ at: number, ids: list(text) }),
 };
 
-/** The first document held everything once. These fields may still be found there. */
+/** The metadata document once contained everything. These fields may still be found there. */
 const SPLIT_FIELDS: Readonly<Partial<Record<SettingsDocName, readonly (keyof SettingsDoc)[]>>> = {
   rail: ['railLayout', 'railOrder', 'topicSubscriptions', 'definitions', 'definitionsAutoAttach'],
   'read-state': ['readState'],
@@ -61,7 +64,7 @@ const SPLIT_FIELDS: Readonly<Partial<Record<SettingsDocName, readonly (keyof Set
 };
 const ALL_SPLIT_FIELDS: readonly string[] = Object.values(SPLIT_FIELDS).flat();
 
-/** A field of the wrong type costs only itself. */
+/** A field with a wrong type is dropped; the others stay. */
 export function validateSettingsDoc(value: Readonly<Record<string, unknown>>): {
   readonly doc: SettingsDoc;
   readonly dropped: readonly string[];
@@ -77,7 +80,7 @@ export function validateSettingsDoc(value: Readonly<Record<string, unknown>>): {
   return { doc: Object.fromEntries(fields) as SettingsDoc, dropped };
 }
 
-/** The document with these fields in place of its own. */
+/** The document with these fields replaced. */
 export function mergeSettingsDoc(name: SettingsDocName, doc: SettingsDoc, patch: SettingsDoc): SettingsDoc {
   const { builtOn: _, ...merged } = { ...doc, ...patch };
   if (name !== 'metadata') return merged;
@@ -88,7 +91,7 @@ export function mergeSettingsDoc(name: SettingsDocName, doc: SettingsDoc, patch:
 export const hasSplitFields = (doc: SettingsDoc, name: SettingsDocName): boolean =>
   Object.keys(splitFieldsOf(doc, name)).length > 0;
 
-/** What the first document of an older build says of another one. */
+/** The fields of another document that an older build stored in the metadata document. */
 export const splitFieldsOf = (doc: SettingsDoc, name: SettingsDocName): SettingsDoc =>
   Object.fromEntries(
     (SPLIT_FIELDS[name] ?? []).flatMap((field) => (doc[field] === undefined ? [] : [[field, doc[field]]])),

@@ -27,7 +27,7 @@ const MESSAGES = messageDescriptorMap({
 
 const NO_VERSIONS: readonly SettingsDocVersion[] = [];
 
-/** One synced document, as this device has it. Sync brings newer editions. */
+/** One synced document as stored on this device. Background sync updates it. */
 export function useSettingsDoc(name: SettingsDocName) {
   const { user } = useContext(CurrentUserContext);
   const { nostr: pool } = useNostr();
@@ -42,7 +42,7 @@ export function useSettingsDoc(name: SettingsDocName) {
     queryFn: async () => {
       if (!user) return null;
       const { pubkey, signer } = user;
-      // Those of the last drawing may be older.
+      // The keys of the last render may be outdated.
       const latestKeys = queryClient.getQueryData<SettingsKeys>(settingsRootQueryKey(pubkey)) ?? NO_SETTINGS_KEYS;
       const sources = await readSettingsDocVersions(
         { store: await eventStore, signer, pubkey, keys: latestKeys },
@@ -59,14 +59,17 @@ export function useSettingsDoc(name: SettingsDocName) {
   return {
     doc: data?.doc,
     event: data?.event,
-    /** Every readable version, the newest first. */
+    /** All readable editions, newest first. */
     sources: data?.sources ?? NO_VERSIONS,
-    /** It lies where the account's next device may not find it: under an earlier root, or where older builds put it. */
+    /**
+     * Whether it is stored where the account's next device may not find it: under a former root, or where older builds
+     * put it.
+     */
     isMisplaced: data != null && key !== undefined && data.event.pubkey !== key.pubkey,
     isLoading,
     isFetched,
     hasNip44Support,
-    /** Replaces these fields on the account's relays. Fails with a text for the person. */
+    /** Replaces these fields on the account's relays. Rejects with a message for the user. */
     update: async (
       change: SettingsDoc | SettingsDocChange,
       options: SettingsDocWriteOptions = {},
@@ -82,7 +85,7 @@ export function useSettingsDoc(name: SettingsDocName) {
         await queryClient.cancelQueries({ queryKey });
         queryClient.setQueryData(queryKey, { ...version, sources: [version] });
       };
-      // Another edition may have come in the meantime.
+      // Another edition may have arrived meanwhile.
       const readAgain = () => void queryClient.invalidateQueries({ queryKey });
       return writeSettingsDoc(access, name, toPatch, { ...options, onSigned }).finally(readAgain);
     },

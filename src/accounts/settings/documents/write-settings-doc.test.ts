@@ -169,7 +169,7 @@ test('an edition is newer than the one it was made from, but leaves room for one
   );
   const first = await writeSettingsDoc(access, 'rail', () => ({ topicSubscriptions: ['b'] }));
   expect(first?.event.created_at).toBe(aheadSecs + 1);
-  // What only a newer build knows stays in it.
+  // Fields that only a newer build knows are kept.
   expect(first?.doc).toEqual({ definitions: ['a'], topicSubscriptions: ['b'], later: 1 });
 
   await access.store.remove([{ kinds: [APP_DATA_KIND] }]);

@@ -1,5 +1,5 @@
-// How a settings document changes: it is read on the account's relays first, and only those that have answered get the
-// new edition. So none that this device has not seen is ever replaced.
+// Writes a settings document. It is first read from the account's relays, and only those that have answered get the new
+// edition. So an edition that this device hasn't seen is never replaced.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { SignedInUser } from '#src/core/contracts/account.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -23,24 +23,24 @@ export interface SettingsDocAccess {
   readonly store: EventStore;
   readonly user: SignedInUser;
   readonly keys: SettingsKeys;
-  /** Those that hold the account's own state. */
+  /** The relays with the account's own data. */
   readonly relays: readonly string[];
 }
 
 /**
- * Gets all editions that relays and device hold, the newest first. What it returns is laid over the newest and has to
- * take in the others; nothing leaves the document as it is.
+ * Gets all editions from the relays and this device, newest first. The returned fields replace those of the newest
+ * edition and must include what is new in the others. `undefined` leaves the document unchanged.
  */
 export type SettingsDocChange = (editions: readonly SettingsDocVersion[]) => SettingsDoc | undefined;
 
 export interface SettingsDocWriteOptions {
-  /** Hears of the new edition before it leaves. */
+  /** Called with the new edition before it is sent. */
   readonly onSigned?: (version: SettingsDocVersion) => void | Promise<void>;
-  /** Further editions that the change takes in, as `shortId` gives them. */
+  /** Further editions that the change includes, as returned by `shortId`. */
   readonly ancestors?: () => readonly string[];
 }
 
-/** With the `name` of the document. */
+/** `name`: the document's name. */
 export const SETTINGS_UNREADABLE = messageDescriptor({
   id: 'usePublishPortableSetup.settingsDecryptFailed',
   defaultMessage: 'Could not decrypt your existing private settings ({name}); nothing was published',
@@ -48,7 +48,7 @@ export const SETTINGS_UNREADABLE = messageDescriptor({
 
 const READ_TIMEOUT_MS = 8_000;
 
-/** Resolves with the new edition, if there is one. */
+/** Resolves to the new edition, if there is one. */
 export function writeSettingsDoc(
   { pool, store, user, keys, relays }: SettingsDocAccess,
   name: SettingsDocName,
@@ -69,7 +69,7 @@ export function writeSettingsDoc(
 
     const patch = change(editions);
     if (!patch) {
-      // The live subscription may not have brought them yet, and whoever has asked reads them here next.
+      // The live subscription may not have delivered them yet, and the caller reads them from the store next.
       await Promise.all(events.map((event) => store.event(event)));
       return undefined;
     }
@@ -80,7 +80,7 @@ export function writeSettingsDoc(
     await deliverToAccountRelays(pool, store, event, answered, {
       label: `${name} settings`,
       beforePublish: () => onSigned?.(version),
-      // An earlier edition may still wait for relays that were not read now.
+      // An earlier edition may still be waiting for relays that weren't read now.
       inheritPendingTargets: false,
     });
     return version;

@@ -52,13 +52,13 @@ export interface SettingsRootAccess {
   readonly pool: RelayPool;
   readonly store: EventStore;
   readonly user: SignedInUser;
-  /** Those that hold the account's own state. */
+  /** The relays with the account's own data. */
   readonly relays: readonly string[];
 }
 
 /**
- * The account's keys. Without a root one is made, but only when somebody asked for it or when there are documents of
- * older builds. Fails with a text for the person.
+ * The keys of the account's synced documents. If the account has no root, one is created, but only if explicitly
+ * requested or if there are documents of older builds. Rejects with a message for the user.
  */
 export function ensureSettingsRoot(
   access: SettingsRootAccess,
@@ -111,8 +111,8 @@ async function findOrCreate(
 }
 
 /**
- * Looks for roots wherever the account is at home. A second one would hide all that lies under the first from new devices,
- * so the account's own list counts as well, also when this device has not heard of it yet.
+ * Looks for roots on all relays of the account. A second root would hide all data under the first one from new devices.
+ * So the relays in the account's published list are included, even if this device doesn't know that list yet.
  */
 async function readHomes(pool: RelayPool, relays: readonly string[], pubkey: string) {
   const filters = [settingsRootFilter(pubkey), { kinds: [RELAY_LIST_KIND], authors: [pubkey], limit: 1 }];

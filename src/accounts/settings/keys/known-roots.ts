@@ -1,4 +1,5 @@
-// The settings roots that this device knows of an account. They open everything the account syncs, so they are sealed.
+// An account's settings roots that are known to this device. They decrypt everything that the account syncs, so they
+// are sealed.
 import type { KvStore } from '#src/core/contracts/store.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { registerExitReset } from '#src/core/exit-resets.ts';
@@ -7,7 +8,7 @@ import { newerFirst } from '#src/core/relay/newest-editions.ts';
 import { getLocalDb } from '#src/core/store/local-db.ts';
 import { secretKv } from '#src/core/vault/secret-kv.ts';
 
-/** A root with the event that it came in. */
+/** A root and the event that contained it. */
 export interface OpenedRoot {
   readonly root: string;
   readonly eventId: string;
@@ -15,9 +16,9 @@ export interface OpenedRoot {
 }
 
 export interface KnownRoots {
-  /** Older builds may not have noted where it came from. */
+  /** Older builds may not have recorded the event. */
   readonly current?: Pick<OpenedRoot, 'root'> & Partial<OpenedRoot>;
-  /** Those that were current before, the last one first. */
+  /** Former roots, latest first. */
   readonly previous: readonly string[];
 }
 
@@ -27,8 +28,8 @@ const MAX_PREVIOUS = 4;
 const rootsOf = new Map<string, KnownRoots>();
 
 /**
- * Takes in what was found: the newest root becomes the current one, and all others stay readable. Two devices may each
- * have made one. The same object when nothing is new.
+ * Merges newly found roots: the newest becomes the current one, and all others stay readable. There can be several if
+ * two devices each created one. Returns the same object when nothing is new.
  */
 export function addRoots(known: KnownRoots, opened: readonly OpenedRoot[]): KnownRoots {
   const [newest] = opened.toSorted(newestFirst);
@@ -45,7 +46,7 @@ export function addRoots(known: KnownRoots, opened: readonly OpenedRoot[]): Know
   return isSame ? known : { current, previous };
 }
 
-/** Fails while the device's secret store is locked. */
+/** Rejects while the device's secret store is locked. */
 export async function readKnownRoots(pubkey: string): Promise<KnownRoots> {
   const inMemory = rootsOf.get(pubkey);
   if (inMemory) return inMemory;
@@ -61,10 +62,10 @@ export async function readKnownRoots(pubkey: string): Promise<KnownRoots> {
   return roots;
 }
 
-/** What can't be stored is known until the page is left. */
+/** If storing fails, the roots are only known until the page is closed. */
 export async function keepKnownRoots(pubkey: string, roots: KnownRoots): Promise<void> {
   remember(pubkey, roots);
-  // The older ones first: should only half of this be stored, none is lost.
+  // The former roots first: if only half of this succeeds, no root is lost.
   await secrets()
     .set(formerSettingsRootsKey(pubkey), roots.previous)
     .then(() => secrets().set(settingsRootKey(pubkey), roots.current))

@@ -9,19 +9,19 @@ import { parseSettingsRoot, settingsRootEvents, settingsRootFilter } from './set
 
 const MAX_OPENED = 5;
 
-/** Events that the signer did not open. It must not be asked for them with every read. */
+/** Events that the signer couldn't decrypt. Without this, every read would ask the signer again. */
 const unopened = new Set<string>();
 
-/** For when a person asks: the signer may have been woken since, or switched back to this account. */
+/** Call it when the user asks for synced settings: the signer may be running again, or back on this account. */
 export const forgetUnopenedRoots = (): void => unopened.clear();
 
-/** The account's keys, from what this device knows and what its event store holds. It never fails. */
+/** The keys of the account's synced documents, from this device's records and its event store. Never rejects. */
 export async function readSettingsRoot(
   store: Pick<EventStore, 'query'>,
   signer: Signer,
   pubkey: string,
 ): Promise<SettingsKeys> {
-  // Without what is stored nothing is stored either: it would take the place of older roots.
+  // If the stored roots can't be read, nothing is written, because that would overwrite them.
   const stored = await readKnownRoots(pubkey).catch(() => undefined);
   const known = stored ?? NO_ROOTS;
   const events = await store.query([settingsRootFilter(pubkey)]).catch(() => []);

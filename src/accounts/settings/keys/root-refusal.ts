@@ -2,7 +2,10 @@ import { registerExitReset } from '#src/core/exit-resets.ts';
 
 const refused = new Set<string>();
 
-/** An account's signer has said no to a settings root. Until the page starts again, only the person may ask it anew. */
+/**
+ * Records that the account's signer has refused to create a settings root. Until the page reloads, only the user may
+ * request it again.
+ */
 export function noteRootRefusal(pubkey: string): void {
   registerExitReset('refused settings roots', () => refused.clear());
   refused.add(pubkey);

@@ -8,7 +8,7 @@ import { parseSettingsRoot, writeSettingsRoot } from './settings-root.ts';
 const ROOT = '0123456789abcdef'.repeat(4);
 const keyring = deriveSettingsKeyring(ROOT);
 
-// Every device of an account has to find the same documents.
+// Every device of an account must find the same documents.
 test.each([
   ['settings/read-state-recent', keyring.settings['read-state-recent']],
   ['gif-favorites', keyring.gifFavorites],

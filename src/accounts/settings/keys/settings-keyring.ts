@@ -1,5 +1,5 @@
-// Synced settings are not signed by the account. Each document has a key of its own, derived from one secret of the
-// account, the settings root: relays can't tell whose documents they keep, and no signer has to be asked for them.
+// Synced settings aren't signed by the account. Each document has its own key, derived from one secret of the account,
+// the settings root. So relays can't tell whose documents they store, and no signer has to be asked.
 import { hkdf } from '@noble/hashes/hkdf.js';
 import { hmac } from '@noble/hashes/hmac.js';
 import { sha256 } from '@noble/hashes/sha2.js';
@@ -25,7 +25,7 @@ export type SettingsDocName = (typeof SETTINGS_DOC_NAMES)[number];
 
 export type SettingsDocRef =
   | { readonly family: 'settings'; readonly name: SettingsDocName }
-  /** The first one has no number. */
+  /** The first of these documents has no number. */
   | { readonly family: 'gif-favorites'; readonly at?: number }
   | { readonly family: 'dm-conversations'; readonly bucket: number };
 
@@ -38,13 +38,13 @@ export interface SettingsDocKey {
   readonly signer: Signer;
 }
 
-/** Everything derived from one root. */
+/** All keys derived from one root. */
 export interface SettingsKeyring {
-  /** Tells roots apart and gives none away. */
+  /** Identifies the root without revealing it. */
   readonly id: string;
   readonly settings: Readonly<Record<SettingsDocName, SettingsDocKey>>;
   readonly gifFavorites: SettingsDocKey;
-  /** For those that the first document has no room for. Other programs read only that one. */
+  /** Additional documents for GIFs that don't fit into the first one, which is the only one that other apps read. */
   readonly olderGifFavorites: readonly SettingsDocKey[];
   /** By bucket. */
   readonly dmConversations: readonly SettingsDocKey[];
@@ -52,26 +52,26 @@ export interface SettingsKeyring {
 }
 
 export interface SettingsKeys {
-  /** What is written under; absent while the account has no root that this device knows. */
+  /** The keys for writing; absent while this device knows no root of the account. */
   readonly keyring?: SettingsKeyring;
-  /** Of earlier roots, whose documents are only read. */
+  /** The keys of former roots, whose documents are only read. */
   readonly previous: readonly SettingsKeyring[];
-  /** There is a root that the account's signer has not opened yet. */
+  /** Whether there is a root that the account's signer hasn't decrypted yet. */
   readonly isLate?: boolean;
 }
 
 export const NO_SETTINGS_KEYS: SettingsKeys = { previous: [] };
 
-/** What the phone's notification service has to know of a document. */
+/** What the phone's notification service needs to know about a document. */
 export interface SelfDocDescriptor {
   readonly pubkey: string;
   readonly d: string;
-  /** Opens the read positions. */
+  /** Decrypts the read positions. */
   readonly readStateKey?: string;
 }
 
 const DM_BUCKETS = 8;
-/** Each holds some fifty GIFs. */
+/** Each holds about fifty GIFs. */
 const OLDER_GIF_DOCS = 15;
 const DERIVATION_SALT = utf8ToBytes('corvan-kdf55/w2');
 const MAX_DERIVATIONS = 256;
@@ -122,7 +122,7 @@ function deriveSettingsDocKey(root: Uint8Array, ref: SettingsDocRef): SettingsDo
 export const allKeyrings = ({ keyring, previous }: SettingsKeys): readonly SettingsKeyring[] =>
   keyring ? [keyring, ...previous] : previous;
 
-/** Which document of these roots an event is an edition of. */
+/** The document of which an event is an edition; undefined if it belongs to none of these roots. */
 export function settingsKeyForEvent(
   keyrings: readonly SettingsKeyring[],
   { pubkey, tags }: Pick<Rumor, 'pubkey' | 'tags'>,
@@ -143,7 +143,7 @@ function settingsDocLabel(ref: SettingsDocRef): string {
   return number === undefined ? ref.family : `${ref.family}/${number}`;
 }
 
-/** Hardly any 32 bytes are no secret key, but those that are need another try. */
+/** Almost any 32 bytes are a valid secret key. For the few that aren't, another attempt is needed. */
 function deriveSecretKey(root: Uint8Array, label: Uint8Array): Uint8Array {
   for (let attempt = 0; attempt < MAX_DERIVATIONS; attempt++) {
     const info = attempt === 0 ? label : concatBytes(label, Uint8Array.of(0, attempt - 1));

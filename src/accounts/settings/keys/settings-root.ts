@@ -1,11 +1,12 @@
-// The settings root as it lies on the account's relays: encrypted by the account to itself, always of the same length.
+// The settings root as stored on the account's relays: encrypted by the account to itself, and always of the same
+// length.
 import { APP_ID } from '#src/core/config/build-config.ts';
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import { isHex64 } from '#src/core/contracts/ids.ts';
 import { parseJsonObject } from '#src/core/shapes.ts';
 import { newerFirst } from '#src/core/relay/newest-editions.ts';
 
-/** Data that programs keep for themselves (NIP-78). */
+/** Data that apps store for themselves (NIP-78). */
 export const APP_DATA_KIND = 30_078;
 const PAYLOAD_BYTES = 512;
 
@@ -17,11 +18,11 @@ export const settingsRootFilter = (pubkey: string): NostrFilter => ({
 
 export const settingsRootTags = (): string[][] => [['d', APP_ID]];
 
-/** The newest first. */
+/** Newest first. */
 export const settingsRootEvents = <Event extends Rumor>(events: readonly Event[], pubkey: string): Event[] =>
   events.filter((event) => event.pubkey === pubkey && isSettingsRoot(event)).toSorted(newerFirst);
 
-/** Of an account's own events. */
+/** Only for the account's own events. */
 export const isSettingsRoot = (event: Pick<Rumor, 'kind' | 'tags'>): boolean =>
   event.kind === APP_DATA_KIND && dTagOf(event) === APP_ID;
 

@@ -11,10 +11,9 @@ import { readSettingsRoot } from './read-settings-root.ts';
 import { NO_SETTINGS_KEYS, type SettingsKeys } from './settings-keyring.ts';
 
 export const SETTINGS_ROOTS_KEY = ['settings-root'] as const;
-/** The `SettingsKeys` of an account. */
 export const settingsRootQueryKey = (pubkey: string) => [...SETTINGS_ROOTS_KEY, pubkey] as const;
 
-/** After a signer that did not answer. */
+/** The pause after a signer didn't answer. */
 const LATE_RETRY_MS = 30_000;
 
 const loadRootMaker = lazyModule('page', () => import('./ensure-settings-root.ts'));
@@ -42,7 +41,7 @@ export function useSettingsKeys() {
   return {
     keys,
     isFetched,
-    /** Makes a root when somebody asked for synced settings; otherwise only for what older builds have synced. */
+    /** Creates a root if the user asked for synced settings. Otherwise only if older builds have synced some. */
     ensure: async (isExplicit = false): Promise<SettingsKeys> => {
       if (!user) throw new Error(translate(NOT_LOGGED_IN));
       const access = { pool, store: await eventStore, user, relays: selfStateRelays(relaySettings, user.pubkey) };

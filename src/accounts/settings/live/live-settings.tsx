@@ -23,12 +23,12 @@ import { ALL_SELF_STATE_QUERY_KEYS, queryKeyForEvent, SETTINGS_DEPENDENT_KEYS } 
 import { useListsInConfig } from './use-lists-in-config.ts';
 import { watchSelfState } from './watch-self-state.ts';
 
-/** Each position that is read makes an edition, and some pages stay open for weeks. */
+/** Every read position results in a new edition, and some pages stay open for weeks. */
 const DAY_MS = 86_400_000;
-/** A signer elsewhere may never open the settings. The account's lists don't wait for it any longer. */
+/** A remote signer may never decrypt the settings. After this time, the account's lists no longer wait for it. */
 const KEYS_TIMEOUT_MS = 5_000;
 
-/** Keeps the account's settings and lists the same on all its devices. */
+/** Syncs the account's settings and lists with its other devices. */
 export function LiveSettings(): null {
   useConfigDocSync('metadata');
   useConfigDocSync('rail');
@@ -41,12 +41,12 @@ export function LiveSettings(): null {
   return null;
 }
 
-/** Code that doesn't know the settings finds its part of them elsewhere. */
+/** Copies settings for code that doesn't have access to the account's configuration. */
 function useSettingsOutsideConfig(): void {
   const { preferredVoiceServer, pushPrefs } = useSettings(['preferredVoiceServer', 'pushPrefs']);
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
   useEffect(() => setPreferredVoiceServer(preferredVoiceServer), [preferredVoiceServer]);
-  // An account that has chosen none would begin with this one's.
+  // Otherwise an account that has chosen none would start with this one's.
   useEffect(() => registerExitReset('voice server', () => setPreferredVoiceServer('')), []);
   useEffect(() => savePushPrefs(pushPrefs, pubkey), [pushPrefs, pubkey]);
 }
@@ -82,7 +82,7 @@ function useSelfState(): void {
       keys: wantsDocuments ? keys : undefined,
       areKeysNew,
       onStale: (queryKey) => {
-        // The screens show a change that is on its way. Whoever makes it reads the list again afterwards.
+        // The screens already show a change in progress, and the code that makes it reads the list again afterwards.
         if (queryClient.isMutating({ mutationKey: queryKey }) === 0) void queryClient.invalidateQueries({ queryKey });
       },
       onList: (event) =>
@@ -118,7 +118,7 @@ function useSelfState(): void {
   useOnChange(isFetched ? keyringIds : undefined, () => refresh(SETTINGS_DEPENDENT_KEYS));
 }
 
-/** Not for the first value. */
+/** Doesn't run for the first value. */
 function useOnChange(value: string | undefined, action: () => void): void {
   const seen = useRef<string>(undefined);
   const act = useEffectEvent(action);

@@ -12,12 +12,12 @@ import {
   probeNotificationSettings,
 } from './probe-notification-settings.ts';
 
-/** With the time in which the question lets others go first. */
+/** Includes the time for which the request lets others go first. */
 const PROBE_TIMEOUT_MS = 45_000;
-/** Before each probe; the last one repeats. */
+/** The delay before each probe; the last one repeats. */
 const DELAYS_MS = [10_000, 60_000, 300_000, 900_000];
 
-/** Finds out that an account has no notification settings. Those it has are taken over by the sync of its settings. */
+/** Detects that an account has no notification settings. Existing ones are adopted by the settings sync. */
 export function NotificationSettingsPresence(): null {
   const { nostr } = useNostr();
   const relaySettings = useSettings(RELAY_SETTINGS);
@@ -50,7 +50,7 @@ function probeUntilKnown(probe: () => Promise<Presence>): Release {
     timer = setTimeout(() => void run(), DELAYS_MS[Math.min(probes++, DELAYS_MS.length - 1)]);
   };
   const run = async () => {
-    // The device says when it is back.
+    // The `online` event starts the next attempt.
     if (isProbing || isOver || navigator.onLine === false) return;
     isProbing = true;
     const presence = await probe().catch(() => 'unknown' as const);

@@ -16,7 +16,7 @@ export type NotificationSettingsPresence = 'present' | 'absent' | 'unknown';
 
 const OWN_TAGS = [legacySettingsDocTag('notifications'), legacySettingsDocTag('metadata')];
 
-/** Whether the account has notification settings anywhere. Only when all its relays say so, it has none. */
+/** Whether the account has notification settings. "absent" only if all of its relays have answered. */
 export async function probeNotificationSettings(
   pool: ReadingPool,
   relays: readonly string[],
@@ -24,14 +24,14 @@ export async function probeNotificationSettings(
   keys: SettingsKeys,
   signal: AbortSignal,
 ): Promise<NotificationSettingsPresence> {
-  // One that could not be reached for a while may be gone for good, and would leave the question open with it.
+  // A relay that has been unreachable for a while may be gone for good, and would leave the result unknown forever.
   const urls = normalizeRelayList(relays).filter((relay) => !isRelayCoolingDown(relay));
   if (urls.length === 0) return 'unknown';
   const documents = allKeyrings(keys).map(({ settings }) => settings.notifications);
   const rootTags = settingsRootTags().map(([, d = '']) => d);
   const own = { kinds: [APP_DATA_KIND], authors: [pubkey], '#d': [...OWN_TAGS, ...rootTags] };
   const filters = [own, ...documents.map(settingsDocFilter)];
-  // Once it is stored, the service would take it for something that everybody here knows.
+  // Not cached: the settings sync would consider stored events as already known.
   const { answered, events } = await queryRelaySet(pool, urls, filters, signal, { cache: false });
   if (answered.length < urls.length) return 'unknown';
 
@@ -39,7 +39,7 @@ export async function probeNotificationSettings(
     (event) => event.pubkey !== pubkey || dTagOf(event) === legacySettingsDocTag('notifications'),
   );
   if (hasDocument) return 'present';
-  // Under a root that this device can't open yet there may be some.
+  // There may be settings under a root that this device can't decrypt yet.
   if (documents.length === 0 && events.some(isSettingsRoot)) return 'unknown';
   const [metadata] = events.filter((event) => dTagOf(event) === legacySettingsDocTag('metadata')).toSorted(newerFirst);
   return metadata?.content ? probeLegacyMetadata(metadata, signer) : 'absent';

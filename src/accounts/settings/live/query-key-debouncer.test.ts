@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { QueryKeyDebouncer } from './query-key-debouncer.ts';
 
-/** When each key fires that is added at these times. */
+/** When each key is returned, given the times at which they were added. */
 function firings(added: readonly (readonly [atMs: number, key: string])[]): [number, string[]][] {
   const keys = new QueryKeyDebouncer<readonly [string]>(60, 15_000);
   const waiting = [...added];

@@ -1,4 +1,7 @@
-/** Holds keys back for a moment, so that many changes cost one refetch. Times are milliseconds of one clock. */
+/**
+ * Delays query keys for a moment, so that many changes cause only one refetch. All times are in milliseconds of the
+ * same clock.
+ */
 export class QueryKeyDebouncer<Key extends readonly unknown[]> {
   readonly #debounceMs: number;
   readonly #minGapMs: number;
@@ -14,13 +17,16 @@ export class QueryKeyDebouncer<Key extends readonly unknown[]> {
     this.#pending.set(key.join('\0'), key);
   }
 
-  /** How long until a key is due; nothing when none waits. */
+  /** How long until a key is due; undefined when none is waiting. */
   nextDelay(nowMs: number): number | undefined {
     const delays = Array.from(this.#pending.keys(), (id) => Math.max(this.#debounceMs, this.#gapLeft(id, nowMs)));
     return delays.length > 0 ? Math.min(...delays) : undefined;
   }
 
-  /** In the order in which they came. Also one that has only just come, unless it fired a short while ago. */
+  /**
+   * In the order of their arrival. Includes keys that have just been added, unless they were returned a short while
+   * ago.
+   */
   takeDue(nowMs: number): Key[] {
     const due = [...this.#pending].filter(([id]) => this.#gapLeft(id, nowMs) === 0);
     for (const [id] of due) {

@@ -1,19 +1,22 @@
-// Relays for search and messages are settings of this device and a published list of the account. What was chosen last
-// holds, also when the list could not be published.
+// The relays for search and private messages are both settings of this device and a published list of the account. The
+// latest choice applies, even if the list couldn't be published.
 import { nowSeconds } from '#src/core/clock.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { readLocalObject, writeLocal } from '#src/core/local-storage.ts';
 import { relayChoiceKey } from '#src/core/names/storage-keys.ts';
 import { isNewerThanSynced } from '#src/core/relay/relay-list.ts';
 
-/** The person has chosen them here, and they are not published yet. */
+/** Call it when the user has chosen relays on this device and they aren't published yet. */
 export const noteRelayChoice = (pubkey: string, kind: number): void => note(pubkey, kind, { updatedAt: nowSeconds() });
 
-/** They are published. While a relay is silent, that edition and the next ones of other devices are dated long ago. */
+/**
+ * Call it when they are published. While a relay is silent, this edition and the next ones of other devices get old
+ * timestamps.
+ */
 export const notePublishedRelays = ({ created_at, id, kind, pubkey }: Rumor): void =>
   note(pubkey, kind, { updatedAt: created_at, eventId: id });
 
-/** Whether an edition of the list is later than what holds here. From then on it does. */
+/** Returns whether an edition of the list is newer than the current choice, and if so, makes it the current one. */
 export function takeRelayEdition(event: Rumor): boolean {
   const { eventId, updatedAt } = readLocalObject(relayChoiceKey(event.kind, event.pubkey)) ?? {};
   const last = {

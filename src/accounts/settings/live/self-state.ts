@@ -1,4 +1,4 @@
-// What an account keeps on its relays for itself, and which cached queries show it.
+// What an account stores on its relays for itself, and which cached queries depend on it.
 import type { NostrFilter, Rumor } from '#src/core/contracts/events.ts';
 import {
   COMMUNITY_LISTS_KEY,
@@ -26,10 +26,10 @@ import { SETTINGS_ROOTS_KEY } from '../keys/use-settings-keys.ts';
 
 type QueryKey = readonly unknown[];
 
-/** The key of all accounts. */
+/** The query key for all accounts. */
 const anyAccount = ([name]: QueryKey): QueryKey => [name];
 
-/** By kind. */
+/** By event kind. */
 const LIST_KEYS: ReadonlyMap<number, QueryKey> = new Map<OwnListKind, QueryKey>([
   [3, anyAccount(followListKey())],
   [10_000, MUTE_LISTS_KEY],
@@ -43,19 +43,19 @@ const LIST_KEYS: ReadonlyMap<number, QueryKey> = new Map<OwnListKind, QueryKey>(
   [33_302, COMMUNITY_LISTS_KEY],
   [13_303, INVITE_LISTS_KEY],
 ]);
-/** Older builds named these documents by a tag. */
+/** Older builds marked these documents with a "t" tag. */
 const TOPIC_KEYS: ReadonlyMap<string, QueryKey> = new Map<string, QueryKey>([
   ['sarvik-gif-favorites', GIF_FAVORITES_SYNC_KEY],
   ['sarvik-dm-conversations', DM_CONVERSATIONS_SYNC_KEY],
 ]);
 
-/** What the account's own documents are called. */
+/** The "d" tags of documents signed by the account itself. */
 export const selfStateDTags = (): string[] => [
   ...settingsRootTags().map(([, d = '']) => d),
   ...LEGACY_SETTINGS_DOC_TAGS,
 ];
 
-/** Lists and settings. */
+/** Filters for the account's lists and settings. */
 export const selfStateFilters = (pubkey: string, keys?: SettingsKeys): NostrFilter[] => [
   ownListsFilter(pubkey),
   ...(keys ? settingsFilters(pubkey, keys) : []),
@@ -71,7 +71,7 @@ export function settingsFilters(pubkey: string, keys: SettingsKeys): NostrFilter
   ];
 }
 
-/** What an event of the account makes stale. */
+/** The query key that an event of the account makes stale. */
 export function queryKeyForEvent(event: Rumor): QueryKey | undefined {
   if (event.kind === PROFILE_KIND) return authorQueryKey(event.pubkey);
   if (event.kind !== APP_DATA_KIND) return LIST_KEYS.get(event.kind);
@@ -82,13 +82,13 @@ export function queryKeyForEvent(event: Rumor): QueryKey | undefined {
   return topic && TOPIC_KEYS.get(topic[1] ?? '');
 }
 
-/** What an edition of a derived document makes stale. */
+/** The query key that a new edition of a derived document makes stale. */
 export function queryKeyForSettingsKey({ ref }: Pick<SettingsDocKey, 'ref'>): QueryKey {
   if (ref.family === 'settings') return settingsDocQueryKey(ref.name);
   return ref.family === 'gif-favorites' ? GIF_FAVORITES_SYNC_KEY : DM_CONVERSATIONS_SYNC_KEY;
 }
 
-/** All that other relays may know otherwise. */
+/** Everything that may be different on other relays. */
 export const ALL_SELF_STATE_QUERY_KEYS: readonly QueryKey[] = [
   ...LIST_KEYS.values(),
   SETTINGS_ROOTS_KEY,
@@ -96,5 +96,5 @@ export const ALL_SELF_STATE_QUERY_KEYS: readonly QueryKey[] = [
   ...TOPIC_KEYS.values(),
 ];
 
-/** All that lies under the settings root. */
+/** Everything that is stored under the settings root. */
 export const SETTINGS_DEPENDENT_KEYS = [['settings-doc'], GIF_FAVORITES_SYNC_KEY, DM_CONVERSATIONS_SYNC_KEY] as const;

@@ -6,7 +6,7 @@ import { useBlossomServerList } from '../../lists/media-servers/use-blossom-serv
 import { useSearchRelayList } from '../../lists/search-relays/use-search-relay-list.ts';
 import { takeRelayEdition } from './relay-choices.ts';
 
-/** The settings follow the lists that the account publishes for all its programs. */
+/** Copies the lists that the account publishes for all its apps to the settings. */
 export function useListsInConfig(): void {
   const { updateConfig } = useAppContext();
   const media = useBlossomServerList();

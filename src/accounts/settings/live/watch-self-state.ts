@@ -1,4 +1,4 @@
-// Listens on the account's relays for what its other devices change.
+// Subscribes to changes that the account's other devices make on its relays.
 import { BoundedSet } from '#src/core/bounded-set.ts';
 import { steadyMs, sleep } from '#src/core/clock.ts';
 import type { NostrEvent, NostrFilter, Rumor } from '#src/core/contracts/events.ts';
@@ -18,20 +18,20 @@ export interface SelfStateWatch {
   readonly eventStore: Promise<EventStore>;
   readonly pubkey: string;
   readonly relays: readonly string[];
-  /** Without them only the lists are watched. */
+  /** Without keys only the lists are watched. */
   readonly keys?: SettingsKeys | undefined;
-  /** Another device has just made them, and somebody waits for what it has written. */
+  /** Another device has just created the keys, and the user is waiting for its data. */
   readonly areKeysNew?: boolean | undefined;
-  /** Cached queries of this key show something old. */
+  /** Called with the key of cached queries that are outdated. */
   readonly onStale: (queryKey: readonly unknown[]) => void;
   readonly onRelayList: (event: NostrEvent) => void;
-  /** The device has this edition of one of the account's lists. */
+  /** Called when this device has received an edition of one of the account's lists. */
   readonly onList: (event: NostrEvent) => void;
 }
 
 const DEBOUNCE_MS = 60;
 const MIN_GAP_MS = 15_000;
-/** A relay that has not sent all it has by then is asked anew. */
+/** A relay that hasn't sent all it has after this time gets a new request. */
 const SILENCE_MS = 40_000;
 const RETRY_MS = 30_000;
 const MAX_RECEIVED = 1_000;
@@ -46,8 +46,9 @@ export function watchSelfState(watch: SelfStateWatch): Release {
     const key = event.pubkey === pubkey ? undefined : keys && settingsKeyForEvent(allKeyrings(keys), event);
     if (event.pubkey !== pubkey && !key) return;
     if (event.kind === RELAY_LIST_KIND) onRelayList(event);
-    // The screens know what the device had when they were opened. What comes later may have been stored by another tab,
-    // which tells nobody of lists. An older edition can be news too, when two devices have changed something at once.
+    // The screens show what was stored when they were opened. A list that arrives later may have been stored by another
+    // tab, which doesn't notify this one. An older edition can be relevant too, if two devices made changes at the same
+    // time.
     const isNewList = !key && received.addNew(event.id) && isLive;
     const wasKnown = (await isStored(eventStore, event)) && !isNewList;
     await store(eventStore, event);
@@ -80,7 +81,7 @@ export function watchSelfState(watch: SelfStateWatch): Release {
   };
 }
 
-/** Ends when the relay does, or when it doesn't begin. A lost connection alone is no end: the request is sent again. */
+/** Ends when the relay closes the request or doesn't answer it. After a lost connection the request is sent again. */
 async function follow(
   relay: RelayClient,
   filters: readonly NostrFilter[],
@@ -102,7 +103,7 @@ async function follow(
       clearTimeout(timer);
     }
   } catch {
-    // It can't be reached.
+    // The relay can't be reached.
   }
   clearTimeout(timer);
 }
@@ -119,11 +120,11 @@ async function store(eventStore: Promise<EventStore>, event: NostrEvent): Promis
   try {
     await (await eventStore).event(event);
   } catch {
-    // The relays are asked for it again.
+    // The relays are queried for it again.
   }
 }
 
-/** Hands keys on in bursts: the first change of something shows at once, the next ones now and then. */
+/** Reports stale keys in bursts: the first change is reported immediately, further ones at intervals. */
 class StaleKeyQueue {
   readonly #onStale: SelfStateWatch['onStale'];
   readonly #keys = new QueryKeyDebouncer<readonly unknown[]>(DEBOUNCE_MS, MIN_GAP_MS);
@@ -144,7 +145,7 @@ class StaleKeyQueue {
     this.#schedule();
   }
 
-  /** Nothing is held back any longer: for the next watch it would be no news. */
+  /** Reports all delayed keys, because the next watch wouldn't consider these events new. */
   end(): void {
     clearTimeout(this.#timer);
     this.#isOver = true;

@@ -48,7 +48,7 @@ test('of many closed conversations the latest travel, and the others stay closed
   laptop.doc.takeIn([first]);
   const travelled = laptop.closed();
   expect(travelled).toBeGreaterThan(200);
-  // One more pushes the oldest out of the document.
+  // One more entry pushes the oldest out of the document.
   laptop.close({ ...first.doc.closedDms, ...marks(600, 601) });
   phone.doc.takeIn([write(laptop)]);
   expect([phone.closed(), phone.doc.hasUnsent()]).toEqual([601, false]);
@@ -66,7 +66,7 @@ test('of many accepted requests the latest travel, and the others stay accepted 
   laptop.doc.takeIn([first]);
   const travelled = laptop.accepted();
   expect(travelled.length).toBeGreaterThan(400);
-  // One more pushes the oldest out of the document.
+  // One more entry pushes the oldest out of the document.
   laptop.accept([...travelled, people[700]!]);
   phone.doc.takeIn([write(laptop)]);
   expect(phone.accepted()).toEqual(people);

@@ -1,15 +1,18 @@
-// Closed conversations and accepted requests share a document with room for some hundred of them. The latest travel; older
-// ones stay on the devices that have them.
+// Closed conversations and accepted message requests share a document that has space for some hundred of them. The
+// latest ones are synced; older ones stay on the devices that have them.
 import type { ClosedDmMark } from '#src/core/config/app-config.ts';
 import { jsonBytes, MAX_VALUES_BYTES } from '../documents/document-size.ts';
 import type { SettingsValues } from './merge-settings.ts';
 
 type Mark = readonly [conversation: string, mark: ClosedDmMark];
 
-/** The same on all devices, whatever else they have to say, or each would go on to correct the others. */
+/**
+ * Fixed, so that all devices choose the same entries whatever else they have. Otherwise they would keep correcting each
+ * other.
+ */
 const MAX_ACCEPTED_BYTES = (MAX_VALUES_BYTES * 3) / 4;
 
-/** The values as they go into their document. */
+/** The values as they are written to the document. */
 export function withFittingEntries(all: SettingsValues): SettingsValues {
   const values = all.acceptedDms ? { ...all, acceptedDms: latestAccepted(all.acceptedDms) } : all;
   if (!values.closedDms || jsonBytes(values) <= MAX_VALUES_BYTES) return values;
@@ -19,7 +22,7 @@ export function withFittingEntries(all: SettingsValues): SettingsValues {
   return { ...values, closedDms: Object.fromEntries(marks.slice(0, end)) };
 }
 
-/** What an edition had no room for stays on this device: nobody has taken it back. */
+/** Keeps entries on this device for which an edition had no space: they weren't removed by the user. */
 export const keepOlderEntries = (
   edition: SettingsValues,
   before: SettingsValues,
@@ -42,11 +45,11 @@ function keepOlderAccepted(edition: SettingsValues, before: SettingsValues, next
   const older = first < 0 ? accepted : accepted.slice(0, first);
   const hadRoom = latestAccepted([...older.slice(-1), ...sent]).length > sent.size;
   if (older.length === 0 || hadRoom) return next;
-  // They stay the first to be left out.
+  // At the beginning of the list, so that they are still the first to be left out.
   return { ...next, acceptedDms: [...new Set([...older, ...(next.acceptedDms ?? [])])] };
 }
 
-/** The list's end. */
+/** The end of the list, as much as fits. */
 function latestAccepted(accepted: readonly string[]): readonly string[] {
   let bytes = 0;
   const last = accepted.findLastIndex((person) => (bytes += jsonBytes(person) + 1) > MAX_ACCEPTED_BYTES);
@@ -59,5 +62,5 @@ const latestFirst = ({ closedDms = {} }: SettingsValues): Mark[] =>
     createdAt === other.createdAt ? (a < b ? -1 : 1) : other.createdAt - createdAt,
   );
 
-/** With the comma in place of the braces. */
+/** Counts the comma instead of the braces. */
 const bytesOf = (mark: Mark): number => jsonBytes(Object.fromEntries([mark])) - 1;

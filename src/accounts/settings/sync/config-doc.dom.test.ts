@@ -16,7 +16,7 @@ const version = (name: string, createdAt: number, doc: Partial<AppConfig>, built
     doc: { ...FORMER, ...doc, builtOn: { at: createdAt, ids: builtOn } },
   }) as unknown as SettingsDocVersion;
 
-/** A device on which an older build has taken in an edition, all but a setting that it didn't know. */
+/** A device on which an older build has merged an edition, except for a setting that it didn't know. */
 function updatedDevice(chosen: Partial<AppConfig> = {}) {
   const log = { editions: [{ id: '1'.repeat(64), createdAt: 100, values: FORMER }], ancestors: [] };
   localStorage.setItem(settingsEditionsKey('metadata', PUBKEY), JSON.stringify(log));

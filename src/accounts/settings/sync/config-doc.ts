@@ -1,4 +1,4 @@
-// The settings of one document on this device. Beside them lies the log of its editions, and both change together.
+// The settings of one document on this device, together with the log of its editions. Both change together.
 import { DEFAULT_APP_CONFIG } from '#src/core/config/app-config.ts';
 import type { AppContextValue } from '#src/core/config/app-context.ts';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
@@ -23,7 +23,10 @@ export class ConfigDoc {
     this.#updateConfig = updateConfig;
   }
 
-  /** Picked here, even if it was so before: on a device that has seen no edition yet, theirs doesn't replace it. */
+  /**
+   * Marks the theme as chosen by the user on this device, even if it is unchanged. On a device that hasn't seen any
+   * edition yet, the account's theme then doesn't replace it.
+   */
   keepTheme(): void {
     const log = this.#openLog(this.#current());
     const [last] = log.editions;
@@ -32,12 +35,13 @@ export class ConfigDoc {
     this.#storeLog(startEditionLog(values));
   }
 
-  /** What the person has set on a device that has seen no edition yet. */
+  /** What the user has changed on a device that hasn't seen any edition yet. */
   chosen(): SettingsValues {
     const values = this.#current();
     const [last] = this.#openLog(values).editions;
     if (last.id !== '') return {};
-    // A picked theme is left out there, and so are the settings of a newer build, which nobody has touched.
+    // `last.values` lacks the theme if the user has picked one, so that it counts as changed. It also lacks settings
+    // that only a newer build knows; these count as unchanged.
     const before: Readonly<Record<string, unknown>> = {
       ...pickDocFields(DEFAULT_APP_CONFIG, this.#name),
       theme: null,
@@ -48,7 +52,10 @@ export class ConfigDoc {
     );
   }
 
-  /** Sets what nobody has chosen: it counts only as long as the account's settings say nothing of it. */
+  /**
+   * Sets values that the user hasn't chosen. They only apply as long as the account's synced settings don't contain
+   * them.
+   */
   assume(values: SettingsValues): void {
     this.#updateConfig((config) => {
       const log = this.#openLog(pickDocFields(config, this.#name));
@@ -60,7 +67,7 @@ export class ConfigDoc {
     });
   }
 
-  /** The newest first. */
+  /** Merges the editions into the settings. They must be sorted newest first. */
   takeIn(versions: readonly SettingsDocVersion[]): void {
     this.#updateConfig((config) => {
       const before = pickDocFields(config, this.#name);
@@ -78,20 +85,20 @@ export class ConfigDoc {
     });
   }
 
-  /** Whether something was changed that the last edition doesn't hold. */
+  /** Whether there are changes that the last edition doesn't contain. */
   hasUnsent(): boolean {
     const values = this.#current();
     const [last] = this.#openLog(values).editions;
     return !isSameValue(withFittingEntries(last.values), withFittingEntries({ ...last.values, ...values }));
   }
 
-  /** Whether something that the person has set would be lost with this device. */
+  /** Whether settings chosen by the user would be lost together with this device. */
   isOnlyHere(): boolean {
     const [last] = this.#openLog(this.#current()).editions;
     return last.id === '' ? Object.keys(this.chosen()).length > 0 : this.hasUnsent();
   }
 
-  /** As `shortId` gives them. */
+  /** As returned by `shortId`. */
   knownIds = (): string[] => knownIds(this.#openLog(this.#current()));
 
   addOwn({ event, doc }: SettingsDocVersion): void {
@@ -104,10 +111,10 @@ export class ConfigDoc {
     return last.id === '' ? docToConfigPatch(this.#name, doc, last.values) : settingsOfDoc(this.#name, doc);
   }
 
-  /** What the document should hold. */
+  /** What the document should contain. */
   values = (): SettingsValues => withFittingEntries(this.#current());
 
-  /** As they are now, which may not have been drawn yet. */
+  /** The current values, which may not have been rendered yet. */
   #current(): SettingsValues {
     let values: SettingsValues = {};
     this.#updateConfig((config) => {
@@ -127,15 +134,15 @@ export class ConfigDoc {
   }
 }
 
-/** The settings that a document holds. */
+/** The settings in a document. */
 function settingsOfDoc(name: ConfigDocName, doc: SettingsDoc): SettingsValues {
   const railLayout = name === 'rail' ? railLayoutOf(doc) : undefined;
   return pickDocFields(railLayout ? { ...doc, railLayout } : doc, name);
 }
 
-/** What an account's settings take over from a document that comes to them for the first time. */
+/** The settings to adopt from a document that this account receives for the first time. */
 function docToConfigPatch(name: ConfigDocName, doc: SettingsDoc, config: SettingsValues): SettingsValues {
   const values = settingsOfDoc(name, doc);
-  // Conversations of both sides are wanted.
+  // Conversations of both devices are kept.
   return name === 'dms' ? applyEdits({}, values, pickDocFields(config, name)) : values;
 }

@@ -1,4 +1,4 @@
-// Which settings of an account travel in which document.
+// Determines which settings of an account are synced in which document.
 import {
   type AppConfig,
   DM_CONFIG_KEYS,
@@ -22,14 +22,14 @@ export const CONFIG_DOC_NAMES = Object.keys(FIELDS) as readonly ConfigDocName[];
 const THEME_FIELDS: readonly string[] = ['theme', 'customTheme'] satisfies (keyof AppConfig)[];
 export const isOfTheme = (field: string): boolean => THEME_FIELDS.includes(field);
 
-/** Set by the program while somebody looks around. */
+/** Set by the app itself while the user looks around. */
 const NOTED_FIELDS: readonly string[] = ['accountStandingSeen', 'startedDms'] satisfies (keyof AppConfig)[];
 export const isNotedByItself = (field: string): boolean => NOTED_FIELDS.includes(field);
 
-/** The settings that go into a document, as they come out of it again. */
+/** The settings that go into a document, in the form in which they are read back. */
 export function pickDocFields(config: SettingsValues, name: ConfigDocName): SettingsValues {
   const fields: readonly (keyof AppConfig)[] = FIELDS[name];
-  // What an iPhone says of zaps is not what its owner has chosen.
+  // On iOS the value of `zapsEnabled` isn't the user's choice.
   const chosen = fields.filter((field) => config[field] !== undefined && !(field === 'zapsEnabled' && isIos()));
   return JSON.parse(
     JSON.stringify(Object.fromEntries(chosen.map((field) => [field, config[field]]))),

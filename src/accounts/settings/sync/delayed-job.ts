@@ -6,18 +6,21 @@ import type { Release } from '#src/core/contracts/release.ts';
 interface DelayedJobOptions {
   /** From the last request to the run. */
   readonly delayMs: number;
-  /** Stands before the error in the console. */
+  /** The console message before the error. */
   readonly failure: string;
 }
 
 const FIRST_RETRY_MS = 5_000;
 const MAX_RETRY_MS = 300_000;
-/** What one job has changed is drawn, and brings the next one. */
+/** Time for React to render the changes of one job, which may cause the next. */
 const SETTLE_MS = 200;
 
 const started = new Set<DelayedJob>();
 
-/** Runs once for many requests, never twice at the same time, and again with growing pauses after a failure. */
+/**
+ * Combines many requests into one run, never runs twice at the same time, and retries with growing pauses after a
+ * failure.
+ */
 export class DelayedJob {
   readonly #options: DelayedJobOptions;
   #run: (() => Promise<unknown>) | undefined;
@@ -30,12 +33,12 @@ export class DelayedJob {
     this.#options = options;
   }
 
-  /** Something is still to be done. */
+  /** Whether there is still work to do. */
   get isOpen(): boolean {
     return this.#timer !== undefined || this.#running !== undefined;
   }
 
-  /** The last run has. */
+  /** Whether the last run has failed. */
   get hasFailed(): boolean {
     return this.#failures > 0;
   }
@@ -50,18 +53,18 @@ export class DelayedJob {
     };
   }
 
-  /** Each further request begins the delay anew. */
+  /** Restarts the delay with each further request. */
   request(): void {
     this.#wait(this.#options.delayMs);
   }
 
-  /** A run that has begun goes on. */
+  /** A run that has already started continues. */
   cancel(): void {
     this.#stopWaiting();
     this.#isWanted = false;
   }
 
-  /** Does now what would come later. It never fails. */
+  /** Runs pending work immediately. Never rejects. */
   async finish(): Promise<void> {
     await this.#running;
     if (this.#timer !== undefined) await this.#work();
@@ -107,8 +110,8 @@ export class DelayedJob {
 }
 
 /**
- * For an account that is being left: does at once what is still to be done. Resolves with whether all of it was. `isOwed`
- * tells that some job has yet to hear of its work.
+ * For leaving an account: finishes all pending jobs now. Resolves to whether everything was done. `isOwed` returns true
+ * while there is work that hasn't been requested from a job yet.
  */
 export async function finishDelayedJobs(timeoutMs: number, isOwed: () => boolean = () => false): Promise<boolean> {
   const deadline = sleep(timeoutMs);
@@ -123,7 +126,7 @@ export async function finishDelayedJobs(timeoutMs: number, isOwed: () => boolean
   return !isOwed() && [...started].every((job) => !job.isOpen);
 }
 
-/** The outbox does the rest. */
+/** The outbox delivers it. */
 function ignoreQueued(error: unknown): void {
   if (!isPublishQueuedError(error)) throw error;
 }

@@ -15,7 +15,7 @@ const FIRST: SettingsValues = { theme: 'dark', mutedWords: ['a', 'b'], notifLeve
 const first = edition('1', 100, FIRST);
 const known = addOwnEdition(startEditionLog(FIRST), first);
 
-/** What the settings are after an edition; undefined when it changes nothing. */
+/** The settings after an edition; undefined when it changes nothing. */
 const after = (log: EditionLog, incoming: Edition, ancestry: readonly string[] | undefined, current: SettingsValues) =>
   takeInEdition(log, incoming, ancestry, current)?.values;
 
@@ -43,13 +43,13 @@ describe('an edition made at the same time as one of ours', () => {
 
   test.each<[string, number, SettingsValues]>([
     ['later', 201, { theme: 'system' }],
-    // It turns up when a relay that was silent is back.
+    // It arrives when a silent relay is back.
     ['earlier', 199, { theme: 'light' }],
   ])('that is dated %s adds its change, and the later one counts for what both have changed', (_, secs, theme) => {
     const theirs = edition('4', secs, { ...FIRST, theme: 'system', absoluteTimestamps: true });
     const taken = takeInEdition(log, theirs, ids(first), ours.values);
     expect(taken?.values).toEqual({ ...FIRST, ...theme, showDiscover: false, absoluteTimestamps: true });
-    // Relays send it again and again.
+    // Relays send it repeatedly.
     expect(after(taken!.log, theirs, ids(first), taken!.values)).toBeUndefined();
   });
 
@@ -81,7 +81,7 @@ test('what a relay still has of old editions changes nothing', () => {
   const inBetween = takeInEdition(known, newest, ids(old, first), FIRST)!.log;
   expect(after(inBetween, old, ids(first), FIRST)).toBeUndefined();
   expect(after(inBetween, older, [], FIRST)).toBeUndefined();
-  // So many editions lie in between that the newest doesn't name them all.
+  // There are too many editions in between for the newest one to name all of them.
   const afterGap = takeInEdition(known, newest, ids(edition('d', 800, {})), FIRST)!.log;
   expect(after(afterGap, old, ids(first), FIRST)).toBeUndefined();
 });

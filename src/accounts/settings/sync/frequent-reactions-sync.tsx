@@ -8,14 +8,14 @@ import { useIsSettingsSyncOn } from './use-is-settings-sync-on.ts';
 
 const DELAY_MS = 10_000;
 
-/** Where this device counts them. */
+/** The list in which this device counts them. */
 export interface FrequentReactionList {
   readonly get: (pubkey: string) => readonly SyncedReaction[];
   readonly merge: (pubkey: string, remote: readonly SyncedReaction[]) => void;
   readonly onCounted: (listener: (pubkey: string) => void) => Release;
 }
 
-/** The emoji that an account uses most are at hand on all its devices. */
+/** Syncs the account's most used emoji with its other devices. */
 export function FrequentReactionsSync({ list }: { readonly list: FrequentReactionList }): null {
   const pubkey = useContext(CurrentUserContext).user?.pubkey;
   const reactions = useSettingsDoc('reactions');

@@ -1,5 +1,5 @@
-// Puts settings together that were changed in several places. What counts is what each place has changed since the
-// state that both knew; all other values stay as they are.
+// Merges settings that were changed in several places. Only the changes since the last common state count; all other
+// values stay as they are.
 import { replaceEqualDeep } from '@tanstack/react-query';
 import type { AppConfig } from '#src/core/config/app-config.ts';
 import { isRecord, isTextList } from '#src/core/shapes.ts';
@@ -7,10 +7,10 @@ import { isRecord, isTextList } from '#src/core/shapes.ts';
 export type SettingsValues = Partial<AppConfig>;
 type Fields = Readonly<Record<string, unknown>>;
 
-/** Its parts make sense only together. */
+/** Fields whose parts only make sense together. */
 const WHOLE_FIELDS: ReadonlySet<string> = new Set<keyof AppConfig>(['customTheme']);
 
-/** Does to `onto` what was done to `base` to get `edited`. A value that `edited` leaves out was not changed. */
+/** Applies the changes from `base` to `edited` to `onto`. A value missing in `edited` counts as unchanged. */
 export function applyEdits(base: SettingsValues, edited: SettingsValues, onto: SettingsValues): SettingsValues {
   const before: Fields = base;
   const current: Fields = onto;
@@ -23,7 +23,7 @@ export function applyEdits(base: SettingsValues, edited: SettingsValues, onto: S
   return { ...onto, ...(Object.fromEntries(changes) as SettingsValues) };
 }
 
-/** Whatever the order of the fields. */
+/** Ignores the order of fields. */
 export const isSameValue = (a: unknown, b: unknown): boolean => replaceEqualDeep(a, b) === a;
 
 const pickChanged = (before: unknown, edited: unknown, current: unknown): unknown =>
@@ -42,7 +42,7 @@ function mergeLists(before: readonly string[], edited: readonly string[], curren
   return [...new Set([...kept, ...edited.filter((item) => !before.includes(item))])];
 }
 
-/** Settings by room, and groups of switches: each entry is a setting of its own. */
+/** For settings by room and groups of switches: each entry is merged by itself. */
 function mergeRecords(before: Fields, edited: Fields, current: Fields): Fields {
   const keys = new Set([...Object.keys(current), ...Object.keys(edited)]);
   return Object.fromEntries(
@@ -57,6 +57,6 @@ function mergeEntry(before: unknown, edited: unknown, current: unknown): unknown
   return isOvertaken ? current : pickChanged(before, edited, current);
 }
 
-/** How far a conversation was closed. */
+/** Up to which message a conversation was closed. */
 const isMark = (value: unknown): value is { readonly createdAt: number } =>
   isRecord(value) && typeof value.createdAt === 'number';

@@ -15,15 +15,15 @@ import { ConfigDoc } from './config-doc.ts';
 
 const TIMEOUT_MS = 8_000;
 
-/** The theme, and the topics that stand in the channel column. */
+/** The theme, and the topics in the channel column. */
 const SEEN_AT_ONCE = ['metadata', 'rail'] as const;
 
 type Settings = Pick<AppContextValue, 'getConfig' | 'updateConfig'>;
 
 /**
- * Takes over what everybody sees at once, on a device that is new to the account. What keeps settings the same
- * begins only when the page has everything, and would repaint a page that somebody is reading. Some accounts keep all this
- * on relays of their own, which are asked as soon as `relayList` has brought them.
+ * Adopts the settings that are immediately visible, on a device that is new to the account. The settings sync only
+ * starts when the page has loaded completely, and would change the look of a page that the user is already reading.
+ * Some accounts store all this on their own relays, which are queried as soon as `relayList` has loaded them.
  */
 export async function restoreSettings(
   pool: ReadingPool,
@@ -42,7 +42,7 @@ export async function restoreSettings(
   if (others.length > 0) await takeOver(pool, settings, user, others);
 }
 
-/** Resolves with whether the theme could be taken over from these relays. */
+/** Resolves to whether the theme was found on these relays. */
 async function takeOver(
   pool: ReadingPool,
   { getConfig, updateConfig }: Settings,
@@ -52,7 +52,7 @@ async function takeOver(
   const { pubkey, signer } = user;
   const signal = AbortSignal.timeout(TIMEOUT_MS);
   const isStillHere = () => getActivePubkey() === pubkey;
-  // Nothing is stored: the service would take it for something that everybody here knows.
+  // Not cached: the settings sync would consider stored events as already known.
   const fetch = async (filters: readonly NostrFilter[]) =>
     (await queryAccountRelays(pool, relays, filters, signal, { cache: false })).events;
 
@@ -65,7 +65,7 @@ async function takeOver(
   for (const name of SEEN_AT_ONCE) {
     const versions = await openSettingsDocEditions(context, name, found);
     if (!isStillHere()) return false;
-    // An account that uses only relays of its own would have none until those are found.
+    // An account that uses only its own relays would have none until its relay list is found.
     const hasNoRelays = versions?.[0]?.doc.useAppRelays === false && getConfig().relayMetadata.pubkey !== pubkey;
     if (!versions?.length || hasNoRelays) continue;
     new ConfigDoc(name, pubkey, updateConfig).takeIn(versions);

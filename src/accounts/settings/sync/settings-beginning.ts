@@ -7,8 +7,8 @@ import { CONFIG_DOC_NAMES, pickDocFields } from './config-fields.ts';
 import { openEditionLog } from './stored-editions.ts';
 
 /**
- * Remembers the settings with which an account comes to this device. The services that sync them begin later, and would
- * take what somebody has chosen until then for something old.
+ * Records the settings with which an account starts on this device. The sync services start later. Without this record
+ * they would treat changes made until then as old values.
  */
 export function SettingsBeginning(): null {
   const { getConfig } = useAppContext();

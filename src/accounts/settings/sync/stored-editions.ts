@@ -1,4 +1,4 @@
-// Where a device keeps which editions of a document it has taken in (edition-log.ts).
+// Stores which editions of a document this device has merged (see edition-log.ts).
 import { readLocalObject, writeLocal } from '#src/core/local-storage.ts';
 import type { SettingsValues } from './merge-settings.ts';
 
@@ -7,14 +7,14 @@ export interface Edition {
   readonly id: string;
   readonly createdAt: number;
   readonly values: SettingsValues;
-  /** Which of them its document holds, when not all: the others are as they were before it. */
+  /** Which of the values are in the document, if not all: the others are unchanged from before. */
   readonly own?: readonly string[];
 }
 
 export interface EditionLog {
-  /** Never empty; the newest first. */
+  /** Never empty; newest first. */
   readonly editions: readonly [Edition, ...Edition[]];
-  /** Of editions that are a part of these, the beginnings of their ids. */
+  /** The beginnings of the ids of editions that these ones include. */
   readonly ancestors: readonly string[];
 }
 
@@ -23,7 +23,10 @@ export const startEditionLog = (values: SettingsValues): EditionLog => ({
   ancestors: [],
 });
 
-/** Without one, it begins with these settings: what is changed from then on counts as changed on this device. */
+/**
+ * Reads the log. If there is none, it starts with these settings: everything changed from then on counts as changed on
+ * this device.
+ */
 export function openEditionLog(storageKey: string, values: SettingsValues): EditionLog {
   const stored = readLocalObject(storageKey);
   if (isEditionLog(stored)) return stored;

@@ -13,8 +13,8 @@ import { useDelayedJob } from './delayed-job.ts';
 const DELAY_MS = 800;
 
 /**
- * Keeps the settings of the account and one of its documents the same. Nothing is written for an account that has no
- * synced settings yet.
+ * Syncs the account's settings with one of its documents. Nothing is written for an account that has no synced settings
+ * yet.
  */
 export function useConfigDocSync(name: ConfigDocName): void {
   const { updateConfig } = useAppContext();
@@ -56,7 +56,7 @@ export function useConfigDocSync(name: ConfigDocName): void {
   const hasUnsent = useEffectEvent(() => configDoc?.hasUnsent() === true);
   const snapshot = useFromSettings((config) => JSON.stringify(pickDocFields(config, name)));
   useEffect(() => {
-    // Asked in any case: what is changed counts from the first settings that were seen.
+    // Always called, because the first call records the settings from which changes are detected.
     if ((hasUnsent() || isMisplaced) && mayWrite) job.request();
     else job.cancel();
   }, [job, isMisplaced, mayWrite, versionIds, snapshot]);

@@ -10,7 +10,10 @@ import { useSettingsStart } from './use-settings-start.ts';
 
 const DELAY_MS = 800;
 
-/** The first thing that somebody sets begins the account's synced settings, or it would be gone with the next logout. */
+/**
+ * Starts the account's synced settings with the first change by the user, which would otherwise be lost with the next
+ * logout.
+ */
 export function useFirstChoice(): void {
   const { updateConfig } = useAppContext();
   const pubkey = useContext(CurrentUserContext).user?.pubkey;

@@ -2,8 +2,8 @@ import { useSetting } from '#src/core/config/use-setting.ts';
 import { useMetadataSettingsDoc } from '../documents/use-settings-doc.ts';
 
 /**
- * Whether this account has synced settings and wants them to be written by themselves. The metadata document goes first:
- * other devices take all others for left-overs without it.
+ * Whether this account has synced settings and wants them to be written automatically. The metadata document is written
+ * first: without it, other devices would ignore all others as leftovers.
  */
 export function useIsSettingsSyncOn(): boolean {
   const isWanted = useSetting('automaticSettingsSync');

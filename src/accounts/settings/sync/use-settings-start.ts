@@ -8,8 +8,8 @@ import { useSettingsKeys } from '../keys/use-settings-keys.ts';
 import { ConfigDoc } from './config-doc.ts';
 
 /**
- * The way to an account's first synced settings, for whoever hears that the person has chosen something. Until then nothing
- * is written, and no signer is asked.
+ * Creates an account's first synced settings. Call `start` when the user has changed a setting. Until then nothing is
+ * written, and no signer is asked.
  */
 export function useSettingsStart() {
   const { updateConfig } = useAppContext();
@@ -18,7 +18,7 @@ export function useSettingsStart() {
   const { ensure, keys } = useSettingsKeys();
   const { doc, hasNip44Support, isFetched, update } = useMetadataSettingsDoc();
   return {
-    /** The account has none yet, as far as this device knows. */
+    /** Whether the account has none yet, as far as this device knows. */
     canStart: isWanted && hasNip44Support && isFetched && doc === undefined && !keys.isLate,
     start: async (): Promise<void> => {
       if (!pubkey) return;

@@ -46,7 +46,7 @@ test('tickets are read to the last one, and again only where the relay had not a
   };
   relay.add(...issues, finalizeEvent(comment, key));
 
-  // It gives up after the first page.
+  // The relay refuses everything after the first page.
   let asked = 0;
   relay.script({
     closeRequests: (filters) => (filters[0]?.kinds?.includes(1621) && ++asked > 1 ? 'error: busy' : undefined),

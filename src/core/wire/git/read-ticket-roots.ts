@@ -1,5 +1,5 @@
-// The tickets of the repositories that channels follow. Each relay is read from the beginning once, then only for what is
-// new.
+// Reads the tickets of the repositories that channels follow. Each relay is read from the beginning once, and after
+// that only for new events.
 import { nowSeconds } from '../../clock.ts';
 import type { Rumor } from '../../contracts/events.ts';
 import type { RelayUrl } from '../../contracts/ids.ts';
@@ -20,36 +20,36 @@ import {
   type TicketReader,
 } from './read-tickets.ts';
 
-/** A repository that a channel is attached to now. */
+/** A repository that is currently attached to a channel. */
 export interface WireRepository {
   readonly address: RepositoryAddress;
-  /** Where its activity is found. */
+  /** The relays with its activity. */
   readonly relays: readonly RelayUrl[];
 }
 
 export interface FollowedTickets {
-  /** The newest first. */
+  /** Newest first. */
   readonly roots: readonly GitWorkItem[];
-  /** Who has written them, and the comments on them. */
+  /** The authors of the tickets and of their comments. */
   readonly authors: readonly string[];
 }
 
-/** Relays take few filters in a request. What is said about older ones is read when somebody looks at them. */
+/** Relays accept few filters per request. Comments on older tickets are read when a ticket is opened. */
 const MAX_FOLLOWED = 400;
 const MAX_AUTHORS = 500;
 const MAX_STORED = 5_000;
-/** Events may reach a relay some minutes after they were dated. */
+/** Events may reach a relay some minutes after their timestamp. */
 const OVERLAP_SECS = 600;
 
 interface Reading {
-  /** Strangers have named the relays. */
+  /** The relays are named by strangers, so they are queried as a guest. */
   readonly pool: Pick<RelayPool, 'asGuest'>;
   readonly store: EventStore;
   readonly repositories: readonly WireRepository[];
   readonly signal: AbortSignal;
 }
 
-/** What a relay doesn't answer is read the next time. */
+/** If a relay doesn't answer, its events are read the next time. */
 export async function readTicketRoots(reading: Reading): Promise<FollowedTickets> {
   const { pool, repositories, signal, store } = reading;
   await wireCursorsReady();
@@ -99,7 +99,7 @@ async function readRoots(
   noteRead(url, (record) => updateBootRecord(record, coordinates.map(rootsKey), startSecs, nowSeconds()));
 }
 
-/** Of tickets whose threads the relay has not given yet. The live subscription goes on from there. */
+/** Reads the threads of tickets that the relay hasn't sent yet. The live subscription continues from there. */
 async function readNewThreads(
   reader: TicketReader,
   url: RelayUrl,

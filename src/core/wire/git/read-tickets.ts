@@ -1,4 +1,4 @@
-// Reads tickets of git repositories from one relay to the end, and what was said about them.
+// Reads all tickets of git repositories from one relay, with their comments and statuses.
 import { chunksOf } from '../../chunks-of.ts';
 import type { NostrEvent, NostrFilter } from '../../contracts/events.ts';
 import type { RelayClient } from '../../contracts/relay.ts';
@@ -22,11 +22,11 @@ export interface TicketReader {
   readonly signal?: AbortSignal | undefined;
 }
 
-/** Requests name so many events at most. */
+/** The most events that a request names. */
 const IDS_A_REQUEST = 100;
 const PAGE_EVENTS = 500;
 
-/** What their owners say about these repositories. */
+/** Reads the owners' announcements of these repositories. */
 export const readAnnouncements = (reader: TicketReader, addresses: readonly RepositoryAddress[]): Promise<void> =>
   keepPages(
     reader,
@@ -42,7 +42,7 @@ export const readAnnouncements = (reader: TicketReader, addresses: readonly Repo
       )?.coordinate,
   );
 
-/** The issues and patches of these repositories. */
+/** Reads the issues and patches of these repositories. */
 export function readTickets(reader: TicketReader, coordinates: readonly string[], sinceSecs?: number): Promise<void> {
   const attached = new Set(coordinates);
   const filter = { kinds: GIT_ROOT_KINDS, '#a': coordinates, ...(sinceSecs !== undefined && { since: sinceSecs }) };
@@ -52,7 +52,10 @@ export function readTickets(reader: TicketReader, coordinates: readonly string[]
   });
 }
 
-/** What was said about these tickets, how they stand, and what of that was taken back. Each has its repository. */
+/**
+ * Reads the comments and statuses of these tickets, and deletions of them. `coordinates` has the repository of each
+ * ticket.
+ */
 export async function readAnswers(reader: TicketReader, coordinates: ReadonlyMap<string, string>): Promise<void> {
   const answered = new Map(coordinates);
   for (const ids of inRequests([...coordinates.keys()])) {
@@ -81,7 +84,7 @@ export const answerFilters = (ids: readonly string[]): readonly NostrFilter[] =>
 export const inRequests = <Item>(items: readonly Item[]): readonly (readonly Item[])[] =>
   chunksOf(items, IDS_A_REQUEST);
 
-/** Stores what belongs to a repository, and says so page by page. */
+/** Stores the events that belong to a repository, and announces the change after each page. */
 const keepPages = (
   { relay, signal, store }: TicketReader,
   filter: NostrFilter,

@@ -17,7 +17,7 @@ const ticketRootsKey = (repositories: readonly WireRepository[]) =>
 const STALE_MS = 30_000;
 const NONE: FollowedTickets = { roots: [], authors: [] };
 
-/** The newest tickets of these repositories. Reads what relays have of them, and again when there is another one. */
+/** The newest tickets of these repositories. Fetches them from the relays, and again when a new one arrives. */
 export function useGitTicketRoots(repositories: readonly WireRepository[]): FollowedTickets {
   const { nostr: pool } = useNostr();
   const eventStore = useEventStore();

@@ -18,7 +18,7 @@ const LETTERS = new Map([
 const CLEAR = 3;
 
 interface Written {
-  /** One letter a pixel, one text a row. */
+  /** One letter for each pixel, one string for each row. */
   readonly rows: readonly string[];
   readonly delay?: number;
   readonly dispose?: number;
@@ -35,7 +35,7 @@ function writeGif(frames: readonly Written[], repeat = -1): Uint8Array<ArrayBuff
   return encoder.bytes();
 }
 
-/** What somebody sees who plays it. */
+/** Returns what players show. */
 function play(bytes: Uint8Array<ArrayBuffer> | undefined) {
   const gif = bytes && openGif(bytes);
   if (!gif) return undefined;
@@ -62,7 +62,7 @@ test('an animation keeps its frames, their times, its loops and its clear parts'
     3,
   );
   expect(play(cropGif(source, all))).toEqual({
-    // What the second frame has drawn is taken back, and all is cleared after the third.
+    // The changes of the second frame are undone, and everything is cleared after the third.
     frames: ['rb .g', 'rr .g', 'rb bg', '.. .r'],
     delays: [20, 100, 50, 100],
     loops: 3,

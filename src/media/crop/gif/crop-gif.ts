@@ -1,15 +1,15 @@
-// Cuts an animated GIF. A canvas would keep its first frame only, so every frame is put together here as players do it,
-// and written anew with one palette for all.
+// Crops animated GIFs. A canvas would only keep the first frame. So each frame is composed here, as in a player, and
+// encoded again with one palette for all.
 import { applyPalette, GIFEncoder, quantize, type Color } from 'gifenc';
 import type { CropRect, Rotation } from '../crop-geometry.ts';
 import { frameSampler, type FrameSampler } from './frame-sampler.ts';
 import { openGif, playFrames, type OpenGif } from './play-frames.ts';
 
-/** About as many pixels as choose the colours of a long animation. */
+/** About how many pixels determine the colours of a long animation. */
 const SAMPLE_PIXELS = 500_000;
 const MAX_COLORS = 256;
 
-/** `area` lies in the picture once that is turned. Nothing when this is no GIF, or one too large for a phone's memory. */
+/** `area` refers to the rotated image. Undefined if this isn't a GIF, or if it is too large for a phone's memory. */
 export function cropGif(
   bytes: Uint8Array<ArrayBuffer>,
   area: CropRect,
@@ -37,7 +37,7 @@ export function cropGif(
       repeat: gif.loops ?? -1,
       transparent: hasClear,
       transparentIndex: clear,
-      // The later frames use the first one's.
+      // Later frames use the palette of the first one.
       ...(isFirst && { palette: written }),
     });
     isFirst = false;
@@ -48,12 +48,12 @@ export function cropGif(
 
 interface Palette {
   readonly palette: readonly Color[];
-  /** It holds every colour that there is. */
+  /** Whether it contains every colour of the animation. */
   readonly isExact: boolean;
   readonly hasClear: boolean;
 }
 
-/** Drawings have few colours and keep them all. */
+/** Drawings have few colours and keep all of them. */
 function choosePalette(gif: OpenGif, sampler: FrameSampler): Palette {
   const stride = Math.max(1, Math.ceil((gif.frames.length * sampler.width * sampler.height) / SAMPLE_PIXELS));
   const colors = new Set<number>();

@@ -2,11 +2,11 @@ import { isOnItsSide, rotatedSize, type CropRect, type Rotation, type Size } fro
 import type { Pixels } from './play-frames.ts';
 
 export interface FrameSampler extends Size {
-  /** What is left of a frame. The pixels are the same array each time. */
+  /** The cropped and scaled part of a frame. Returns the same array each time. */
   readonly sample: (canvas: Pixels) => Pixels;
 }
 
-/** Mirrors, turns, cuts and shrinks the frames of one animation. */
+/** Mirrors, rotates, crops and scales the frames of an animation. */
 export function frameSampler(
   frame: Size,
   area: CropRect,
@@ -25,7 +25,7 @@ export function frameSampler(
   const width = Math.max(1, Math.round(cut.width * scale));
   const height = Math.max(1, Math.round(cut.height * scale));
 
-  /** Where each pixel of the cut lies in the frame. */
+  /** The position in the frame of each cropped pixel. */
   const places = new Uint32Array(cut.width * cut.height);
   for (let row = 0; row < cut.height; row++) {
     for (let column = 0; column < cut.width; column++) {
@@ -41,7 +41,7 @@ export function frameSampler(
   return { width, height, sample };
 }
 
-/** The other way round: from the turned picture back to the frame. */
+/** Converts a position in the rotated image to one in the frame. */
 function placeInFrame({ height, width }: Size, x: number, y: number, rotation: Rotation, mirror: boolean): number {
   const [across, down] = isOnItsSide(rotation) ? [y, x] : [x, y];
   const row = rotation === 90 || rotation === 180 ? height - 1 - down : down;
@@ -49,7 +49,7 @@ function placeInFrame({ height, width }: Size, x: number, y: number, rotation: R
   return row * width + (mirror ? width - 1 - column : column);
 }
 
-/** Each pixel becomes the mean of those that it covers, and clear when most of them are. */
+/** Each pixel gets the average colour of those that it covers, and is transparent if most of them are. */
 function shrink(canvas: Pixels, places: Uint32Array, cut: Size, pixels: Pixels, { height, width }: Size): void {
   for (let y = 0; y < height; y++) {
     const [top, bottom] = covered(y, cut.height, height);

@@ -1,11 +1,11 @@
-// The package comes without types. Only what is used here.
+// Types for the parts of the package that are used here. It has none of its own.
 declare module 'gifenc' {
   export type Color = [red: number, green: number, blue: number];
 
   export interface FrameOptions {
     readonly palette?: readonly (readonly number[])[];
     readonly delay?: number;
-    /** Only in the first frame; -1 writes none. */
+    /** For the first frame only. -1 writes no loop count. */
     readonly repeat?: number;
     readonly transparent?: boolean;
     readonly transparentIndex?: number;

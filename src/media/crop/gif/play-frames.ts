@@ -6,23 +6,23 @@ type Frame = Extract<ParsedGif['frames'][number], { image: unknown }>;
 export interface OpenGif extends Size {
   readonly frames: readonly Frame[];
   readonly colors: ParsedGif['gct'];
-  /** How often it begins anew, 0 for ever; absent when the file doesn't say. */
+  /** Number of loops; 0 means forever. Undefined if the file doesn't say. */
   readonly loops: number | undefined;
 }
 
-/** All frames together. Each holds its place in memory while it is drawn. */
+/** Of all frames together. Each frame takes memory while it is composed. */
 const MAX_PIXELS = 50_000_000;
 const DEFAULT_DELAY_MS = 100;
 const CLEAR_AFTERWARDS = 2;
 const RESTORE_AFTERWARDS = 3;
 
-/** Nothing when it holds no picture, or more than fits. */
+/** Undefined if there is no image in it, or if it is too large. */
 export function openGif(bytes: Uint8Array<ArrayBuffer>): OpenGif | undefined {
   const { frames: blocks, gct, lsd } = parseGIF(bytes.buffer);
   const { height, width } = lsd;
   const frames = blocks.filter((block): block is Frame => 'image' in block);
   const screen = width * height;
-  // A frame can claim to be larger than the whole picture.
+  // A frame can claim to be larger than the whole image.
   const pixels = frames.reduce((sum, { image: { descriptor } }) => {
     return sum + Math.max(screen, descriptor.width * descriptor.height);
   }, 0);
@@ -39,10 +39,10 @@ function loopsOf(blocks: ParsedGif['frames']): number | undefined {
   return undefined;
 }
 
-/** A pixel as its four bytes lie in memory: red, green, blue, opacity. 0 is clear, and no other one is see-through. */
+/** The bytes of each pixel are red, green, blue and opacity. 0 is transparent; all other pixels are opaque. */
 export type Pixels = Uint32Array<ArrayBuffer>;
 
-/** Shows each frame as players do. The canvas is the same one each time. */
+/** Composes each frame as players do. Passes the same canvas each time. */
 export function playFrames(gif: OpenGif, onFrame: (canvas: Pixels, delayMs: number) => void): void {
   const canvas = new Uint32Array(gif.width * gif.height);
   for (const frame of gif.frames) {
@@ -62,7 +62,10 @@ export function playFrames(gif: OpenGif, onFrame: (canvas: Pixels, delayMs: numb
   }
 }
 
-/** Of a frame, as far as it lies in the picture: where it is on the canvas, and which one it is in the frame. */
+/**
+ * Visits the pixels of a frame that are inside the image. `at` is the position on the canvas, `from` the one in the
+ * frame.
+ */
 function eachPixel(
   { height, width }: Size,
   frame: Size & { readonly left: number; readonly top: number },

@@ -3,18 +3,17 @@ import type { Range } from '../ranges.ts';
 
 export interface EbmlElement extends Range {
   readonly id: number;
-  /** Where its content begins. */
+  /** Start of its content. */
   readonly body: number;
   /**
-   * Whether its length is told. Live recordings leave it open for the two that hold everything else; `end` is `limit`
-   * then.
+   * Whether it states its length. Live recordings leave it open for the two outermost elements; then `end` is `limit`.
    */
   readonly isSized: boolean;
 }
 
 const VOID = 0xec;
 
-/** The element that begins at `offset` of the bytes; these begin at `base` of their file. It may end behind `limit`. */
+/** Reads the element at `offset` of the bytes, which begin at `base` in their file. It may end after `limit`. */
 export function readEbmlElement(bytes: Uint8Array, offset: number, limit: number, base = 0): EbmlElement | undefined {
   const idBytes = vintLength(bytes[offset]);
   const sizeBytes = vintLength(bytes[offset + idBytes]);
@@ -28,7 +27,7 @@ export function readEbmlElement(bytes: Uint8Array, offset: number, limit: number
   return { id, start: base + offset, body, end: isSized ? body + size : limit, isSized };
 }
 
-/** A number that tells its own length by its first bits. */
+/** Reads a number whose first bits tell its length. */
 export function readVint(bytes: Uint8Array, offset: number): number {
   const length = vintLength(bytes[offset]);
   let value = (bytes[offset] ?? 0) & (0xff >> length);
@@ -36,7 +35,7 @@ export function readVint(bytes: Uint8Array, offset: number): number {
   return value;
 }
 
-/** The elements that fill the range; throws a `RangeError` when they don't. */
+/** Reads the elements that fill the range. Throws a `RangeError` if they don't. */
 export function parseEbmlElements(bytes: Uint8Array, from: number, to: number): readonly EbmlElement[] {
   const elements: EbmlElement[] = [];
   for (let at = from; at < to;) {
@@ -48,7 +47,7 @@ export function parseEbmlElements(bytes: Uint8Array, from: number, to: number): 
   return elements;
 }
 
-/** The head of an empty element that takes the place of another one; zeros follow up to its end. */
+/** The header of an empty element that replaces another one. The rest of it has to be zeros. */
 export function voidHeader({ start, end }: Range): Uint8Array<ArrayBuffer> {
   const length = end - start;
   if (length - 2 < 127) return Uint8Array.of(VOID, 0x80 | (length - 2));
@@ -63,5 +62,5 @@ export function blankElement(bytes: Uint8Array, element: Range): void {
   bytes.set(voidHeader(element), element.start);
 }
 
-/** 9 for what begins no number. */
+/** 9 if the byte can't begin a number. */
 const vintLength = (first: number | undefined): number => (first ? Math.clz32(first) - 23 : 9);

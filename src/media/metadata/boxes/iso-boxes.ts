@@ -4,16 +4,16 @@ import type { Range } from '../ranges.ts';
 
 export interface IsoBox extends Range {
   readonly type: string;
-  /** Where its content begins. */
+  /** Start of its content. */
   readonly body: number;
 }
 
-/** No header is longer. */
+/** The longest possible header. */
 export const BOX_HEADER_BYTES = 16;
 
 /**
- * The box that begins at `offset` of the bytes; these begin at `base` of their file, and the box must end before
- * `limit` of it. Nothing when it doesn't.
+ * Reads the box at `offset` of the bytes, which begin at `base` in their file. Undefined if it doesn't end before
+ * `limit` in the file.
  */
 export function readIsoBox(bytes: Uint8Array, offset: number, limit: number, base = 0): IsoBox | undefined {
   if (offset + 8 > bytes.length) return undefined;
@@ -28,7 +28,7 @@ export function readIsoBox(bytes: Uint8Array, offset: number, limit: number, bas
   return { type: textAt(bytes, offset + 4, 4), start, body: start + headerBytes, end };
 }
 
-/** The boxes that fill the range; throws a `RangeError` when they don't. */
+/** Reads the boxes that fill the range. Throws a `RangeError` if they don't. */
 export function parseIsoBoxes(bytes: Uint8Array, from: number, to: number): readonly IsoBox[] {
   const boxes: IsoBox[] = [];
   for (let at = from; at !== to;) {
@@ -43,7 +43,7 @@ export function parseIsoBoxes(bytes: Uint8Array, from: number, to: number): read
 export const findChildBox = (bytes: Uint8Array, { body, end }: IsoBox, type: string): IsoBox | undefined =>
   parseIsoBoxes(bytes, body, end).find((box) => box.type === type);
 
-/** Makes free space of a box, as long as it was. */
+/** Turns a box into free space of the same length. */
 export function blankBoxInPlace(bytes: Uint8Array, { start, body, end }: IsoBox): void {
   bytes.set(textBytes('free'), start + 4);
   bytes.fill(0, body, end);

@@ -4,7 +4,7 @@ import { gapsBetween, type Range } from '../ranges.ts';
 import { blankBoxInPlace, findChildBox, type IsoBox, parseIsoBoxes, readIsoBox } from './iso-boxes.ts';
 import { sampleRanges } from './sample-ranges.ts';
 
-/** What playing needs of a movie ("moov") or one fragment of it ("moof"). All other boxes are blanked. */
+/** Boxes that are needed to play a movie ("moov") or one of its fragments ("moof"). All others are blanked. */
 const KEPT_CHILDREN: Readonly<Record<string, ReadonlySet<string>>> = {
   moov: wordSet('mvhd iods trak mvex'),
   mvex: wordSet('mehd trex trep leva'),
@@ -19,26 +19,26 @@ const KEPT_CHILDREN: Readonly<Record<string, ReadonlySet<string>>> = {
 };
 
 /**
- * Films, animated pictures, sound, and what belongs to a picture, such as depth. Cameras write places and movements
- * into tracks of many other kinds, subtitles too.
+ * Video, image sequences, sound, and auxiliary images such as depth maps. Cameras write locations and movements into
+ * tracks of many other types, even subtitles.
  */
 const KEPT_TRACKS: ReadonlySet<string | undefined> = new Set(['vide', 'pict', 'soun', 'auxv']);
 
-/** Hours of film have fewer chunks than this. */
+/** Even hours of video have fewer chunks. */
 const MAX_CHUNKS = 2_000_000;
 
 export interface CleanMovie {
-  /** Where in the file the samples lie that are played. */
+  /** Positions in the file of the samples that are played. */
   readonly playedRanges: readonly Range[];
-  /** Where those of the tracks lie that were taken out. */
+  /** Positions of the samples of removed tracks. */
   readonly droppedRanges: readonly Range[];
   readonly playedTracks: number;
   readonly droppedTracks: number;
 }
 
 /**
- * Blanks in place all that a movie or fragment tells beside picture and sound. Throws a `RangeError` when its boxes
- * don't add up.
+ * Overwrites everything in a movie or fragment that isn't needed for video and sound. Throws a `RangeError` if its
+ * boxes are inconsistent.
  */
 export function cleanMovieBox(bytes: Uint8Array, movie: IsoBox): CleanMovie {
   const playedRanges: Range[] = [];
@@ -63,14 +63,14 @@ export function cleanMovieBox(bytes: Uint8Array, movie: IsoBox): CleanMovie {
   return { playedRanges, droppedRanges, playedTracks, droppedTracks: tracks.length - playedTracks };
 }
 
-/** The parts of the media data that nothing plays: cameras put positions there too. */
+/** Parts of the media data that nothing plays. Cameras store locations there too. */
 export function unplayedRanges(
   { playedRanges, droppedRanges }: Pick<CleanMovie, 'playedRanges' | 'droppedRanges'>,
   mediaData: readonly Range[],
   fileSize: number,
 ): Range[] {
   const unplayed = gapsBetween(playedRanges, 0, fileSize);
-  // The length of a played range can be a guess, and must not save a dropped one behind it.
+  // The length of a played range can be an estimate, which must not protect a removed one after it.
   const played = gapsBetween([...unplayed, ...droppedRanges], 0, fileSize);
   return gapsBetween([...played, ...gapsBetween(mediaData, 0, fileSize)], 0, fileSize);
 }
@@ -86,7 +86,7 @@ function findBox(bytes: Uint8Array, from: IsoBox, path: readonly string[]): IsoB
   return found;
 }
 
-// No box of these can hold one of its own kind, so this ends however deep a file is nested.
+// The recursion ends for every file, because none of these boxes can contain one of its own type.
 function cleanContainer(bytes: Uint8Array, container: IsoBox): void {
   for (const box of parseIsoBoxes(bytes, container.body, container.end)) {
     if (!KEPT_CHILDREN[container.type]!.has(box.type)) blankBoxInPlace(bytes, box);
@@ -98,26 +98,26 @@ function cleanContainer(bytes: Uint8Array, container: IsoBox): void {
 function cleanLeaf(bytes: Uint8Array, { type, body, end }: IsoBox): void {
   const blank = (from: number, to: number) => bytes.fill(0, Math.min(from, end), Math.min(to, end));
   if (type === 'mvhd' || type === 'tkhd' || type === 'mdhd') {
-    // When it was made and changed; in the longer form after version 1.
+    // Dates of creation and modification. Version 1 uses longer fields.
     blank(body + 4, body + (bytes[body] === 1 ? 20 : 12));
   } else if (type === 'hdlr') {
-    blank(body + 12, end); // The maker, and a name that often holds the model.
+    blank(body + 12, end); // The manufacturer, and a name that often contains the model.
   } else if (type === 'dref') {
-    // Where the media lie: in this file. Others name a disk and a folder.
+    // The media data is in this file. References to other files contain names of disks and folders.
     for (const reference of parseIsoBoxes(bytes, body + 8, end)) bytes.fill(0, reference.body + 4, reference.end);
   }
 }
 
-/** Width, height and more, before the boxes of a video's description. */
+/** Fixed fields of a video's description, such as width and height. Its boxes come after them. */
 const VIDEO_ENTRY_BYTES = 78;
 
 function cleanSampleEntries(bytes: Uint8Array, description: IsoBox, isVideo: boolean): void {
   for (const { body, end } of parseIsoBoxes(bytes, description.body + 8, description.end)) {
     if (end - body < (isVideo ? VIDEO_ENTRY_BYTES : 16)) continue;
-    bytes.fill(0, body + 12, body + 16); // The maker.
+    bytes.fill(0, body + 12, body + 16); // The manufacturer.
     if (!isVideo) continue;
     bytes.fill(0, body + 42, body + 74); // The name of the encoder.
-    // QuickTime may end the list with four bytes that are no box.
+    // QuickTime may end the list with four bytes that aren't a box.
     let box = readIsoBox(bytes, body + VIDEO_ENTRY_BYTES, end);
     for (; box; box = readIsoBox(bytes, box.end, end)) {
       if (box.type === 'colr') cleanColourBox(bytes, box);
@@ -128,7 +128,7 @@ function cleanSampleEntries(bytes: Uint8Array, description: IsoBox, isVideo: boo
 
 const UNNEEDED_BY_VIDEO = wordSet('uuid udta meta free skip');
 
-/** Colours are told by numbers, or by a profile that also names a device. */
+/** Colours are defined by numbers, or by a profile that also names a device. */
 export function cleanColourBox(bytes: Uint8Array, { body, end }: IsoBox): void {
   if (!['prof', 'rICC'].includes(textAt(bytes, body, 4))) return;
   bytes.set(cleanIccProfile(bytes.subarray(body + 4, end)) ?? new Uint8Array(end - body - 4), body + 4);

@@ -3,8 +3,8 @@ import type { Range } from '../ranges.ts';
 import { type IsoBox, parseIsoBoxes } from './iso-boxes.ts';
 
 /**
- * Where in the file the samples of a track lie, chunk by chunk, by its sample table ("stbl"). Throws a `RangeError`
- * when the table does not add up.
+ * Positions of a track's samples in the file, by chunk, according to its sample table ("stbl"). Throws a `RangeError`
+ * if the table is inconsistent.
  */
 export function sampleRanges(bytes: Uint8Array, table: IsoBox): Range[] {
   const view = viewOf(bytes);
@@ -49,7 +49,7 @@ function readChunkStarts(view: DataView, boxes: Boxes): number[] {
 
 interface SampleSizes {
   readonly count: number;
-  /** When all have the same; else 0, and each is asked for. */
+  /** The size of all samples if it is the same, otherwise 0. */
   readonly everySize: number;
   sizeOf(sample: number): number;
 }
@@ -73,7 +73,7 @@ function readSampleSizes(view: DataView, boxes: Boxes): SampleSizes {
   };
 }
 
-/** The rows behind a count that stands `countAt` bytes into a box. */
+/** The rows of a table. Their count is `countAt` bytes after the start of the box. */
 function readTable(
   view: DataView,
   box: IsoBox | undefined,
@@ -88,11 +88,11 @@ function readTable(
 }
 
 /**
- * QuickTime calls a sample of plain sound one byte long whatever its length, which only its description tells; a little
- * too much does no harm. 0 for other tracks.
+ * For uncompressed sound, QuickTime always states a sample size of one byte. The real size follows from the
+ * description. Overestimating it a little does no harm. 0 for other tracks.
  */
 function soundSampleBytes(bytes: Uint8Array, description: IsoBox): number {
-  const entry = description.body + 16; // After version, count, and the header of the first entry.
+  const entry = description.body + 16; // After the version, the count and the header of the first entry.
   const view = viewOf(bytes);
   if (entry + 28 > description.end || !SOUND_ENTRY.test(textAt(bytes, entry - 4, 4))) return 0;
   const version = view.getUint16(entry + 8);

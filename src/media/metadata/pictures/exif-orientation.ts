@@ -5,13 +5,13 @@ export const EXIF_HEADER = 'Exif\0\0';
 const ORIENTATION_TAG = 274;
 const SHORT = 3;
 
-/** How a picture is turned, from 1 to 8, by the payload of a JPEG's EXIF segment. */
+/** The orientation of an image, from 1 to 8. `start` and `end` delimit the payload of a JPEG's EXIF segment. */
 export const readExifOrientation = (bytes: Uint8Array, start: number, end: number): number | undefined =>
   textAt(bytes, start, EXIF_HEADER.length) === EXIF_HEADER
     ? readTiffOrientation(bytes.subarray(start + EXIF_HEADER.length, end))
     : undefined;
 
-/** The same by the TIFF data itself. */
+/** The same for the TIFF data inside. */
 export function readTiffOrientation(tiff: Uint8Array): number | undefined {
   const byteOrder = textAt(tiff, 0, 2);
   if (tiff.length < 8 || (byteOrder !== 'II' && byteOrder !== 'MM')) return undefined;
@@ -31,5 +31,5 @@ export function readTiffOrientation(tiff: Uint8Array): number | undefined {
 /** "MM", 42, and the first directory at 8: one entry, tag 274 of one SHORT; no further directory. */
 const ORIENTATION_TIFF = [77, 77, 0, 42, 0, 0, 0, 8, 0, 1, 1, 18, 0, 3, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0];
 
-/** TIFF data that says how a picture is turned, and nothing else. */
+/** TIFF data that contains only the orientation. */
 export const orientationTiff = (orientation: number): readonly number[] => ORIENTATION_TIFF.with(19, orientation);

@@ -3,9 +3,9 @@ import { MAX_PARTS, type Range } from '../ranges.ts';
 
 export interface GifBlock extends Range {
   readonly kind: 'picture' | 'extension' | 'trailer';
-  /** What an extension is for. */
+  /** The type of an extension. */
   readonly label?: number;
-  /** Which program's extension it is. */
+  /** Identifies an application extension. */
   readonly application?: string;
 }
 
@@ -19,12 +19,12 @@ const TRAILER = 0x3b;
 const PLAIN_TEXT = 1;
 const GRAPHIC_CONTROL = 249;
 const APPLICATION = 255;
-/** These two say how often an animation is repeated. */
+/** These extensions tell how often an animation repeats. */
 const LOOP_APPLICATIONS: readonly (string | undefined)[] = ['NETSCAPE2.0', 'ANIMEXTS1.0'];
 
 export const isGif = (bytes: Uint8Array): boolean => /^GIF8[79]a$/.test(textAt(bytes, 0, 6));
 
-/** All after the colours that the pictures share. Nothing when the file has no end. */
+/** All blocks after the global colour table. Undefined if the file has no end. */
 function parseGifBlocks(bytes: Uint8Array): { readonly headerEnd: number; readonly blocks: GifBlock[] } | undefined {
   if (!isGif(bytes) || bytes.length < SCREEN_DESCRIPTOR_BYTES) return undefined;
   const headerEnd = SCREEN_DESCRIPTOR_BYTES + colourTableBytes(bytes[10]!);
@@ -40,7 +40,7 @@ function parseGifBlocks(bytes: Uint8Array): { readonly headerEnd: number; readon
   return undefined;
 }
 
-/** Pictures, their timing and how often they repeat. */
+/** Keeps images, their timing and the number of repetitions. */
 function isKeptGifBlock({ kind, label, application }: GifBlock): boolean {
   if (kind !== 'extension' || label === GRAPHIC_CONTROL || label === PLAIN_TEXT) return true;
   return label === APPLICATION && LOOP_APPLICATIONS.includes(application);
@@ -68,14 +68,14 @@ function readBlock(bytes: Uint8Array, start: number): GifBlock | undefined {
   }
   const flags = bytes[start + PICTURE_DESCRIPTOR_BYTES - 1];
   if (introducer !== PICTURE || flags === undefined) return undefined;
-  // Between the colours and the data stands the size of the first code.
+  // The colours are followed by the size of the first code, and then the data.
   const end = endOfSubBlocks(bytes, start + PICTURE_DESCRIPTOR_BYTES + colourTableBytes(flags) + 1);
   return end === undefined ? undefined : { kind: 'picture', start, end };
 }
 
 const colourTableBytes = (flags: number): number => (flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0);
 
-/** Each is as long as its first byte says; an empty one is the last. */
+/** The first byte of each block is its length. An empty block is the last one. */
 function endOfSubBlocks(bytes: Uint8Array, from: number): number | undefined {
   let at = from;
   while (at < bytes.length) {

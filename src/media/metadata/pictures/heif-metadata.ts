@@ -1,4 +1,4 @@
-// HEIF and AVIF pictures (ISO/IEC 23008-12). Nothing may move in them, so what tells something is overwritten.
+// HEIF and AVIF images (ISO/IEC 23008-12). They refer to absolute positions, so metadata is overwritten in place.
 import { blankBoxInPlace, type IsoBox, parseIsoBoxes } from '../boxes/iso-boxes.ts';
 import { cleanColourBox, cleanMovieBox, unplayedRanges } from '../boxes/movie-metadata.ts';
 import { readSafely, textAt, textBytes, viewOf, wordSet } from '../bytes.ts';
@@ -7,13 +7,13 @@ import { blankEmbeddedJpegs } from './jpeg-metadata.ts';
 
 const BRANDS = wordSet('mif1 msf1 heic heix heim heis hevc hevx avif avis');
 
-/** Coded pictures, and those that are put together from others. EXIF, XMP and all else are items of other kinds. */
+/** Encoded images, and those that are composed of others. EXIF, XMP and all other data have different item types. */
 const PICTURE_ITEMS = wordSet('hvc1 hev1 lhv1 av01 avc1 vvc1 jpeg j2k1 unci grid iovl iden tmap');
 
 const KEPT_BOXES = wordSet('ftyp meta mdat moov');
 const KEPT_META = wordSet('hdlr pitm iinf iloc iprp iref idat dinf grpl');
 
-/** How to decode, turn and crop a picture. Others hold titles, dates and where the camera stood. */
+/** How to decode, rotate and crop an image. Other properties contain titles, dates and camera positions. */
 const KEPT_PROPERTIES = wordSet(
   'hvcC lhvC av1C avcC vvcC jpgC uncC cmpd ispe pixi colr pasp auxC irot imir clap rloc lsel a1op a1lx ' +
     'oinf tols clli mdcv cclv amve ndwt',
@@ -26,7 +26,10 @@ export function isHeifBrand(bytes: Uint8Array): boolean {
   return false;
 }
 
-/** Overwrites all that is no picture. False when the file does not add up; it may be half done then. */
+/**
+ * Overwrites everything except the images. Returns false if the file is inconsistent, and may have changed parts of it
+ * by then.
+ */
 export const stripHeifMetadata = (bytes: Uint8Array): boolean => readSafely(() => blankHeif(bytes), false);
 
 function blankHeif(bytes: Uint8Array): boolean {
@@ -61,8 +64,8 @@ function blankHeif(bytes: Uint8Array): boolean {
 }
 
 /**
- * The ids of the pictures in the list of items ("iinf"); all others lose their type. Throws a `RangeError` for lists
- * that no camera of today writes.
+ * The ids of the images in the item list ("iinf"). All other items lose their type. Throws a `RangeError` for old
+ * versions of the list, which today's cameras don't write.
  */
 function keepPictureItems(bytes: Uint8Array, items: IsoBox): ReadonlySet<number> {
   const view = viewOf(bytes);
@@ -73,16 +76,16 @@ function keepPictureItems(bytes: Uint8Array, items: IsoBox): ReadonlySet<number>
     const version = bytes[body]!;
     if (version < 2) throw new RangeError('items without a type');
     const id = version === 2 ? view.getUint16(body + 4) : view.getUint32(body + 4);
-    // Between them stands how the item is protected.
+    // The protection of the item is stated between id and type.
     const typeAt = body + (version === 2 ? 8 : 10);
     if (PICTURE_ITEMS.has(textAt(bytes, typeAt, 4))) ids.add(id);
-    // Some readers refuse a file with empty EXIF data; what they don't know they leave alone.
+    // Some readers reject a file with empty EXIF data, but ignore unknown types.
     else bytes.set(textBytes('free'), typeAt);
   }
   return ids;
 }
 
-/** Where the data of these items lies, by the table of locations ("iloc"). */
+/** The positions of these items' data, according to the location table ("iloc"). */
 function readLocations(
   bytes: Uint8Array,
   locations: IsoBox,
@@ -110,7 +113,7 @@ function readLocations(
   for (let items = read(idBytes); items > 0; items--) {
     const isPicture = ids.has(read(idBytes));
     const method = version === 0 ? 0 : read(2) & 15;
-    read(2); // In which file: always this one.
+    read(2); // The file that contains it, which is always this one.
     const base = read(baseBytes);
     const extents = read(2);
     if (!isPicture) {
@@ -135,7 +138,8 @@ function cleanProperties(bytes: Uint8Array, { body, end }: IsoBox): void {
   if (!container) return;
   for (const property of parseIsoBoxes(bytes, container.body, container.end)) {
     if (property.type === 'colr') cleanColourBox(bytes, property);
-    // They are known by their place in the list, so each stays where it is; after its version it is empty.
+    // Properties are identified by their place in the list, so each one stays in place, but is emptied after its
+    // version.
     else if (!KEPT_PROPERTIES.has(property.type))
       bytes.fill(0, Math.min(property.body + 4, property.end), property.end);
   }

@@ -1,13 +1,16 @@
-// Colour profiles (ICC.1). A picture needs their numbers to look right, but they also name the device, its serial
-// number and the day it was calibrated.
+// Colour profiles (ICC.1). An image needs their numbers for correct colours. But they also contain the device's name,
+// its serial number and the date of its calibration.
 import { type Bytes, textAt, textBytes, viewOf } from '../bytes.ts';
 
 const HEADER_BYTES = 128;
 const ENTRY_BYTES = 12;
-/** Real profiles have about twenty. */
+/** Real profiles have about twenty tags. */
 const MAX_TAGS = 64;
 
-/** Size, version, class and colour spaces; signature; flags; intent and white point. Not: dates, makers, models, id. */
+/**
+ * Size, version, class and colour spaces; signature; flags; intent and white point. Leaves out dates, manufacturers,
+ * models and ids.
+ */
 const KEPT_HEADER = [
   [0, 4],
   [8, 24],
@@ -18,7 +21,7 @@ const KEPT_HEADER = [
 
 const NUMBERS = new Set(['XYZ ', 'curv', 'para', 'sf32', 'mft1', 'mft2', 'mAB ', 'mBA ', 'cicp']);
 
-/** Every profile must have a name and a notice of rights, so these two stay, without their text. */
+/** Every profile must have a name and a copyright notice. Both stay, but without their text. */
 const EMPTIED_TAGS = new Set(['desc', 'cprt']);
 const EMPTY_TEXTS: Readonly<Record<string, Bytes>> = {
   text: textBytes('text'),
@@ -27,7 +30,7 @@ const EMPTY_TEXTS: Readonly<Record<string, Bytes>> = {
   mluc: textBytes('mluc\0\0\0\0\0\0\0\0\0\0\0\x0c'),
 };
 
-/** The profile with nothing but what colours need, as long as before. Nothing when it is none. */
+/** Keeps only what colours need. The length stays the same. Undefined if it isn't a valid profile. */
 export function cleanIccProfile(profile: Uint8Array): Bytes | undefined {
   if (profile.length < HEADER_BYTES + 4 || textAt(profile, 36, 4) !== 'acsp') return undefined;
   const view = viewOf(profile);

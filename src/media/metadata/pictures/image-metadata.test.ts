@@ -49,7 +49,7 @@ test('a JPEG keeps its picture, its colours and the way it is turned', () => {
     jpegSegment(0xfe, secret('comment-between-scans')),
     secondScan,
     JPEG_END,
-    // What phones put behind it: a second picture, a film, notes.
+    // Phones append a second image, a video and notes.
     join(JPEG_START, exif(1, 'second-picture'), tables, scan, JPEG_END),
     secret('film'),
   );
@@ -132,7 +132,7 @@ test('a WebP keeps its frames and its colours', () => {
   const start = stripped.length - frame(riffChunk('ALPH', 'ALPHA'), pixels).length;
   expect(stripped.subarray(start)).toEqual(frame(riffChunk('ALPH', 'ALPHA'), pixels));
   expect(stripped.subarray(4, 8)).toEqual(join(little(stripped.length - 8)));
-  expect(stripped[20]).toBe(0x22); // It has colours and moves.
+  expect(stripped[20]).toBe(0x22); // It has a colour profile and an animation.
   expect([hasImageMetadata(picture), hasImageMetadata(stripped)]).toEqual([true, false]);
 });
 

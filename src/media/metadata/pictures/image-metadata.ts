@@ -11,8 +11,8 @@ import { isWebp, stripWebpMetadata } from './webp-metadata.ts';
 const BOX_FILES: readonly string[] = ['ftyp', 'JXL ', 'jP  '];
 
 /**
- * Whether a picture may tell more than it shows. What can't be read to its end may; and so may formats that only
- * drawing anew makes clean.
+ * Whether an image may contain metadata. Also true if it can't be read completely, and for formats that can only be
+ * cleaned by encoding the image again.
  */
 export function hasImageMetadata(bytes: Uint8Array): boolean {
   if (isJpeg(bytes) || isPngSignature(bytes) || isWebp(bytes) || isGif(bytes)) {
@@ -22,6 +22,8 @@ export function hasImageMetadata(bytes: Uint8Array): boolean {
   return BOX_FILES.includes(textAt(bytes, 4, 4)) || isTiff(bytes);
 }
 
-/** A PNG, WebP or GIF, still or moving, with nothing but what it shows. Nothing when it can't be read to its end. */
+/**
+ * Removes the metadata of a PNG, WebP or GIF, whether it is animated or not. Undefined if it can't be read completely.
+ */
 export const stripChunkMetadata = (bytes: Uint8Array): Bytes | undefined =>
   stripPngMetadata(bytes) ?? stripWebpMetadata(bytes) ?? stripGifMetadata(bytes);

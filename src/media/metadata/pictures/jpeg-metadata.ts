@@ -10,12 +10,12 @@ const APP2 = 0xe2;
 const APP14 = 0xee;
 
 const ICC_HEADER = 'ICC_PROFILE\0';
-/** After the header: which part of the profile this is, and of how many. */
+/** The header, the number of this part, and how many parts the profile has. */
 const ICC_PART_HEADER_BYTES = ICC_HEADER.length + 2;
 
 /**
- * The first picture of the file with its colours and the way it is turned, and without all else that was noted. Nothing
- * when it shows none.
+ * The first image of the file, with its colours and orientation, but without other metadata. Undefined if there is
+ * none.
  */
 export function stripJpegMetadata(bytes: Uint8Array): Bytes | undefined {
   const segments = parseJpegSegments(bytes);
@@ -33,15 +33,15 @@ export function stripJpegMetadata(bytes: Uint8Array): Bytes | undefined {
 }
 
 /**
- * Other files hold whole JPEG files where their pictures lie, and nothing may move there: overwrites what these should
- * not tell. Throws a `RangeError` when one can't be read.
+ * Some formats contain complete JPEG files at absolute positions. Overwrites their metadata in place. Throws a
+ * `RangeError` if one can't be read.
  */
 export function blankEmbeddedJpegs(bytes: Uint8Array, pictures: readonly Range[]): void {
   let jpegBytes = 0;
   for (const { start, end } of pictures) {
     const jpeg = bytes.subarray(start, end);
     if (!isJpeg(jpeg)) continue;
-    // Made to overlap, they would be read again and again.
+    // In a malicious file they could overlap, and would be read again and again.
     jpegBytes += jpeg.length;
     const segments = jpegBytes <= bytes.length ? parseJpegSegments(jpeg) : undefined;
     if (!segments) throw new RangeError('no readable JPEG');
@@ -53,7 +53,7 @@ export function blankEmbeddedJpegs(bytes: Uint8Array, pictures: readonly Range[]
   }
 }
 
-/** An EXIF segment that says how the picture is turned, and nothing else. */
+/** An EXIF segment that contains only the orientation. */
 export const orientationApp1 = (orientation: number): Bytes =>
   Uint8Array.of(0xff, APP1, 0, 34, ...textBytes(EXIF_HEADER), ...orientationTiff(orientation));
 
@@ -67,8 +67,7 @@ function findOrientation(bytes: Uint8Array, segments: readonly JpegSegment[]): n
 }
 
 /**
- * Of the segments for programs, only the two that say how to read the picture's numbers, without a small picture in
- * them.
+ * Of the application segments, keeps only the two that are needed for decoding the image, without a thumbnail in them.
  */
 function keptPart(bytes: Uint8Array, { marker, start, dataStart, end }: JpegSegment): Uint8Array | undefined {
   if (marker === SCAN_DATA || (marker >= 0xc0 && marker <= 0xdf)) return bytes.subarray(start, end);
@@ -77,7 +76,7 @@ function keptPart(bytes: Uint8Array, { marker, start, dataStart, end }: JpegSegm
     return withData(bytes, start, dataStart, data.subarray(0, 12));
   if (marker !== APP0 || textAt(data, 0, 5) !== 'JFIF\0' || data.length < 14) return undefined;
   const header = data.slice(0, 14);
-  header.fill(0, 12); // Width and height of the small picture.
+  header.fill(0, 12); // Width and height of the thumbnail.
   return withData(bytes, start, dataStart, header);
 }
 
@@ -88,7 +87,7 @@ function withData(bytes: Uint8Array, start: number, dataStart: number, data: Uin
   return segment;
 }
 
-/** The segments that hold the colour profile, cleaned; none when it can't be cleaned. */
+/** The segments with the colour profile, cleaned. Empty if it can't be cleaned. */
 function cleanProfileParts(bytes: Uint8Array, segments: readonly JpegSegment[]): ReadonlyMap<JpegSegment, Bytes> {
   const parts = segments
     .filter(({ marker, dataStart }) => marker === APP2 && textAt(bytes, dataStart, ICC_HEADER.length) === ICC_HEADER)

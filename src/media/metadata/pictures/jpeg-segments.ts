@@ -1,6 +1,6 @@
 import { MAX_PARTS, type Range } from '../ranges.ts';
 
-/** The data of a scan stands under the number that no marker has. */
+/** Stands for the data of a scan. No marker has this number. */
 export const SCAN_DATA = 0;
 
 export interface JpegSegment extends Range {
@@ -18,9 +18,8 @@ export const isJpeg = (bytes: Uint8Array): boolean =>
   bytes[0] === 0xff && bytes[1] === START_OF_IMAGE && bytes[2] === 0xff;
 
 /**
- * The first picture, from its start marker to its end marker; phones put a second picture or a film behind it. Where a
- * picture breaks off after its first scan has begun, it ends there, as it does on the screen. Nothing when it shows
- * nothing.
+ * The first image, from its start marker to its end marker. Phones append a second image or a video. If the file is
+ * truncated after the first scan has begun, the image ends there. Undefined if nothing would be visible.
  */
 export function parseJpegSegments(bytes: Uint8Array): readonly JpegSegment[] | undefined {
   if (!isJpeg(bytes)) return undefined;
@@ -29,7 +28,7 @@ export function parseJpegSegments(bytes: Uint8Array): readonly JpegSegment[] | u
   let start = 2;
   while (start + 1 < bytes.length && bytes[start] === 0xff && segments.length < MAX_PARTS) {
     let at = start;
-    while (bytes[at + 1] === 0xff) at++; // Markers may have any number of these before them.
+    while (bytes[at + 1] === 0xff) at++; // Any number of these may precede a marker.
     const marker = bytes[at + 1];
     if (marker === undefined || marker === 0 || (marker === START_OF_IMAGE && hasScan)) break;
     if (marker === END_OF_IMAGE) {
@@ -57,7 +56,7 @@ const hasNoLength = (marker: number): boolean => marker === 1 || isRestart(marke
 
 const isRestart = (marker: number): boolean => marker >= 0xd0 && marker <= 0xd7;
 
-/** Where the next marker stands that is no part of the scan. */
+/** The position of the next marker that isn't part of the scan. */
 function endOfScan(bytes: Uint8Array, from: number): number {
   let at = bytes.indexOf(0xff, from);
   while (at >= 0 && at + 1 < bytes.length) {

@@ -9,7 +9,7 @@ export interface PngChunk extends Range {
 
 export interface PngChunkList {
   readonly chunks: readonly PngChunk[];
-  /** Whether the picture's end was reached. */
+  /** Whether the end of the image was reached. */
   readonly complete: boolean;
 }
 
@@ -20,7 +20,7 @@ const CHECKSUM_BYTES = 4;
 
 export const isPngSignature = (bytes: Uint8Array): boolean => textAt(bytes, 0, PNG_SIGNATURE_BYTES) === PNG_SIGNATURE;
 
-/** The chunks up to the picture's end, or up to where the file breaks off. Nothing when it is no PNG. */
+/** The chunks up to the end of the image, or of a truncated file. Undefined if it isn't a PNG. */
 export function listPngChunks(bytes: Uint8Array): PngChunkList | undefined {
   if (bytes.length < 16 || !isPngSignature(bytes)) return undefined;
   const view = viewOf(bytes);

@@ -4,19 +4,20 @@ import { orientationTiff, readTiffOrientation } from './exif-orientation.ts';
 import { cleanIccProfile } from './icc-profile.ts';
 import { listPngChunks, PNG_SIGNATURE_BYTES, type PngChunk } from './png-chunks.ts';
 
-/** What a picture needs to look right and to move. */
+/** Needed for correct colours and for animations. */
 const PNG_KEPT_CHUNKS = wordSet(
   'IHDR PLTE IDAT IEND tRNS gAMA cHRM sRGB iCCP sBIT cICP mDCV cLLI bKGD pHYs acTL fcTL fdAT',
 );
 
-/** Screens and cameras name themselves here. */
+/** Replaces the name of the profile, which often is that of a screen or camera. */
 const PROFILE_NAME = 'icc';
 const MAX_PROFILE_BYTES = 4 * 2 ** 20;
-/** A kilobyte of an archive made to burst unpacks to a megabyte at most. */
+/** One kilobyte of a decompression bomb unpacks to a megabyte at most. */
 const UNPACK_BYTES = 1_024;
 
 /**
- * The picture with its colours and the way it is turned; `keeps` asks for further chunks. Nothing when it has no end.
+ * The image with its colours and orientation. `keeps` selects further chunks to keep. Undefined if the file is
+ * truncated.
  */
 export function stripPngMetadata(bytes: Uint8Array, keeps?: (chunk: PngChunk) => boolean): Bytes | undefined {
   const list = listPngChunks(bytes);
@@ -25,7 +26,7 @@ export function stripPngMetadata(bytes: Uint8Array, keeps?: (chunk: PngChunk) =>
   const firstProfile = list.chunks.find(({ type }) => type === 'iCCP');
   for (const chunk of list.chunks) {
     const data = bytes.subarray(chunk.dataStart, chunk.dataEnd);
-    // One profile is all that a picture may have, and unpacking many takes long.
+    // An image may have only one profile, and unpacking many takes long.
     if (chunk.type === 'iCCP') pieces.push(chunk === firstProfile ? cleanProfileChunk(data) : new Uint8Array());
     else if (chunk.type === 'eXIf') pieces.push(orientationChunk(data));
     else if (PNG_KEPT_CHUNKS.has(chunk.type) || keeps?.(chunk)) pieces.push(bytes.subarray(chunk.start, chunk.end));
@@ -33,7 +34,7 @@ export function stripPngMetadata(bytes: Uint8Array, keeps?: (chunk: PngChunk) =>
   return joinBytes(pieces);
 }
 
-/** Browsers turn a PNG as its EXIF data says. */
+/** Browsers rotate a PNG according to its EXIF data. */
 function orientationChunk(exif: Uint8Array): Bytes {
   const orientation = readTiffOrientation(exif);
   return orientation === undefined || orientation === 1
@@ -41,14 +42,14 @@ function orientationChunk(exif: Uint8Array): Bytes {
     : pngChunk('eXIf', Uint8Array.from(orientationTiff(orientation)));
 }
 
-/** Nothing in place of a profile that can't be read. */
+/** Empty if the profile can't be read. */
 function cleanProfileChunk(data: Uint8Array): Bytes {
   const nameEnd = data.subarray(0, 80).indexOf(0);
-  const packed = data.subarray(nameEnd + 2); // After the name comes the number of the only method.
+  const packed = data.subarray(nameEnd + 2); // Skips the name and the compression method.
   const profile = nameEnd < 0 ? undefined : unpackProfile(packed);
   const clean = profile && cleanIccProfile(profile);
   if (!clean) return new Uint8Array();
-  // Packed again, a clean profile could come out with other bytes, and the picture would never count as clean.
+  // A clean profile isn't packed again: the bytes could differ, and the image would never count as clean.
   const repacked = sameBytes(clean, profile) ? packed : zlibSync(clean);
   return pngChunk('iCCP', joinBytes([textBytes(`${PROFILE_NAME}\0\0`), repacked]));
 }
@@ -65,7 +66,7 @@ function unpackProfile(packed: Uint8Array): Bytes | undefined {
       unpacker.push(packed.subarray(at, at + UNPACK_BYTES), at + UNPACK_BYTES >= packed.length);
     }
   } catch {
-    return undefined; // The picture shows without its profile.
+    return undefined; // The image is shown without its profile.
   }
   return length <= MAX_PROFILE_BYTES ? joinBytes(parts) : undefined;
 }
@@ -78,7 +79,7 @@ function pngChunk(type: string, data: Uint8Array): Bytes {
   return chunk;
 }
 
-/** Bit by bit: it is only for small chunks. */
+/** Calculated bit by bit, because it is only used for small chunks. */
 function crc32(bytes: Uint8Array): number {
   let crc = 0xffff_ffff;
   for (const byte of bytes) {

@@ -1,16 +1,16 @@
-// TIFF, and the raw files of cameras that are built on it. Nothing may move in them, so what tells something is
-// overwritten where it lies.
+// TIFF, and the raw camera formats that are based on it. They refer to absolute positions, so metadata is overwritten
+// in place.
 import { readSafely, textAt, viewOf } from '../bytes.ts';
 import { gapsBetween, type Range } from '../ranges.ts';
 import { cleanIccProfile } from './icc-profile.ts';
 import { blankEmbeddedJpegs } from './jpeg-metadata.ts';
 
 const MAX_DIRECTORIES = 64;
-/** Of strips or tiles; a large raw file has some ten thousand. */
+/** Number of strips or tiles. A large raw file has some ten thousand. */
 const MAX_PICTURE_PARTS = 1_000_000;
 const ENTRY_BYTES = 12;
 
-/** By the type's number. Types that nobody knows count one byte. */
+/** By the type's number. Unknown types count as one byte. */
 const TYPE_BYTES: readonly number[] = [1, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4];
 const SHORT = 3;
 const OFFSET_TYPES: ReadonlySet<number> = new Set([SHORT, 4, 13]);
@@ -19,7 +19,7 @@ const NUMBER_TYPES: ReadonlySet<number> = new Set([3, 4, 5, 8, 9, 10, 11, 12, 13
 const SUB_DIRECTORIES = 330;
 const COLOUR_PROFILE = 34_675;
 const OLD_JPEG_TABLES: ReadonlySet<number> = new Set([519, 520, 521]);
-/** Where data of the picture lies, with the tag that has its lengths: strips, tiles, a small JPEG. */
+/** The tags with the positions of image data (strips, tiles, a small JPEG), each with the tag of the lengths. */
 const PICTURE_DATA = [
   [273, 279],
   [324, 325],
@@ -27,13 +27,14 @@ const PICTURE_DATA = [
 ] as const;
 
 /**
- * Names, dates and places are texts or raw bytes. Of those, a picture needs only tables of JPEG, of colours and of DNG.
+ * Names, dates and locations are texts or raw bytes. Of these types, an image needs only tables for JPEG, for colours
+ * and for DNG.
  */
 const KEPT_BYTES: ReadonlySet<number> = new Set([
   347, 33_422, 34_675, 50_706, 50_707, 50_710, 51_008, 51_009, 51_022, 52_525, 52_544,
 ]);
 
-/** Numbers that tell something: IPTC, number and lens of the shot, and the place on a map (GeoTIFF). */
+/** Numbers that are metadata: IPTC, number and lens of the shot, and the location on a map (GeoTIFF). */
 const TELLING_NUMBERS: ReadonlySet<number> = new Set([
   33_723, 34_377, 37_393, 42_034, 33_550, 33_922, 34_264, 34_735, 34_736,
 ]);
@@ -43,7 +44,7 @@ interface Tiff {
   readonly isLittle: boolean;
 }
 
-/** The range is that of its value, which lies in the entry itself when it has no more than four bytes. */
+/** The range is that of the value, which is inside the entry if it has at most four bytes. */
 interface Entry extends Range {
   readonly tag: number;
   readonly type: number;
@@ -53,8 +54,9 @@ interface Entry extends Range {
 export const isTiff = (bytes: Uint8Array): boolean => ['II*\0', 'MM\0*'].includes(textAt(bytes, 0, 4));
 
 /**
- * Overwrites all that no directory of the picture needs: texts, EXIF, places, notes of the maker, and whatever lies
- * between or behind. False when the file does not add up; it may be half done then.
+ * Overwrites everything that the image doesn't need: texts, EXIF data, locations, notes of the manufacturer, and all
+ * bytes between or after the known parts. Returns false if the file is inconsistent, and may have changed parts of it
+ * by then.
  */
 export const stripTiffMetadata = (bytes: Uint8Array): boolean => readSafely(() => blankTiff(bytes), false);
 
@@ -104,7 +106,7 @@ function readEntries({ view, isLittle }: Tiff, directory: number): Entry[] {
   });
 }
 
-/** Offsets or lengths; none without an entry. */
+/** Offsets or lengths. Empty without an entry. */
 function readNumbers({ view, isLittle }: Tiff, entry: Entry | undefined, limit: number): number[] {
   if (!entry) return [];
   const { type, count, start } = entry;

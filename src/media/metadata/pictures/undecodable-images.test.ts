@@ -36,7 +36,7 @@ const preview = join(
   secret('behind-preview'),
 );
 
-/** A directory whose picture is one strip. */
+/** A directory whose image consists of one strip. */
 const strips = (start: number, length: number): TiffEntry[] => [tiffLong(273, start), tiffLong(279, length)];
 
 function rawFile() {
@@ -104,7 +104,7 @@ test.each([
 const item = (id: number, type: string, ...rest: readonly Part[]) =>
   fullBox('infe', 2, big(id, 2), [0, 0], type, [0], ...rest);
 
-/** Offsets and lengths have four bytes each. */
+/** Offsets and lengths have four bytes. */
 const location = (id: number, method: number, start: number, length: number) =>
   join(big(id, 2), big(method, 2), [0, 0], big(1, 2), big(start), big(length));
 
@@ -183,5 +183,5 @@ test.each([
   ['IIU\0', 'image/x-raw'],
   ['\0\0\0\x18ftypcrx ', 'image/x-canon-cr3'],
   ['\0\0\0\x14ftypXXXX\0\0\0\0heix', 'image/heif'],
-  ['\0\0\0\x10ftypXXXXheix', undefined], // Its version, no brand.
+  ['\0\0\0\x10ftypXXXXheix', undefined], // This is the version, not a brand.
 ])('%j begins %s', (start, mime) => expect(sniffCameraImageMime(join(start))).toBe(mime));

@@ -1,4 +1,4 @@
-// Pictures of cameras that the browser can't show, and so can't draw anew.
+// Camera images that the browser can't decode, and so can't encode again.
 import { sniffImageMime } from '#src/core/media/file-types.ts';
 import { textAt, wordSet } from '../bytes.ts';
 import { isHeifBrand, stripHeifMetadata } from './heif-metadata.ts';
@@ -7,7 +7,7 @@ import { isTiff, stripTiffMetadata } from './tiff-metadata.ts';
 const ALWAYS_DECODED = wordSet('image/jpeg image/png image/gif image/webp image/avif image/bmp image/svg+xml');
 const RAW_STARTS: readonly string[] = ['IIRO', 'IIRS', 'MMOR', 'IIU\0'];
 
-/** The type of a picture by the first 64 bytes of its file. */
+/** The type of an image, from the first 64 bytes of its file. */
 export function sniffCameraImageMime(bytes: Uint8Array): string | undefined {
   const known = sniffImageMime(bytes);
   if (known) return known;
@@ -23,13 +23,13 @@ export async function canDecodeImage(file: Blob, mime: string): Promise<boolean>
     (await createImageBitmap(file)).close();
     return true;
   } catch {
-    return false; // That is the answer.
+    return false; // It can't be decoded.
   }
 }
 
 /**
- * The picture as a plain file, without place, time and camera: TIFF, raw files built on it, HEIF and AVIF. Nothing when
- * these can't be removed for certain; it must not be sent then.
+ * The image as a plain file, without location, date and camera data. Supports TIFF, raw formats based on it, HEIF and
+ * AVIF. Undefined if the data can't be removed reliably. Then the image must not be sent.
  */
 export async function stripUndecodableImage(file: File): Promise<File | undefined> {
   const bytes = new Uint8Array(await file.arrayBuffer());

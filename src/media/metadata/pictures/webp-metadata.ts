@@ -5,19 +5,19 @@ import { cleanIccProfile } from './icc-profile.ts';
 export interface WebpChunk extends Range {
   readonly type: string;
   readonly dataStart: number;
-  /** Without the byte that makes its length even. */
+  /** Without the padding byte. */
   readonly dataEnd: number;
 }
 
 const FILE_HEADER_BYTES = 12;
 const CHUNK_HEADER_BYTES = 8;
-/** Place, size and time of a frame, before the chunks of its picture. */
+/** Position, size and duration of a frame, before the chunks of its image. */
 const FRAME_HEADER_BYTES = 16;
 
 const FRAME_KEPT_CHUNKS: ReadonlySet<string> = new Set(['ALPH', 'VP8 ', 'VP8L']);
 const WEBP_KEPT_CHUNKS: ReadonlySet<string> = new Set([...FRAME_KEPT_CHUNKS, 'VP8X', 'ANIM', 'ANMF', 'ICCP']);
 
-/** In the first byte of "VP8X": what else the file holds. */
+/** Flags in the first byte of "VP8X", which tell what else the file contains. */
 const HAS_PROFILE = 32;
 const HAS_EXIF = 8;
 const HAS_XMP = 4;
@@ -30,7 +30,7 @@ function parseWebpChunks(bytes: Uint8Array): readonly WebpChunk[] | undefined {
   return end > bytes.length ? undefined : parseRiffChunks(bytes, FILE_HEADER_BYTES, end);
 }
 
-/** The picture or animation with its colours. Nothing when its chunks don't add up. */
+/** The image or animation with its colours. Undefined if its chunks are inconsistent. */
 export function stripWebpMetadata(bytes: Uint8Array): Bytes | undefined {
   const chunks = parseWebpChunks(bytes);
   if (!chunks) return undefined;
@@ -72,7 +72,7 @@ function cleanChunk(bytes: Uint8Array, { type, start, dataStart, dataEnd, end }:
   return frame;
 }
 
-/** Chunks that fill the range to its end; nothing when they don't. */
+/** The chunks of a range. Undefined if they don't fill it exactly. */
 function parseRiffChunks(bytes: Uint8Array, from: number, to: number): readonly WebpChunk[] | undefined {
   const view = viewOf(bytes);
   const chunks: WebpChunk[] = [];

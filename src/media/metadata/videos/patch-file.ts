@@ -1,7 +1,7 @@
 import { sameBytes } from '../bytes.ts';
 import { MAX_PARTS, type Range } from '../ranges.ts';
 
-/** New content for a range of a file: these bytes, and zeros up to the range's end. */
+/** New content for a range of a file: these bytes, followed by zeros. */
 export interface Patch extends Range {
   readonly bytes?: Uint8Array<ArrayBuffer>;
 }
@@ -10,8 +10,8 @@ const ZEROS = new Uint8Array(2 ** 16);
 const WINDOW_BYTES = 2 ** 18;
 
 /**
- * The file with its patches and without what lies behind `end`; the file itself when that changes nothing. All else is
- * not read: the new file refers to it where it lies. Throws a `RangeError` when there are too many.
+ * Applies the patches, and removes everything after `end`. Returns the file itself if that changes nothing. Other parts
+ * aren't read: the new file refers to the old one. Throws a `RangeError` if there are too many patches.
  */
 export function patchFile(file: File, patches: readonly Patch[], end = file.size): File {
   if (patches.length === 0 && end === file.size) return file;
@@ -31,7 +31,10 @@ export function patchFile(file: File, patches: readonly Patch[], end = file.size
 
 export type ReadFile = (start: number, length: number) => Promise<Uint8Array<ArrayBuffer>>;
 
-/** Reads a file from front to back in few large steps. The bytes are only to look at, and fewer at the file's end. */
+/**
+ * Reads a file from start to end in a few large steps. The returned bytes must not be changed, and there are fewer at
+ * the end of the file.
+ */
 export function createFileReader(file: Blob): ReadFile {
   let from = 0;
   let window = new Uint8Array(0);
@@ -48,10 +51,10 @@ export function createFileReader(file: Blob): ReadFile {
 export const readRange = async (file: Blob, start: number, end: number): Promise<Uint8Array<ArrayBuffer>> =>
   new Uint8Array(await file.slice(start, end).arrayBuffer());
 
-/** Index and header of a film are far smaller. */
+/** Index and header of a video are much smaller. */
 const MAX_CLEANED_BYTES = 64 * 2 ** 20;
 
-/** Has a range cleaned in memory, and adds what that has changed to the patches. */
+/** Cleans a range in memory, and adds a patch if that has changed anything. */
 export async function cleanRange<Result>(
   read: ReadFile,
   { start, end }: Range,
@@ -66,7 +69,7 @@ export async function cleanRange<Result>(
   return result;
 }
 
-/** Whether a range of the file holds nothing but zeros. */
+/** Whether a range of the file contains only zeros. */
 export async function isBlank(read: ReadFile, { start, end }: Range): Promise<boolean> {
   for (let at = start; at < end; at += WINDOW_BYTES) {
     const bytes = await read(at, Math.min(WINDOW_BYTES, end - at));

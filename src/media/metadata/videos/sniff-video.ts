@@ -1,16 +1,16 @@
 import { textAt } from '../bytes.ts';
 
-/** Sound and books for the ear come in the same boxes. */
+/** Music and audiobooks use the same file format. */
 const SOUND_BRAND = /^(?:M4[ABP] |F4[AB] |aax.)$/s;
 
-/** Transport streams come in packets of this length, those of camcorders with four more bytes before each. */
+/** Length of the packets of a transport stream. Camcorders write four more bytes before each. */
 const TS_PACKET_BYTES = 188;
 const TS_SYNC = 0x47;
 
-/** How much of a file tells that it is a film. */
+/** How much of a file `sniffVideoMime` needs. */
 export const FILM_SNIFF_BYTES = 2 * (TS_PACKET_BYTES + 4) + 5;
 
-/** The type of a film by the first bytes of its file. Pictures can begin like an MP4, so look for these before. */
+/** The type of a video, from the first bytes of its file. Images can begin like an MP4, so check for those first. */
 export function sniffVideoMime(head: Uint8Array): string | undefined {
   const start = textAt(head, 0, 4);
   if (start === 'RIFF' && textAt(head, 8, 4) === 'AVI ') return 'video/x-msvideo';

@@ -4,7 +4,7 @@ import { textAt, textBytes, wordSet } from '../bytes.ts';
 import type { Range } from '../ranges.ts';
 import { cleanRange, createFileReader, isBlank, type Patch, patchFile } from './patch-file.ts';
 
-/** Boxes of the file itself that playing needs. */
+/** Top-level boxes that are needed for playing. */
 const KEPT_BOXES = wordSet('ftyp styp moov moof mdat mfra sidx ssix pdin');
 const SPACE: ReadonlySet<string> = new Set(['free', 'skip', 'wide']);
 const OTHER_STARTS = wordSet('pnot uuid udta meta');
@@ -17,8 +17,8 @@ export function isIsoVideo(head: Uint8Array): boolean {
 }
 
 /**
- * An MP4 or MOV in which all that is not picture, sound or their timing is blank. Nothing moves, so the file's own
- * index stays right. Nothing when the file doesn't add up; may throw a `RangeError` for the same reason.
+ * An MP4 or MOV in which everything except video, sound and timing is overwritten. Nothing moves, so the file's own
+ * index stays valid. If the file is inconsistent, resolves to undefined or rejects with a `RangeError`.
  */
 export async function stripIsoVideo(file: File): Promise<File | undefined> {
   const read = createFileReader(file);
@@ -30,7 +30,7 @@ export async function stripIsoVideo(file: File): Promise<File | undefined> {
   for (let boxes = 0; at < file.size; boxes++) {
     const head = await read(at, BOX_HEADER_BYTES);
     const box = boxes < MAX_BOXES ? readIsoBox(head, 0, file.size, at) : undefined;
-    // Some cameras write their notes behind the film, in no box at all.
+    // Some cameras append notes to the video, without a box.
     if (!box && movie && !KEPT_BOXES.has(textAt(head, 4, 4))) break;
     if (!box) return undefined;
     at = box.end;
@@ -54,12 +54,12 @@ export async function stripIsoVideo(file: File): Promise<File | undefined> {
     }
   }
   if (!movie?.playedTracks) return undefined;
-  // Each fragment would have to be read to find the samples of a track that was taken out.
+  // Finding the samples of a removed track would mean reading every fragment.
   if (isFragmented) return movie.droppedTracks > 0 ? undefined : patchFile(file, patches, at);
   return patchFile(file, [...patches, ...unplayedRanges(movie, mediaData, file.size)], at);
 }
 
-/** Brands tell how a file is to be played. Makers of cameras add their own. */
+/** Brands that tell how to play a file. Camera manufacturers add their own. */
 const GENERAL_BRAND =
   /^(?:iso.|mp4[12]|mp71|avc1|hvc1|hev1|av01|qt {2}|M4[AV].|3g[2gp].|dash|msdh|msix|cmf.|mif1|msf1|heic|hevc|avi[fs]|\0{4})$/s;
 

@@ -18,21 +18,21 @@ const BLOCK_GROUP = 0xa0;
 const CHECKSUM = 0xbf;
 const VOID = 0xec;
 
-/** The file's header, seek tables, and of a cluster its time, place and length. */
+/** The file header, seek tables, and the time, position and length of a cluster. */
 const KEPT_ELEMENTS: ReadonlySet<number> = new Set([FILE_HEADER, 0x114d9b74, 0x1c53bb6b, 0xe7, 0xa7, 0xab]);
-/** Tags, attachments, chapters, silent tracks, space, and checksums, which no longer hold. */
+/** Tags, attachments, chapters, silent tracks, padding, and checksums, which become invalid. */
 const BLANKED_ELEMENTS: ReadonlySet<number> = new Set([0x1254c367, 0x1941a469, 0x1043a770, 0x5854, VOID, CHECKSUM]);
 
-/** Of the file: the unit of its times, and its duration. */
+/** The time unit of the file, and its duration. */
 const KEPT_INFO: ReadonlySet<number> = new Set([0x2ad7b1, 0x4489]);
-/** Every file must name the programs that wrote it, so these stay, empty. */
+/** Every file must name the programs that wrote it, so these fields stay, but are emptied. */
 const EMPTIED_INFO: ReadonlySet<number> = new Set([0x4d80, 0x5741]);
 
 const TRACK = 0xae;
 const TRACK_NUMBER = 0xd7;
 const TRACK_TYPE = 0x83;
-const PLAYED_TYPES: ReadonlySet<number> = new Set([1, 2]); // Picture and sound.
-/** Names of the track, of its encoder and of where to get that; files that belong to it. */
+const PLAYED_TYPES: ReadonlySet<number> = new Set([1, 2]); // Video and sound.
+/** The names of the track and its encoder, where to get the encoder, and attached files. */
 const UNNEEDED_BY_TRACK: ReadonlySet<number> = new Set([
   0x536e,
   0x258688,
@@ -51,8 +51,8 @@ const GROUP_HEAD_BYTES = 64;
 export const isMatroska = (head: Uint8Array): boolean => readEbmlElement(head, 0, head.length)?.id === FILE_HEADER;
 
 /**
- * A WebM or Matroska file without tags, attachments, titles, dates and tracks that are neither picture nor sound.
- * Nothing moves. May throw a `RangeError` when the file doesn't add up.
+ * A WebM or Matroska file without tags, attachments, titles, dates, and tracks other than video and sound. Nothing
+ * moves. May reject with a `RangeError` if the file is inconsistent.
  */
 export async function stripMatroska(file: File): Promise<File | undefined> {
   const read = createFileReader(file);
@@ -63,15 +63,15 @@ export async function stripMatroska(file: File): Promise<File | undefined> {
   while (at < end) {
     const head = await read(at, GROUP_HEAD_BYTES);
     const element = readEbmlElement(head, 0, end, at);
-    // The two that hold all others are entered. Live recordings don't tell where they end.
+    // These two contain all other elements, which are read one by one. In live recordings, they have no length.
     if (element?.id === SEGMENT || element?.id === CLUSTER) {
       if (element.id === SEGMENT) end = Math.min(end, element.end);
       at = element.body;
       continue;
     }
     const isMedia = element?.id === SIMPLE_BLOCK || element?.id === BLOCK_GROUP;
-    // A recording can break off within a block. Anything else that doesn't fit, or that nobody knows, is no part of the
-    // film.
+    // A recording can break off within a block. Any other element that doesn't fit or is unknown isn't part of the
+    // video.
     if (!element?.isSized || (element.end > end && !isMedia) || !(isMedia || isKnown(element.id))) break;
     const range = { start: at, end: Math.min(element.end, end) };
     at = range.end;
@@ -118,7 +118,7 @@ function cleanTracks(bytes: Uint8Array, body: number, playedTracks: Set<number>)
 const readUint = (bytes: Uint8Array, element: EbmlElement | undefined): number =>
   element ? bytes.subarray(element.body, element.end).reduce((value, byte) => value * 256 + byte, 0) : 0;
 
-/** `head` begins with the element; -1 when no block is found in it. */
+/** `head` begins with the element. Returns -1 if it contains no block. */
 function trackOfBlock(head: Uint8Array, { id, start, body }: EbmlElement): number {
   let at = body - start;
   while (id === BLOCK_GROUP) {

@@ -25,7 +25,7 @@ async function strip(...parts: readonly Part[]) {
   return stripped && new Uint8Array(await stripped.arrayBuffer());
 }
 
-/** Changes the number that stands so far behind the name of the first such box. */
+/** Changes the number that is `distance` bytes after the first occurrence of `name`. */
 const withNumber = (bytes: Uint8Array, name: string, distance: number, value: number) => {
   const at = text(bytes).indexOf(name) + distance;
   return join(bytes.subarray(0, at), big(value), bytes.subarray(at + 4));
@@ -34,7 +34,7 @@ const withNumber = (bytes: Uint8Array, name: string, distance: number, value: nu
 const ftyp = box('ftyp', 'mp42', zeros(4), 'isom', 'SECR');
 const mediaStart = ftyp.length + 8;
 
-/** What lies in the media data: samples of some track, or nothing that an index knows. */
+/** Contents of the media data: samples of a track, or data that no index refers to. */
 const MEDIA = [
   ['video', 'FRAME1'],
   ['video', 'FRAME2'],
@@ -112,7 +112,7 @@ test('plain sound of QuickTime is longer than its index says', async () => {
   const entry = box('sowt', zeros(6), [0, 1], zeros(8), [0, 1, 0, 16], zeros(8));
   const sound = { handler: 'soun', entry, chunks: [{ start: mediaStart, sizes: [1, 1, 1, 1, 1] }] };
   const movie = moov([sound]);
-  const oneLength = withNumber(movie, 'stsz', 8, 1); // In place of the list of lengths.
+  const oneLength = withNumber(movie, 'stsz', 8, 1); // Replaces the list of sizes.
   const stripped = (await strip(ftyp, box('mdat', samples, secret('behind')), oneLength))!;
   expect(text(stripped)).toContain(`mdat${samples}\0`);
   expect(secretsIn(stripped)).toEqual([]);
@@ -139,7 +139,7 @@ test.each([
   ['of which only the start is there', ftyp],
 ])('a film %s is refused', async (_, file) => expect(await strip(file)).toBeUndefined());
 
-/** Three packets of a film as camcorders and television write it. */
+/** Three packets of a video, as written by camcorders and television stations. */
 const transportStream = (before: readonly number[]) =>
   join(...[0, 1, 2].flatMap(() => [before, [0x47], secret('place'), zeros(187 - secret('place').length)]));
 
@@ -183,7 +183,7 @@ const cluster = [
   element(0xec, secret('space')),
 ];
 const tags = [element(0x1254c367, secret('tags')), element(0x1941a469, secret('attachment'), zeros(300))];
-/** Recordings of a browser don't tell how long they are. */
+/** An unknown length, as in recordings by browsers. */
 const OPEN = [0x01, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff, 0xff];
 
 test.each([

@@ -4,9 +4,9 @@ import { isMatroska, stripMatroska } from './strip-matroska.ts';
 import { readRange } from './patch-file.ts';
 
 /**
- * An MP4, MOV, WebM or Matroska file with picture and sound and nothing that tells of place, time or camera: the file
- * itself when there was nothing to remove, and when it is a text that the system takes for a film. Nothing when it can't
- * be done for certain, as with films of all other kinds. Only the index of the film is held in memory.
+ * Removes location, date and camera data from an MP4, MOV, WebM or Matroska file. Resolves to the file itself if there
+ * was nothing to remove, or if it is a text that the system takes for a video. Undefined if the data can't be removed
+ * reliably, as in all other formats. Only the video's index is held in memory.
  */
 export async function stripVideoMetadata(file: File): Promise<File | undefined> {
   const head = await readRange(file, 0, 16);
@@ -22,15 +22,15 @@ export async function stripVideoMetadata(file: File): Promise<File | undefined> 
 }
 
 const TEXT_HEAD_BYTES = 4_096;
-/** Tab and the ends of lines and pages. */
+/** Tabs, line breaks and page breaks. */
 const TEXT_CONTROLS: ReadonlySet<number> = new Set([9, 10, 12, 13]);
 const ISO_TYPES = /^video\/(?:mp4|quicktime|x-m4v|3gpp2?)$/i;
 
-/** Some programs put a box of their own before those that every film has. */
+/** Some apps write a box of their own before the usual ones. */
 const beginsWithBox = (head: Uint8Array, fileSize: number): boolean =>
   /^[ -~]{4}$/.test(readIsoBox(head, 0, fileSize)?.type ?? '');
 
-/** Programs in TypeScript end like films of camcorders. */
+/** TypeScript files have the same extension as camcorder videos. */
 async function isText(file: File): Promise<boolean> {
   const head = await readRange(file, 0, TEXT_HEAD_BYTES);
   return !head.some((byte) => byte < 0x20 && !TEXT_CONTROLS.has(byte));

@@ -1,4 +1,4 @@
-// Films as another program writes them must read the same afterwards, sample by sample.
+// Videos written by another library must contain the same samples after cleaning.
 import {
   ALL_FORMATS,
   type AudioCodec,
@@ -23,7 +23,7 @@ import { stripVideoMetadata } from './strip-video-metadata.ts';
 const FRAMES = 40;
 const SAMPLE_RATE = 6_000;
 
-/** No zeros, so that nothing blanked by mistake stays unseen. */
+/** Contains no zeros, so that data that is blanked by mistake is noticed. */
 const noise = (length: number, seed: number) => Uint8Array.from({ length }, (_, at) => (at * 13 + seed) | 1);
 
 async function writeFilm(format: OutputFormat, codec: AudioCodec, bytesPerFrame: number): Promise<File> {

@@ -1,5 +1,5 @@
-// For the worker of a video: the library for it is large. The film becomes small and plays while it loads; what tells of
-// place, time or camera goes.
+// For the video worker, because the library is large. Makes a video smaller, lets it play while it loads, and removes
+// location, date and camera data.
 import {
   ALL_FORMATS,
   BlobSource,
@@ -29,7 +29,7 @@ const POSTER_QUALITY = 0.75;
 const KEY_FRAME_SECS = 2;
 const KEPT_AUDIO: ReadonlySet<string | null> = new Set(['aac', 'opus', 'mp3', 'flac', 'ac3', 'eac3']);
 
-/** Without a file when its details can't be removed for certain; it must not be sent then. */
+/** Resolves without a file if the metadata can't be removed reliably. Then the video must not be sent. */
 export async function optimizeVideo(
   file: File,
   onProgress: (fraction: number) => void,
@@ -62,7 +62,8 @@ export async function optimizeVideo(
       ...(await drawPoster(track, duration, file.name)),
     };
     onSeen(facts);
-    // Some encoders begin and then give up. The film goes as it is then, and is still cleaned here, beside the page.
+    // Some encoders start and then give up. Then the video keeps its size, but its metadata is still removed in this
+    // worker.
     const smaller =
       plan.action === 'passthrough' ? undefined : await convert(file, input, plan, onProgress).catch(() => undefined);
     const dim = smaller && plan.action === 'transcode' ? `${plan.width}x${plan.height}` : facts.dim;
@@ -72,7 +73,7 @@ export async function optimizeVideo(
   }
 }
 
-/** Nothing when the new film would lack something, such as its sound. */
+/** Undefined if the new video would lack something, such as its sound. */
 async function convert(
   file: File,
   input: Input,
@@ -118,7 +119,7 @@ async function audioOptions(track: InputAudioTrack) {
   return codec ? { codec, quality } : {};
 }
 
-/** One second in, where most films have begun. */
+/** Takes the frame after one second, when most videos have properly begun. */
 async function drawPoster(
   track: InputVideoTrack,
   duration: number,
@@ -135,7 +136,7 @@ async function drawPoster(
     const poster = new File([picture], replaceExtension(name, '.jpg'), { type: 'image/jpeg' });
     return { poster, blurhash: blurhashOf(frame.canvas) };
   } catch {
-    return {}; // A video without a picture before it plays is still a video.
+    return {}; // The video is sent without a preview.
   }
 }
 

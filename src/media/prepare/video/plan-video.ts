@@ -1,4 +1,4 @@
-// Whether a video can go as it is, needs a new order of its parts, or has to become smaller.
+// Decides whether a video can be sent as it is, needs a new order of its parts, or has to become smaller.
 
 const SHORT_SIDE_PX = 720;
 const LONG_SIDE_PX = 1280;
@@ -7,25 +7,25 @@ const BLOCK_PX = 16;
 const MAX_BITRATE = 2_000_000;
 const MIN_BITRATE = 400_000;
 export const AUDIO_BITRATE = 128_000;
-/** So much above its bitrate a video is still small enough. */
+/** A video may exceed the target bitrate by this factor. */
 const TOLERANCE = 1.2;
 const MAX_BYTES = 500 * 2 ** 20;
-/** The new file is put together in memory. */
+/** The new file is created in memory. */
 const MAX_REMUX_BYTES = 100 * 2 ** 20;
 const CONTAINERS: readonly string[] = ['video/mp4', 'video/quicktime', 'video/x-m4v'];
 
 export interface VideoProbe {
   readonly bytes: number;
-  /** In seconds; 0 when nobody knows. */
+  /** In seconds; 0 if unknown. */
   readonly duration: number;
-  /** As it is shown, which may be turned. */
+  /** As displayed, which includes the rotation. */
   readonly width: number;
   readonly height: number;
   /** "avc" for H.264. */
   readonly codec: string | null;
   readonly mime: string;
   readonly canEncode: boolean;
-  /** Its index stands before the film, so that it plays while it loads. */
+  /** Whether its index comes first, so that it can play while it loads. */
   readonly isFastStart: boolean;
   readonly hasTags: boolean;
 }

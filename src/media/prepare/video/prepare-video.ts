@@ -2,7 +2,7 @@ import { stripVideoMetadata } from '../../metadata/videos/strip-video-metadata.t
 import { probeVideoInPage } from './probe-video-in-page.ts';
 import type { PreparedVideo, VideoReport } from './types.ts';
 
-/** Encoders of some devices stop without a word. */
+/** The encoders of some devices stop without an error. */
 const SILENCE_LIMIT_MS = 120_000;
 
 export interface PrepareVideoOptions {
@@ -11,7 +11,10 @@ export interface PrepareVideoOptions {
   readonly onProgress?: ((fraction: number) => void) | undefined;
 }
 
-/** A video as it may leave: small, without place and camera, and described. What can't become smaller goes as it is. */
+/**
+ * Makes a video smaller, removes location and camera data, and describes it. If it can't become smaller, it keeps its
+ * size.
+ */
 export async function prepareVideo(file: File, options: PrepareVideoOptions): Promise<PreparedVideo> {
   const canConvert = [globalThis.Worker, globalThis.OffscreenCanvas, globalThis.VideoEncoder].every(Boolean);
   const { video, facts } = canConvert ? await askWorker(file, options) : {};
@@ -21,11 +24,11 @@ export async function prepareVideo(file: File, options: PrepareVideoOptions): Pr
 
 interface WorkerAnswer {
   readonly video?: PreparedVideo;
-  /** What the worker knew when it failed. */
+  /** What the worker had found out when it failed. */
   readonly facts?: Omit<PreparedVideo, 'file'> | undefined;
 }
 
-/** Each video has its own, so that all it has taken is given back at the end. */
+/** Each video has its own worker, so that all memory is released at the end. */
 function askWorker(file: File, { signal, onProgress }: PrepareVideoOptions): Promise<WorkerAnswer> {
   return new Promise((resolve) => {
     const worker = new Worker(new URL('./video.worker.ts', import.meta.url), { type: 'module', name: 'video' });

@@ -6,7 +6,10 @@ const STEP_LIMIT_MS = 15_000;
 const POSTER_WIDTH_PX = 320;
 const POSTER_QUALITY = 0.75;
 
-/** What a player tells of a video, for browsers that can't take it apart. Empty when it doesn't play here. */
+/**
+ * Describes a video with the help of a video element, for browsers that can't decode it otherwise. Empty if it doesn't
+ * play here.
+ */
 export async function probeVideoInPage(file: File): Promise<Omit<PreparedVideo, 'file'>> {
   const url = URL.createObjectURL(file);
   const video = document.createElement('video');
@@ -31,7 +34,7 @@ export async function probeVideoInPage(file: File): Promise<Omit<PreparedVideo, 
       frame.close();
     }
   } catch {
-    return {}; // Readers see it when they play it.
+    return {}; // The video is sent without a description.
   } finally {
     video.removeAttribute('src');
     video.load();

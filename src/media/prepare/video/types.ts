@@ -1,7 +1,7 @@
 export interface PreparedVideo {
-  /** Nothing when what tells of place, time or camera can't be removed. */
+  /** Undefined if location, date and camera data can't be removed. */
   readonly file: File | undefined;
-  /** Width, "x" and height. */
+  /** Such as "800x600". */
   readonly dim?: string | undefined;
   /** In seconds. */
   readonly duration?: number | undefined;
@@ -9,7 +9,7 @@ export interface PreparedVideo {
   readonly poster?: File | undefined;
 }
 
-/** What the worker of a video posts. */
+/** Messages from the video worker. */
 export type VideoReport =
   | { readonly type: 'progress'; readonly fraction: number }
   /** What is known before the long part begins. */

@@ -2,7 +2,7 @@ import { AudioSample, AudioSampleSource, OggOutputFormat, Output, Quality, Strea
 import { OPUS_BITRATE } from '../formats.ts';
 import type { EncoderOptions } from './types.ts';
 
-/** As much is lost when the page is closed. */
+/** This much is lost when the page is closed. */
 const PAGE_SECONDS = 1;
 
 export interface OpusWriter {
@@ -10,7 +10,7 @@ export interface OpusWriter {
   readonly finish: () => Promise<void>;
 }
 
-/** Small files for listening. `writeAt` may be called for what was written before. */
+/** For small files. `writeAt` may be called for parts that were written before. */
 export async function openOpusWriter(
   { sampleRate, title }: EncoderOptions,
   writeAt: (offset: number, bytes: Uint8Array<ArrayBuffer>) => void,

@@ -10,11 +10,11 @@ export interface Patch {
   readonly bytes: Bytes;
 }
 
-/** Turns one voice into the bytes of a file, as it comes. */
+/** Encodes one voice while it is being recorded. */
 export interface RecordingEncoder {
-  /** What the file begins with. */
+  /** The beginning of the file. */
   readonly start: () => Bytes;
   readonly write: (samples: Float32Array) => readonly Bytes[];
-  /** What still belongs at the end, and the header as it must be now that the length is known. */
+  /** The remaining bytes at the end, and the header with the final length. */
   readonly finish: () => { readonly tail?: Bytes; readonly patch: Patch };
 }

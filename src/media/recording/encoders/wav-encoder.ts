@@ -3,10 +3,10 @@ import type { Bytes, EncoderOptions, RecordingEncoder } from './types.ts';
 
 export const WAV_HEADER_BYTES = 44;
 export const WAV_SAMPLE_BYTES = 3;
-/** With the header before it, this fits into the 32 bits that tell the file's size. */
+/** The file size, which includes the header, still fits into 32 bits. */
 const MAX_DATA_BYTES = 0xff_ff_ff_ff - 36;
 
-/** Uncompressed, 24 bits a sample. */
+/** Uncompressed, with 24 bits per sample. */
 export function wavEncoder({ sampleRate }: EncoderOptions): RecordingEncoder {
   let dataBytes = 0;
   return {
@@ -24,7 +24,7 @@ export function wavEncoder({ sampleRate }: EncoderOptions): RecordingEncoder {
       return [bytes];
     },
     finish: () => ({
-      // Chunks of such files have an even length.
+      // Chunks of WAV files have an even length.
       ...(dataBytes % 2 === 1 && { tail: new Uint8Array(1) }),
       patch: { at: 0, bytes: wavHeader(sampleRate, dataBytes) },
     }),
@@ -39,7 +39,7 @@ export function wavHeader(sampleRate: number, dataBytes: number): Bytes {
   header.setUint32(8, 0x57_41_56_45); // WAVE
   header.setUint32(12, 0x66_6d_74_20); // fmt
   header.setUint32(16, 16, true);
-  header.setUint16(20, 1, true); // Whole numbers.
+  header.setUint16(20, 1, true); // Integers.
   header.setUint16(22, 1, true); // One channel.
   header.setUint32(24, sampleRate, true);
   header.setUint32(28, sampleRate * WAV_SAMPLE_BYTES, true);

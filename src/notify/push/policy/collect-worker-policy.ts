@@ -11,7 +11,7 @@ import { policyStreams, roomNamesOf } from './policy-streams.ts';
 import type { WorkerNotificationPolicy } from './types.ts';
 import { readWorkerPolicy, storeWorkerPolicy } from './worker-vault.ts';
 
-/** What the service worker has to know. The function that comes back stores it. */
+/** Collects what the service worker needs to know. The returned function stores it. */
 export async function collectWorkerPolicy(self: Pubkey, inputs: PushInputs): Promise<() => Promise<void>> {
   const { config, locale, mediaPolicy, mutedWords, prefs, profileRelays } = inputs;
   const { dmKnownConversationKeys, dmKnownPeers, dmLevels, dmMutedPeers } = config;
@@ -46,7 +46,7 @@ export async function collectWorkerPolicy(self: Pubkey, inputs: PushInputs): Pro
     blocklistAuthors: blocklistAuthors(),
   };
   return async () => {
-    const last = await readWorkerPolicy().catch(() => undefined); // What can't be opened is replaced.
+    const last = await readWorkerPolicy().catch(() => undefined); // A policy that can't be decrypted is replaced.
     const kept = keepUnreadyParts({ policy, notes }, last, config.planes.groups);
     if (await storeWorkerPolicy(kept.policy, kept.notes)) return;
     throw new Error('The service worker notification policy could not be stored');

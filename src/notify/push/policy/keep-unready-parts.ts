@@ -1,8 +1,8 @@
 import type { WorkerKnowledge } from './worker-vault.ts';
 
 /**
- * What a page that has just been opened does not know yet stays as the last one left it. The page may be closed before it
- * knows more, while the push service goes on watching all that was registered.
+ * Keeps the last stored values for everything that a newly opened page doesn't know yet. The page may be closed before
+ * it has loaded them, while the push service still watches everything that was registered.
  */
 export function keepUnreadyParts(
   next: WorkerKnowledge,
@@ -22,7 +22,7 @@ export function keepUnreadyParts(
       ...next.notes,
       ...(!dmReady && { chosenPeers: last.notes.chosenPeers }),
       ...(!tavrineReady && { rooms: last.notes.rooms }),
-      // Those that are there already may be new.
+      // Existing ones may be outdated, so new ones have priority.
       ...(!areGroupsReady && { groupRelays: { ...last.notes.groupRelays, ...next.notes.groupRelays } }),
     },
   };

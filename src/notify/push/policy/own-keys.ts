@@ -1,4 +1,4 @@
-// With what a notifier that runs without the page can open the account's private messages.
+// The keys with which a notifier can decrypt the account's private messages while no page is open.
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { openLoginKey } from '#src/accounts/login/login-record.ts';
 import { getLogins } from '#src/accounts/login/logins.ts';
@@ -9,7 +9,7 @@ export interface OwnKeys {
   readonly nip46?: { readonly clientSk: string; readonly bunkerPubkey: string; readonly relays: readonly string[] };
 }
 
-/** Of the active account. Nothing where its key lies elsewhere, or can't be opened now. */
+/** The keys of the active account; empty when its key is elsewhere or can't be decrypted now. */
 export async function openOwnKeys(): Promise<OwnKeys> {
   const [login] = getLogins();
   try {
@@ -20,6 +20,6 @@ export async function openOwnKeys(): Promise<OwnKeys> {
     const clientSk = bytesToHex(await openLoginKey(login));
     return { nip46: { clientSk, bunkerPubkey: login.data.bunkerPubkey, relays } };
   } catch {
-    return {}; // Private messages then say only that they have come.
+    return {}; // Notifications then only say that a private message has arrived.
   }
 }

@@ -1,7 +1,7 @@
 import type { LeveledCommunitySub } from '../../config/types.ts';
 import type { PolicyStream, WorkerNotes } from './types.ts';
 
-/** One entry for each address, with the rules of its channel. */
+/** One entry per address, with the rules of its channel. */
 export const policyStreams = (subs: readonly LeveledCommunitySub[]): PolicyStream[] =>
   subs.flatMap((sub) =>
     sub.streams.map((stream) => ({

@@ -4,7 +4,7 @@ import type { MediaPolicy } from '#src/core/media/media-policy.ts';
 import type { MessageCatalog } from '#src/i18n/catalogs.ts';
 import type { CommunityNotificationSub, DmLevels, NotificationStream } from '../../config/types.ts';
 
-/** One address of a channel, with the rules for what arrives there. */
+/** One address of a channel, with the rules for messages that arrive there. */
 export type PolicyStream = NotificationStream &
   Pick<
     CommunityNotificationSub,
@@ -23,42 +23,42 @@ export type PolicyStream = NotificationStream &
     | 'joinedAtMs'
   > & { readonly mentionOnly: boolean; readonly muted: boolean; readonly answersOnly?: true | undefined };
 
-/** By what the service worker decides and words its notifications. Its members keep this order in JSON. */
+/** The rules and texts for the service worker's notifications. The members keep this order in JSON. */
 export interface WorkerNotificationPolicy {
-  /** What becomes of messages from strangers. */
+  /** How to notify about messages from strangers. */
   readonly policy: PushPrefs['dmRequests'];
   readonly self: Pubkey;
   readonly knownPeers: readonly string[];
   readonly knownConversations: readonly string[];
   readonly mutedPeers: readonly string[];
-  /** All that is known of the account's people has been read. */
+  /** Whether everything known about the account's contacts was loaded. */
   readonly dmReady: boolean;
   readonly directMessages: boolean;
   readonly dmLevels: DmLevels;
   readonly tavrineReady: boolean;
   readonly tavrine: readonly PolicyStream[];
-  /** Hex; only of an account whose key lies on this device. Without it private messages stay closed. */
+  /** Hex; only if the account's key is on this device. Without it, private messages can't be decrypted. */
   readonly sk?: string;
   readonly mediaPolicy: MediaPolicy;
   readonly profileRelays: readonly RelayUrl[];
-  /** Only in a language whose texts have been loaded. */
+  /** Only for a language whose texts were loaded. */
   readonly locale?: string;
   readonly messages?: MessageCatalog;
 }
 
-/** What the policy has no place for. */
+/** Additional data that isn't part of the policy's format. */
 export interface WorkerNotes {
-  /** What rooms are called, by channel. */
+  /** The names of rooms, by channel id. */
   readonly rooms: Readonly<Record<string, { readonly community: string; readonly channel: string }>>;
-  /** By group: a push may come without its relay. */
+  /** By group id, because a push message may not name the relay. */
   readonly groupRelays: Readonly<Record<string, RelayUrl>>;
   readonly prefs: PushPrefs;
-  /** Whose pictures private messages may load. Older builds have left them out. */
+  /** Users whose avatars may be loaded for private messages. Missing in older builds. */
   readonly chosenPeers?: readonly string[];
-  /** Older builds have left them out. */
+  /** Missing in older builds. */
   readonly mutedWords?: readonly string[];
-  /** How far the relays' clock is ahead of the device's. Older builds have left it out. */
+  /** How far relay time is ahead of the device clock. Missing in older builds. */
   readonly clockOffsetMs?: number;
-  /** Whose list of blocked people counts. Older builds have left it out. */
+  /** The authors whose blocklist applies. Missing in older builds. */
   readonly blocklistAuthors?: readonly Pubkey[];
 }

@@ -1,17 +1,17 @@
-// What the page leaves for its service worker. It holds keys, so it is sealed, with a key that no script can read out.
+// Stores data for the service worker. It contains keys, so it is encrypted with a non-extractable key.
 import { WORKER_VAULT_DATABASE } from '#src/core/names/databases.ts';
 import { committed, openDatabase, requested } from '#src/core/store/idb.ts';
 import { pushStateDelete, pushStateGet, pushStatePut } from '#src/core/store/push-state.ts';
 import type { WorkerNotes, WorkerNotificationPolicy } from './types.ts';
 
 const STORE = 'keys';
-/** Names the key, and what is sealed with it. */
+/** The name of both the key and the encrypted policy. */
 const POLICY = 'dm-config';
 const NOTES = 'worker-notes';
 const ALGORITHM = 'AES-GCM';
 const IV_BYTES = 12;
 
-/** Whether it was stored. */
+/** Returns whether it was stored. */
 export async function storeWorkerPolicy(policy: WorkerNotificationPolicy, notes: WorkerNotes): Promise<boolean> {
   try {
     const key = (await readKey()) ?? (await createKey());
@@ -23,7 +23,7 @@ export async function storeWorkerPolicy(policy: WorkerNotificationPolicy, notes:
   }
 }
 
-/** Without the key, what was sealed with it can't be opened, whatever else goes wrong. */
+/** Also deletes the key, so that the data can't be decrypted even if deleting it fails. */
 export async function clearWorkerPolicy(): Promise<void> {
   await Promise.allSettled([
     pushStateDelete(POLICY),
@@ -37,7 +37,7 @@ export interface WorkerKnowledge {
   readonly notes: WorkerNotes;
 }
 
-/** For the worker. Nothing when no account wants to be notified, or when what it has left can't be opened. */
+/** For the worker. `undefined` when no account wants notifications, or when its data can't be decrypted. */
 export async function readWorkerPolicy(): Promise<WorkerKnowledge | undefined> {
   const [key, policy, notes] = await Promise.all([readKey(), pushStateGet(POLICY), pushStateGet(NOTES)]);
   if (!key || !(policy instanceof Uint8Array) || !(notes instanceof Uint8Array)) return undefined;
@@ -65,16 +65,16 @@ async function open(key: CryptoKey, sealed: Uint8Array): Promise<unknown> {
 
 const readKey = (): Promise<CryptoKey | undefined> => inKeyStore<CryptoKey | undefined>((store) => store.get(POLICY));
 
-/** Another tab may do the same at this moment. Both then use the one that is stored. */
+/** Another tab may do the same at this moment. Both then use the stored key. */
 async function createKey(): Promise<CryptoKey> {
   const key = await crypto.subtle.generateKey({ name: ALGORITHM, length: 256 }, false, ['encrypt', 'decrypt']);
-  await inKeyStore((store) => store.add(key, POLICY)).catch(() => {}); // There is one.
+  await inKeyStore((store) => store.add(key, POLICY)).catch(() => {}); // Another tab has stored one.
   const kept = await readKey();
   if (!kept) throw new Error('The key for the service worker could not be stored');
   return kept;
 }
 
-/** Opens the database for one request only, so that no tab stands in the way of a wipe. */
+/** Opens the database for one request only, so that no tab blocks a wipe. */
 async function inKeyStore<Result>(action: (store: IDBObjectStore) => IDBRequest<Result>): Promise<Result> {
   const db = await openDatabase(WORKER_VAULT_DATABASE, 1, (created) => {
     if (!created.objectStoreNames.contains(STORE)) created.createObjectStore(STORE);

@@ -1,5 +1,5 @@
-// By which keys the push service knows this device. They belong to the browser and not to an account: whoever signs in
-// next takes the registration over, and a logout removes them.
+// The keys that identify this device to the push service. They belong to the browser, not to an account: the next
+// account takes over the registration, and a logout deletes them.
 import { bytesToHex, hexToBytes } from '@noble/hashes/utils.js';
 import { base64urlnopad } from '@scure/base';
 import { generateSecretKey } from 'nostr-tools/pure';
@@ -14,7 +14,7 @@ import { openSecret, sealSecret } from '#src/core/vault/vault.ts';
 import type { PushRegistration } from './push-service-client.ts';
 
 interface VapidKeys {
-  /** Base64url, like the public one: by this pair the browser's push server knows who may push (RFC 8292). */
+  /** Base64url, like the public key. The pair tells the browser's push server who may push (RFC 8292, VAPID). */
   readonly vapidPrivateKey: string;
   readonly vapidPublicKey: string;
 }
@@ -26,10 +26,10 @@ export interface PushIdentity extends VapidKeys {
 const STORED = object({ sk: where(text, isHex64), vapidPrivateKey: text, vapidPublicKey: text });
 const P256 = { name: 'ECDSA', namedCurve: 'P-256' };
 
-/** Where nothing can be stored, the page keeps to what it has made. */
+/** If storing fails, the keys are kept for the lifetime of the page. */
 const unstored = new Map<string, string>();
 
-/** The same for as long as the browser keeps it. Fails where no such keys can be made. */
+/** Returns the same identity as long as the browser keeps it. Rejects when the keys can't be created. */
 export async function loadPushIdentity(): Promise<PushIdentity> {
   const record = await loadOrMake(
     PUSH_IDENTITY_KEY,
@@ -40,7 +40,7 @@ export async function loadPushIdentity(): Promise<PushIdentity> {
   return { secretKey: hexToBytes(sk), vapidPrivateKey, vapidPublicKey };
 }
 
-/** For phones, which need no pair for a push server of browsers. */
+/** For phones, which need no VAPID keys. */
 export const loadPushClientKey = (): Promise<Uint8Array> =>
   loadOrMake(
     PUSH_CLIENT_KEY,
@@ -56,7 +56,7 @@ export function webPushRegistration(
   return { method: 'web', endpoint: subscription.endpoint, p256dh, auth, vapid_private_key: vapidPrivateKey };
 }
 
-/** One tab at a time: two identities would take the browser's one subscription from each other. */
+/** One tab at a time: two identities would keep replacing each other's subscription. */
 const loadOrMake = <Value>(
   key: string,
   parse: (stored: string) => Value | undefined,
@@ -75,7 +75,7 @@ const loadOrMake = <Value>(
     return parse(made)!;
   });
 
-/** What can't ever be opened again is replaced; a store that is only locked is waited for. */
+/** A record that can never be decrypted again is replaced, but if the secret store is only locked, this rejects. */
 async function openOrNothing(stored: string): Promise<string> {
   try {
     return await openSecret(stored);

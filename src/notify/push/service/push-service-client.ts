@@ -1,4 +1,4 @@
-// Asks the push service, which is a peer on relays like any other: requests and answers are encrypted events.
+// Client of the push service, which is a peer on relays: requests and answers are encrypted events.
 import { bytesToHex, randomBytes } from '@noble/hashes/utils.js';
 import { nowMs as relayNowMs } from '#src/core/clock.ts';
 import type { NostrEvent } from '#src/core/contracts/events.ts';
@@ -10,17 +10,17 @@ import type { PushServiceSubscription } from '../watches/types.ts';
 
 const PUSH_CALL_KIND = 25_742;
 const TIMEOUT_MS = 20_000;
-/** Clocks differ, and an answer may come before its request has reached the last relay. */
+/** Clocks differ, and an answer may arrive before its request has reached the last relay. */
 const REPLY_SLACK_SECS = 5;
 
-/** Where the service delivers to. The names are those of its protocol. */
+/** Where the service delivers to. The field names are defined by its protocol. */
 export type PushRegistration =
   | {
       readonly method: 'web';
       readonly endpoint: string;
       readonly p256dh: string;
       readonly auth: string;
-      /** The service signs with it what it sends to the browser's push server. */
+      /** The service uses it to sign its requests to the browser's push server. */
       readonly vapid_private_key: string;
     }
   | { readonly method: 'apn'; readonly token: string; readonly topic: string; readonly environment: string };
@@ -29,7 +29,7 @@ class PushServiceError extends Error {
   override readonly name = 'PushServiceError';
 }
 
-/** The service has never heard of this device, or has forgotten it: it has to be created first. */
+/** The service doesn't know this device, or has forgotten it: call `create` first. */
 export const isUnknownClientError = (error: unknown): boolean =>
   error instanceof PushServiceError && /unknown client/i.test(error.message);
 
@@ -37,7 +37,7 @@ export interface PushServiceClientOptions {
   /** Hex. */
   readonly servicePubkey: string;
   readonly relays: readonly RelayUrl[];
-  /** By it the service knows this device. */
+  /** Identifies this device to the service. */
   readonly secretKey: Uint8Array;
   readonly pool: Pick<RelayPool, 'relay'>;
   readonly nowMs?: () => number;
@@ -51,7 +51,7 @@ interface Reply {
 }
 
 interface ReplyWait {
-  /** Of the call. */
+  /** The call's id. */
   readonly id: string;
   readonly since: number;
   readonly signal: AbortSignal;
@@ -71,7 +71,7 @@ export class PushServiceClient {
     await this.call('create', registration);
   }
 
-  /** In the place of all that this device has registered before. */
+  /** Replaces everything that this device has registered before. */
   async set(subscriptions: readonly PushServiceSubscription[]): Promise<void> {
     await this.call('set', { subscriptions });
   }
@@ -81,7 +81,7 @@ export class PushServiceClient {
     return Array.isArray(result?.subscriptions) ? result.subscriptions : [];
   }
 
-  /** The service forgets this device. */
+  /** Makes the service forget this device. */
   async delete(): Promise<void> {
     await this.call('delete');
   }
@@ -90,7 +90,7 @@ export class PushServiceClient {
     await this.call('ping');
   }
 
-  /** Fails with a `PushServiceError` when the service refuses or does not answer. */
+  /** Rejects with a `PushServiceError` when the service refuses or doesn't answer. */
   async call(method: string, params?: object): Promise<unknown> {
     const { nowMs = relayNowMs, pool, relays, servicePubkey, timeoutMs = TIMEOUT_MS } = this.#options;
     const id = bytesToHex(randomBytes(8));
@@ -108,11 +108,11 @@ export class PushServiceClient {
       const reply = new Promise<Reply | undefined>((resolve) => (onReply = resolve));
       done.signal.addEventListener('abort', () => onReply(), { once: true });
       const publish = async (url: RelayUrl) => {
-        // Relays don't keep the answers, and a quick one would be missed.
+        // Subscribe first: relays don't store the answers, so a quick one would be missed.
         await this.#listen(url, { id, since: nowSecs - REPLY_SLACK_SECS, signal: done.signal, onReply });
         await pool.relay(url).event(request, { signal: done.signal });
       };
-      // One relay is enough, so nobody waits for another that is gone.
+      // One relay is enough, so a slow or unreachable one doesn't delay the others.
       void Promise.allSettled(relays.map(publish));
       return resultOf(await reply, method);
     } finally {
@@ -121,7 +121,7 @@ export class PushServiceClient {
     }
   }
 
-  /** Resolves once the relay hands on what comes, or won't: another one may still bring the reply. */
+  /** Resolves once the subscription is active or has failed: another relay may still deliver the answer. */
   #listen(url: RelayUrl, { id, onReply, signal, since }: ReplyWait): Promise<void> {
     const { pool, servicePubkey } = this.#options;
     return new Promise((resolve) => {

@@ -1,6 +1,6 @@
 import { isNotificationApiAvailable } from '../../foreground/foreground-intent.ts';
 
-/** Some browsers show notifications only for push, and tell their permission nowhere else. */
+/** Some browsers only show notifications for push, and reveal the permission nowhere else. */
 export async function webPushPermission(
   { pushManager }: Pick<ServiceWorkerRegistration, 'pushManager'>,
   options: PushSubscriptionOptionsInit,

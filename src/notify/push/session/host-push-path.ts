@@ -7,7 +7,7 @@ import { hostPushTarget } from '../sync/host-push-target.ts';
 import { markWebPushDisabled } from '../sync/worker-switch.ts';
 import type { PushPath } from './push-path.ts';
 
-/** The program around the page brings its own push. */
+/** Push provided by the app that embeds the page. */
 export const hostPushPath = (self: Pubkey, api: HostPushApi): PushPath => ({
   tag: '[push]',
   prepare: async () => hostPushTarget(api),

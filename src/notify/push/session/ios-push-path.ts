@@ -31,7 +31,10 @@ const MESSAGES = messageDescriptorMap({
   },
 });
 
-/** The phone's notification extension words what Apple's server brings. It has its own copy of what it has to know. */
+/**
+ * Push on iOS. The phone's notification extension creates the text for what Apple's server delivers, and has its own
+ * copy of the necessary data.
+ */
 export function iosPushPath(self: Pubkey, pool: Pick<RelayPool, 'relay'>): PushPath {
   let permission: NotificationPermission = 'default';
   return {
@@ -80,7 +83,7 @@ export function iosPushPath(self: Pubkey, pool: Pick<RelayPool, 'relay'>): PushP
   };
 }
 
-/** The order of its members is that of the stored JSON. */
+/** The order of the members is that of the stored JSON. */
 async function collectExtensionConfig(self: Pubkey, { config, locale, mediaPolicy, prefs }: PushInputs) {
   const { dmKnownConversationKeys, dmKnownPeers, dmLevels, dmMutedPeers, tavrine } = config;
   const [knownConversations, keys] = await Promise.all([

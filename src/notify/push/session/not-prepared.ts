@@ -6,5 +6,5 @@ const NOT_PREPARED = messageDescriptor({
   defaultMessage: "OSTREL couldn't prepare background notifications. Check your connection and try again.",
 });
 
-/** In words for the person; the cause is for the console. */
+/** An error with a message for the user; the cause is for the console. */
 export const notPrepared = (cause: unknown): Error => new Error(translate(NOT_PREPARED), { cause });

@@ -11,7 +11,7 @@ export interface PushCapabilities {
   readonly hasPushManager: boolean;
 }
 
-/** Why the browser of this page can't be woken; nothing when it can. */
+/** Why push isn't available in this browser; undefined when it is. */
 export function browserPushObstacle(): PushUnavailableReason | undefined {
   if (isNativePlatform()) return 'native-runtime';
   if (isDesktopShell()) return 'desktop';
@@ -19,7 +19,7 @@ export function browserPushObstacle(): PushUnavailableReason | undefined {
     userAgent: navigator.userAgent,
     maxTouchPoints: navigator.maxTouchPoints,
     isSecure: globalThis.isSecureContext !== false,
-    // The worker exists only in the built program.
+    // The worker only exists in production builds.
     hasServiceWorker: 'serviceWorker' in navigator && import.meta.env.PROD,
     hasPushManager: 'PushManager' in globalThis,
   });
@@ -38,7 +38,7 @@ function webPushUnavailableReason(
 
 const OTHER_ENGINE = /Chrome|Chromium|CriOS|Edg|OPR|Firefox|FxiOS/;
 
-/** All browsers of phones and tablets that say so, and Safari. Newer tablets call themselves Macintosh. */
+/** All browsers on Apple's phones and tablets, and Safari. Newer tablets report themselves as Macintosh. */
 const isWebKitBrowser = (userAgent: string, maxTouchPoints: number): boolean =>
   /iPad|iPhone|iPod/.test(userAgent) ||
   (userAgent.includes('Macintosh') && maxTouchPoints > 1) ||

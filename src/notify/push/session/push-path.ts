@@ -5,47 +5,50 @@ import type { MediaPolicy } from '#src/core/media/media-policy.ts';
 import type { NotificationConfig } from '../../config/types.ts';
 import type { PushTarget } from '../sync/types.ts';
 
-/** All that a session follows. */
+/** All data that a push session depends on. */
 export interface PushInputs {
   readonly config: NotificationConfig;
   readonly prefs: PushPrefs;
   readonly mutedWords: readonly string[];
   readonly mediaPolicy: MediaPolicy;
   readonly profileRelays: readonly RelayUrl[];
-  /** The interface's, with its region. */
+  /** The UI's locale, with its region. */
   readonly locale: string;
 }
 
 export interface PushPermission {
   readonly permission: NotificationPermission;
-  /** The device is registered, as far as it knows. */
+  /** Whether the device is registered, as far as it knows. */
   readonly isSubscribed: boolean;
 }
 
-/** What differs between push of the browser, of a program around the page, and of Apple. */
+/** The differences between push through the browser, an embedding app, and Apple. */
 export interface PushPath {
-  /** Marks its lines on the console. */
+  /** The prefix of its console messages. */
   readonly tag: '[push]' | '[ios-push]';
-  /** Everything that a sync needs. Fails with a text for the person. */
+  /** Prepares everything that a sync needs. Rejects with a message for the user. */
   prepare(): Promise<PushTarget>;
   readPermission(): Promise<PushPermission>;
-  /** Called in the person's own click, before anything else is waited for. */
+  /** Must be called in the user's own click, before anything is awaited. */
   subscribe?(): Promise<PushSubscription>;
 
-  /** As the console calls what `collectConfig` collects. */
+  /** The name of the collected configuration in console messages. */
   readonly configName: 'worker config' | 'the extension config';
-  /** It holds keys outside the browser's own stores, so it goes as soon as nothing may notify. */
+  /**
+   * The configuration contains keys and is stored outside the browser, so it is deleted as soon as notifications are
+   * off.
+   */
   readonly clearsConfigWhenOff?: true;
-  /** Whether enough is known for whoever notifies while the page is closed. */
+  /** Whether enough is known for the notifier that works while the page is closed. */
   isConfigReady(config: NotificationConfig): boolean;
-  /** Collects what that one has to know. Only the function that it returns writes it. */
+  /** Collects that notifier's configuration. Only the returned function writes it. */
   collectConfig(inputs: PushInputs): Promise<() => Promise<void>>;
   clearConfig(): Promise<void>;
-  /** What to tell the person when that can't be written; without it a later change tries again. */
+  /** The message for the user when writing fails. Without it, a later change tries again silently. */
   describeConfigFailure?(error: unknown): string;
 
-  /** From now on nothing notifies, whether the backend can be told or not. */
+  /** Stops all notifications, even if the backend can't be reached. */
   silence(): Promise<void>;
-  /** Calls back when something outside the page may have changed the permission or the registration. */
+  /** Notifies when something outside the page may have changed the permission or the registration. */
   watch(onChange: (change: 'look' | 'register') => void): Release;
 }

@@ -120,7 +120,7 @@ test('a service that does not answer is asked four times, then the person is', a
   session.follow(inputs());
   for (const [tries, waitMs] of [10_000, 20_000, 40_000, 600_000].entries()) {
     await vi.advanceTimersByTimeAsync(waitMs - 1);
-    // What draws again meanwhile changes nothing.
+    // Rendering again changes nothing.
     session.follow(inputs());
     expect(calls).toHaveLength(tries + 1);
     await vi.advanceTimersByTimeAsync(1);

@@ -1,5 +1,5 @@
-// Keeps this device registered for push as long as the account wants it: whatever way the device has, and whatever
-// changes of what the account follows.
+// Keeps this device registered for push as long as the account wants it, for every kind of push, and updates the
+// registration when the account's rooms and settings change.
 import { replaceEqualDeep } from '@tanstack/react-query';
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { Release } from '#src/core/contracts/release.ts';
@@ -41,17 +41,17 @@ const FIRST_RETRY_MS = 10_000;
 const MAX_RETRIES = 3;
 
 export interface PushSessionState {
-  /** The permission is known, and all is prepared. */
+  /** Whether the permission is known and everything is prepared. */
   readonly ready: boolean;
   readonly error?: string | undefined;
-  /** Whoever notifies lacks what it has to know. */
+  /** Set when the notifier couldn't get its configuration. */
   readonly configError?: string | undefined;
   readonly permission: NotificationPermission;
   readonly enabled: boolean;
   readonly busy: boolean;
 }
 
-/** As far as the page can tell before anything has been prepared. */
+/** What the page can tell before anything is prepared. */
 const firstState = (): PushSessionState => ({
   ready: false,
   permission: isNotificationApiAvailable() ? notificationPermission() : 'default',
@@ -68,18 +68,18 @@ export class PushSession {
   #target: PushTarget | undefined;
   #inputs: PushInputs | undefined;
 
-  /** What the last complete sync registered, and what one that is under way does. */
+  /** Fingerprints of what the last complete sync has registered, and of what the current one registers. */
   #synced: string | undefined;
   #syncing: string | undefined;
-  /** What could not be registered. It has its own time to be tried again. */
+  /** The fingerprint that couldn't be registered. It is retried on its own schedule. */
   #failed: string | undefined;
   #failures = 0;
   #retryTimer: ReturnType<typeof setTimeout> | undefined;
-  /** Writes and removals of what the notifier knows never cross. */
+  /** Writes and deletions of the notifier's configuration run one after another. */
   #configWork: Promise<unknown> = Promise.resolve();
-  /** What the notifier was left last. */
+  /** The configuration last written for the notifier. */
   #written: PushInputs | 'nothing' | undefined;
-  /** The account is being left, or the session has ended. */
+  /** Whether the account was left or the session has ended. */
   #isOver = false;
 
   constructor(path: PushPath, self: Pubkey) {
@@ -94,7 +94,7 @@ export class PushSession {
     this.#isOver = false;
     const fence = () => this.#end();
     const releases = [
-      // What can't be read now is looked at again at the next return.
+      // If the state can't be read now, it is read again when the user returns.
       this.#path.watch((change) => void this.#look(change === 'register').catch(() => {})),
       onBeforeAccountExit(() => this.#leave()),
       watchAccountExit({ pubkey: this.#self, fence, reload: () => {} }),
@@ -104,17 +104,17 @@ export class PushSession {
     return () => releases.forEach((release) => release());
   }
 
-  /** To be called whenever something in it has changed. */
+  /** Call it whenever the inputs have changed. */
   follow(inputs: PushInputs): void {
-    // Each private message makes new lists, which mostly hold the same.
+    // Each private message creates new lists, which are mostly equal to the old ones.
     this.#inputs = replaceEqualDeep(this.#inputs, inputs);
-    // What was asked for by the device's defaults must not come to its end.
+    // A sync based on the device's default settings must not complete.
     if (!inputs.config.notificationSettingsReady) this.#queue.invalidate();
     this.#considerSync();
     this.#considerConfig();
   }
 
-  /** In the person's own click: some browsers allow it in no other moment. */
+  /** Call it in the user's own click, because some browsers don't allow it otherwise. */
   async enable(): Promise<void> {
     const target = this.#target;
     if (!this.#state.ready || !target || this.#isOver) return;
@@ -136,7 +136,7 @@ export class PushSession {
       await this.#explainRefusal(error);
     } finally {
       this.#set({ busy: false });
-      // Until now there was no permission to follow what has changed meanwhile.
+      // Changes made meanwhile couldn't be synced without the permission.
       this.#considerSync();
       this.#considerConfig();
     }
@@ -151,14 +151,14 @@ export class PushSession {
     try {
       await this.#stopNotifying();
     } catch (error) {
-      // The device is silent. The service finds its address gone.
+      // The device is silent anyway, and the service will find that its endpoint is gone.
       console.warn(`${this.#path.tag} clearing subscriptions failed:`, error);
     } finally {
       this.#set({ busy: false, enabled: false, error: undefined, configError: undefined });
     }
   }
 
-  /** Starts over after an error, or registers anew. */
+  /** Starts again after an error, or registers again. */
   retry(): void {
     this.#set({ error: undefined });
     this.#forgetSync();
@@ -181,10 +181,13 @@ export class PushSession {
     }
   }
 
-  /** Somebody may have changed the permission in the browser's settings, or the browser the subscription. */
+  /**
+   * Reads the permission and the registration again: the user may have changed the permission in the browser's
+   * settings, or the browser may have changed the subscription.
+   */
   async #look(isRegisteredAnew: boolean): Promise<void> {
     if (this.#isOver) return;
-    // What could not be prepared may go by now.
+    // If preparing has failed before, it may succeed now.
     if (!this.#state.ready && this.#state.error) return this.retry();
     if (!this.#target) return;
     const { isSubscribed, permission } = await this.#path.readPermission();
@@ -201,7 +204,7 @@ export class PushSession {
     const config = this.#inputs?.config;
     if (!ready || !this.#target || !config || this.#isOver || permission !== 'granted' || !readPushIntent()) return;
     const { notificationSettingsReady, planes, specs, watchSetReady } = config;
-    // Nothing is known yet, which is not the same as nothing to watch.
+    // Nothing is known yet. That differs from having nothing to watch.
     const isEmpty = !watchSetReady && specs.length === 0 && !Object.values(planes).includes(true);
     if (!notificationSettingsReady || isEmpty) return;
     const wanted = fingerprintOf(config);
@@ -219,7 +222,7 @@ export class PushSession {
 
   async #sync(target: PushTarget, gestureSubscription?: PushSubscription): Promise<PushSyncResult | undefined> {
     const config = this.#inputs?.config;
-    // Somebody may have left the account while the browser was asking.
+    // The account may have been left while the browser's prompt was open.
     if (!config || this.#isOver) return undefined;
     const { notificationSettingsReady, planes, specs } = config;
     const fingerprint = fingerprintOf(config);
@@ -265,23 +268,23 @@ export class PushSession {
     clearTimeout(this.#retryTimer);
   }
 
-  /** What notifies while the page is closed follows every change. */
+  /** Keeps the configuration of the notifier up to date that works while the page is closed. */
   #considerConfig(): void {
     const inputs = this.#inputs;
     if (!inputs || this.#isOver) return;
     const { enabled, ready } = this.#state;
     if (!readPushIntent() || (this.#path.clearsConfigWhenOff && ready && !enabled)) {
-      if (this.#written !== 'nothing') this.#clearConfig().catch(() => {}); // The worker's switch is off as well.
+      if (this.#written !== 'nothing') this.#clearConfig().catch(() => {}); // The worker is disabled as well.
       return;
     }
     if (inputs === this.#written || !enabled || !inputs.config.notificationSettingsReady) return;
     this.#writeConfig(() => inputs === this.#inputs).catch((error: unknown) => {
-      // A newer one is on its way.
+      // Otherwise newer inputs are already being written.
       if (inputs === this.#inputs && !this.#isOver) this.#warnOfConfig(error);
     });
   }
 
-  /** Fails when it could not be written, unless the way has words for that. */
+  /** Rejects when writing fails, unless the path provides a message for the user. */
   async #writeConfig(isCurrent: IsCurrent): Promise<void> {
     const inputs = this.#inputs;
     const requireCurrent = () => {
@@ -291,7 +294,7 @@ export class PushSession {
     requireCurrent();
     if (!inputs || !this.#path.isConfigReady(inputs.config)) return;
     try {
-      // Reading takes a while, and a removal must not wait for it.
+      // Collecting takes a while, and a deletion must not wait for it.
       const write = await this.#path.collectConfig(inputs);
       await this.#inTurn(async () => {
         requireCurrent();
@@ -319,19 +322,19 @@ export class PushSession {
 
   #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const result = this.#configWork.then(work);
-    this.#configWork = result.catch(() => {}); // Its caller hears of it.
+    this.#configWork = result.catch(() => {}); // The caller gets the error.
     return result;
   }
 
-  /** The device first, then the backend, which may not answer. */
+  /** Stops the device first and then the backend, which may not answer. */
   async #stopNotifying(): Promise<void> {
     const target = this.#target;
     try {
       await this.#path.silence();
-      await this.#clearConfig().catch(() => {}); // What is silent needs no config.
+      await this.#clearConfig().catch(() => {}); // Without notifications, the configuration isn't used.
       if (target) await this.#queue.runExclusive({ kind: 'clear', target });
     } finally {
-      // A sync that was under way may have switched the worker on again.
+      // A sync in progress may have enabled the worker again.
       await markWebPushDisabled();
     }
   }
@@ -348,7 +351,7 @@ export class PushSession {
   }
 
   async #explainRefusal(error: unknown): Promise<void> {
-    // A program around the page asks the person itself.
+    // An embedding app shows its own prompt to the user.
     const isDeclined = error instanceof Error && /user rejected/i.test(error.message);
     if (isDeclined) writePushIntent(false);
     const { permission } = await this.#path.readPermission().catch(() => this.#state);

@@ -21,10 +21,13 @@ const NO_KEYS = messageDescriptor({
   defaultMessage: "OSTREL couldn't prepare background notifications in this browser.",
 });
 
-/** A first visit loads the whole program once more before the worker begins. Some browsers never let it. */
+/** On the first visit, the worker only starts after loading the whole app once more. In some browsers it never does. */
 const WORKER_WAIT_MS = 60_000;
 
-/** The browser wakes the service worker, which knows by then what to say. */
+/**
+ * Push through the browser, which wakes the service worker. The worker already has what it needs to create the
+ * notification.
+ */
 export function webPushPath(self: Pubkey, pool: Pick<RelayPool, 'relay'>): PushPath {
   let session: WebPushSession | undefined;
 
@@ -38,7 +41,7 @@ export function webPushPath(self: Pubkey, pool: Pick<RelayPool, 'relay'>): PushP
       const registration = await Promise.race([navigator.serviceWorker.ready, sleep(WORKER_WAIT_MS)]);
       if (!registration) throw new Error('No service worker has begun');
       const known = await registration.pushManager.getSubscription();
-      // Nobody has the key of this one any more.
+      // The key for this subscription no longer exists.
       if (known && !hasServerKey(known, applicationServerKey)) await unsubscribe(known);
       return { registration, identity, options: { userVisibleOnly: true, applicationServerKey } };
     } catch (cause) {
@@ -90,7 +93,7 @@ export function webPushPath(self: Pubkey, pool: Pick<RelayPool, 'relay'>): PushP
         if (data?.type === 'sarvik-push-changed') onChange('register');
       };
       document.addEventListener('visibilitychange', look, { signal });
-      // Nobody may look at the page for days, and it is the one that can subscribe again.
+      // The page may not be looked at for days, but only it can subscribe again.
       window.addEventListener('online', () => onChange('look'), { signal });
       navigator.serviceWorker.addEventListener('message', onMessage, { signal });
       return () => stop.abort();

@@ -1,6 +1,6 @@
 import type { PushIdentity } from '../service/push-identity.ts';
 
-/** What it takes to subscribe in this browser. */
+/** What is needed to subscribe in this browser. */
 export interface WebPushSession {
   readonly registration: ServiceWorkerRegistration;
   readonly identity: PushIdentity;

@@ -6,7 +6,7 @@ import type { PushTarget } from './types.ts';
 
 const TOKEN_END = 6;
 
-/** Apple's server wakes the phone's notification extension when our push service tells it to. */
+/** Push through Apple's server, which wakes the phone's notification extension when our push service requests it. */
 export function apnsPushTarget(
   client: PushBackend,
   onPermission: (permission: NotificationPermission) => void,

@@ -3,7 +3,7 @@ import { BASE_PUSH_LIMITS } from '../watches/fit-push-watches.ts';
 import type { PushTarget } from './types.ts';
 import { enableWorker } from './worker-switch.ts';
 
-/** The program around the page wakes the device. */
+/** Push through the app that embeds the page. */
 export const hostPushTarget = (api: HostPushApi): PushTarget => ({
   kind: 'napp',
   limits: BASE_PUSH_LIMITS,

@@ -1,4 +1,4 @@
-// What was last registered on this device. A part of the watch list whose inputs are still loading keeps what it had.
+// What was last registered on this device. Parts of the watch list that are still loading keep their previous entries.
 import type { Pubkey } from '#src/core/contracts/ids.ts';
 import { readLocalObject, writeLocal } from '#src/core/local-storage.ts';
 import { PUSH_LAST_SET_KEY } from '#src/core/names/storage-keys.ts';
@@ -7,7 +7,7 @@ import type { PushPlanes } from '../../config/types.ts';
 import type { PushWatch } from '../watches/types.ts';
 import { pushWatchPlane } from '../watches/watch-plane.ts';
 
-/** Nothing of another account's. */
+/** Empty if another account was registered. */
 export function readLastPushSet(pubkey: Pubkey): readonly PushWatch[] {
   const stored = readLocalObject(PUSH_LAST_SET_KEY);
   return stored?.pubkey === pubkey && Array.isArray(stored.watches) ? stored.watches.filter(isWatch) : [];
@@ -18,7 +18,7 @@ export function writeLastPushSet(pubkey: Pubkey, watches: readonly PushWatch[]):
   writeLocal(PUSH_LAST_SET_KEY, JSON.stringify({ pubkey, watches: kept }));
 }
 
-/** Whether this device was ever registered, for whatever account, and still is. */
+/** Whether this device is currently registered, for any account. */
 export const isPushSetKnown = (): boolean => readLocalObject(PUSH_LAST_SET_KEY) !== undefined;
 
 export const clearLastPushSet = (): void => void writeLocal(PUSH_LAST_SET_KEY, null);

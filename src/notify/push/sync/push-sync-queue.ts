@@ -2,7 +2,10 @@ import type { IsCurrent, PushSyncRequest, PushSyncResult } from './types.ts';
 
 type Work = (request: PushSyncRequest, isCurrent: IsCurrent) => Promise<PushSyncResult>;
 
-/** One request at a time reaches the backend. A newer one makes those before it stale, whether they run or wait. */
+/**
+ * Sends one request at a time to the backend. A newer request invalidates all earlier ones, whether they are running or
+ * waiting.
+ */
 export class PushSyncQueue {
   readonly #work: Work;
   #generation = 0;
@@ -12,14 +15,14 @@ export class PushSyncQueue {
     this.#work = work;
   }
 
-  /** Nothing when something newer came before its turn. */
+  /** Resolves to `undefined` when a newer request came before its turn. */
   run(request: PushSyncRequest): Promise<PushSyncResult | undefined> {
     const generation = ++this.#generation;
     const isCurrent = () => generation === this.#generation;
     return this.#chain(async () => (isCurrent() ? this.#work(request, isCurrent) : undefined));
   }
 
-  /** Runs whatever comes after it. */
+  /** Runs in any case, even if newer requests follow. */
   runExclusive(request: PushSyncRequest): Promise<PushSyncResult> {
     this.invalidate();
     return this.#chain(() => this.#work(request, () => true));
@@ -31,7 +34,7 @@ export class PushSyncQueue {
 
   #chain<Result>(step: () => Promise<Result>): Promise<Result> {
     const result = this.#tail.then(step);
-    this.#tail = result.catch(() => {}); // Its caller hears of it.
+    this.#tail = result.catch(() => {}); // The caller gets the error.
     return result;
   }
 }

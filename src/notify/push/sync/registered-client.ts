@@ -3,7 +3,7 @@ import type { PushServiceSubscription } from '../watches/types.ts';
 
 export type PushBackend = Pick<PushServiceClient, 'create' | 'delete' | 'set'>;
 
-/** Tells the push service where to deliver only when that has changed, or when the service has forgotten it. */
+/** Registers with the push service only when the registration has changed, or when the service has forgotten it. */
 export class RegisteredClient {
   readonly #client: PushBackend;
   #registered: string | undefined;

@@ -4,16 +4,16 @@ import type { IsCurrent, PushSync, PushSyncRequest, PushSyncResult } from './typ
 
 const NOTHING_DONE: PushSyncResult = { completed: false, activated: false, dropped: 0 };
 
-/** Brings one backend up to date. Only the newest request comes to its end. */
+/** Brings one backend up to date. Only the newest request completes. */
 export async function syncPushWatches(request: PushSyncRequest, isCurrent: IsCurrent): Promise<PushSyncResult> {
   if (request.kind === 'sync') {
     return register(request, isCurrent).catch((error: unknown) => {
-      // What has been overtaken has not failed.
+      // An outdated request hasn't failed.
       if (isCurrent()) throw error;
       return NOTHING_DONE;
     });
   }
-  // Whether the backend hears of it or not, nothing here counts on it any more.
+  // Clear the local record even if the backend can't be reached.
   clearLastPushSet();
   await request.target.clear();
   return { completed: true, activated: false, dropped: 0 };

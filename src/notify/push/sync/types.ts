@@ -2,24 +2,24 @@ import type { Pubkey } from '#src/core/contracts/ids.ts';
 import type { PushPlanes } from '../../config/types.ts';
 import type { PushLimits, PushServiceSubscription, PushWatch } from '../watches/types.ts';
 
-/** Whether nothing newer has been asked for. */
+/** Whether this is still the newest request. */
 export type IsCurrent = () => boolean;
-/** Leaves whoever notifies what it needs to know. */
+/** Stores what the notifier needs to know. */
 export type PrepareConfig = (isCurrent: IsCurrent) => Promise<void>;
 
-/** One way to be woken. */
+/** One kind of push. */
 export interface PushTarget {
   readonly kind: 'napp' | 'web' | 'apns';
   readonly limits: PushLimits;
-  /** In the place of what was registered before. False when something newer has been asked for meanwhile. */
+  /** Replaces what was registered before. Returns false when a newer request has come meanwhile. */
   set(
     subscriptions: readonly PushServiceSubscription[],
     isCurrent: IsCurrent,
     gestureSubscription?: PushSubscription,
   ): Promise<boolean>;
-  /** Removes all that this device has registered. */
+  /** Removes everything that this device has registered. */
   clear(): Promise<void>;
-  /** From then on it notifies. */
+  /** Enables notifications. */
   activate(prepareConfig: PrepareConfig, isCurrent: IsCurrent): Promise<boolean>;
 }
 
@@ -31,16 +31,16 @@ export interface PushSync {
   readonly notificationSettingsReady: boolean;
   readonly planes: PushPlanes;
   readonly prepareConfig: PrepareConfig;
-  /** Made in the moment in which the person allowed it: some browsers give none later. */
+  /** A subscription created in the user's click: some browsers don't allow it later. */
   readonly gestureSubscription?: PushSubscription | undefined;
 }
 
 export type PushSyncRequest = PushSync | { readonly kind: 'clear'; readonly target: PushTarget };
 
 export interface PushSyncResult {
-  /** Otherwise a later sync has to try again. */
+  /** If false, a later sync has to try again. */
   readonly completed: boolean;
   readonly activated: boolean;
-  /** How many subscriptions the backend had no room for. */
+  /** How many subscriptions exceeded the backend's limit. */
   readonly dropped: number;
 }

@@ -1,5 +1,5 @@
-// The browser has one address for push, whoever is signed in. An account that is left gives it up. Where that fails, the
-// next account gets nothing at this address: its messages would go where the former one's did.
+// The browser has one push address, whichever account is logged in. Logging out gives it up. If that fails, the next
+// account doesn't use the address, which still belongs to the previous one.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import { readLocalObject, writeLocal } from '#src/core/local-storage.ts';
@@ -12,11 +12,14 @@ type Registration = Pick<ServiceWorkerRegistration, 'pushManager'>;
 
 interface WebPushRetirement {
   readonly unsubscribeSucceeded: boolean;
-  /** Absent until it is known which address is given up. */
+  /** Undefined until the address is known. */
   readonly endpointFingerprint?: string;
 }
 
-/** The browser's subscription under this device's key. Nothing when something newer was asked for. */
+/**
+ * Resolves to the browser's subscription for this app's server key, or undefined if a newer request has replaced this
+ * one.
+ */
 export async function ensureWebPushSubscription(
   { options, registration }: WebPushSession,
   given: PushSubscription | undefined,
@@ -24,7 +27,7 @@ export async function ensureWebPushSubscription(
 ): Promise<PushSubscription | undefined> {
   const known = given ?? (await registration.pushManager.getSubscription());
   if (!isCurrent()) return undefined;
-  // The page may have been closed while the former account gave it up.
+  // The page may have been closed before the previous account had given up the address.
   if (isOwed(known?.endpoint)) await retireWebPushEndpoint(registration);
   else if (known && hasServerKey(known, options.applicationServerKey)) return known;
   else if (known) await unsubscribe(known);
@@ -35,19 +38,19 @@ export async function ensureWebPushSubscription(
   return undefined;
 }
 
-/** A browser that doesn't tell the key is believed. */
+/** Also true if the browser doesn't reveal the key. */
 export function hasServerKey({ options }: Pick<PushSubscription, 'options'>, key: Uint8Array): boolean {
   const own = options?.applicationServerKey;
   return !own || bytesToHex(new Uint8Array(own)) === bytesToHex(key);
 }
 
-/** For what is replaced anyway. */
+/** Ignores errors, because the subscription gets replaced anyway. */
 export const unsubscribe = (subscription: PushSubscription): Promise<boolean> =>
   subscription.unsubscribe().catch(() => false);
 
 let retiring: Promise<void> | undefined;
 
-/** Gives the address up, and notes how far that came. It never fails. Whoever asks meanwhile waits for the same. */
+/** Gives up the push address and records the progress. Never rejects. Concurrent calls share one run. */
 export const retireWebPushEndpoint = (given?: Registration): Promise<void> =>
   (retiring ??= retire(given).finally(() => (retiring = undefined)));
 
@@ -55,7 +58,7 @@ async function retire(given: Registration | undefined): Promise<void> {
   await markWebPushDisabled();
   try {
     writeRetirement({ unsubscribeSucceeded: false });
-    // Not the one that is `ready`: where there is no worker, nobody would ever leave.
+    // Not `ready`: without a service worker it never resolves, which would block the logout.
     const registration = given ?? (await navigator.serviceWorker.getRegistration());
     const subscription = await registration?.pushManager.getSubscription();
     if (!subscription) return writeRetirement({ unsubscribeSucceeded: true });
@@ -63,13 +66,16 @@ async function retire(given: Registration | undefined): Promise<void> {
     writeRetirement({ unsubscribeSucceeded: false, endpointFingerprint });
     writeRetirement({ unsubscribeSucceeded: await subscription.unsubscribe(), endpointFingerprint });
   } catch {
-    // The last note tells how far it came.
+    // The last record shows how far it got.
   } finally {
     await markWebPushDisabled();
   }
 }
 
-/** Lets the worker notify. False at an address that a former account could not give up. */
+/**
+ * Lets the worker notify. Resolves to false for an address that a previous account couldn't give up, and if a newer
+ * request has replaced this one.
+ */
 export async function activateWebPush(
   { endpoint }: Pick<PushSubscription, 'endpoint'>,
   prepareConfig: PrepareConfig,
@@ -82,7 +88,9 @@ export async function activateWebPush(
   return true;
 }
 
-/** Whether a former account should have given this address up. Without a note of which one it was, any may be it. */
+/**
+ * Whether a previous account should have given up this address. If nobody knows which address that was, it may be any.
+ */
 function isOwed(endpoint: string | undefined): boolean {
   const { endpointFingerprint, unsubscribeSucceeded = true } = readWebPushRetirement() ?? {};
   if (unsubscribeSucceeded) return false;

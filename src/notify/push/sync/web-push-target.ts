@@ -5,7 +5,7 @@ import { type PushBackend, RegisteredClient } from './registered-client.ts';
 import type { PushTarget } from './types.ts';
 import { activateWebPush, ensureWebPushSubscription } from './web-push-endpoint.ts';
 
-/** The browser's push server wakes the service worker when our push service tells it to. */
+/** For browsers: the push service sends a message to the browser's push server, which wakes the service worker. */
 export function webPushTarget(client: PushBackend, getSession: () => WebPushSession): PushTarget {
   const service = new RegisteredClient(client);
   let subscription: PushSubscription | undefined;

@@ -1,4 +1,5 @@
-// The service worker stays silent while this note is there. It can be woken at any moment, also after a logout.
+// While this entry exists, the service worker doesn't notify. A push can start the worker at any time, even after a
+// logout.
 import { pushStateDelete, pushStatePut } from '#src/core/store/push-state.ts';
 
 export const WORKER_DISABLED = 'disabled';
@@ -6,7 +7,7 @@ export const WORKER_DISABLED = 'disabled';
 export const markWebPushDisabled = (): Promise<void> => quietly(pushStatePut(WORKER_DISABLED, true));
 const clearWebPushDisabled = (): Promise<void> => quietly(pushStateDelete(WORKER_DISABLED));
 
-/** Lets the worker notify, unless something newer was asked for meanwhile. */
+/** Lets the worker notify. Resolves to false if a newer request has replaced this one. */
 export async function enableWorker(isCurrent: () => boolean): Promise<boolean> {
   await clearWebPushDisabled();
   if (isCurrent()) return true;
@@ -14,5 +15,5 @@ export async function enableWorker(isCurrent: () => boolean): Promise<boolean> {
   return false;
 }
 
-/** Without a database there is nothing that the worker could notify by. */
+/** Without the database, the worker has no policy and doesn't notify anyway. */
 const quietly = (change: Promise<void>): Promise<void> => change.catch(() => {});

@@ -1,5 +1,5 @@
-// What the push service has to watch for an account. Every list is sorted and without repeats, so that the same settings
-// give the same texts and nothing is registered anew.
+// The filters that the push service watches for an account. All lists are sorted and distinct, so that equal settings
+// give equal JSON, which needs no new registration.
 import { sha256 } from '@noble/hashes/sha2.js';
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js';
 import type { NotifLevel, PushPrefs } from '#src/core/config/app-config.ts';
@@ -16,9 +16,9 @@ export interface PushWatchInput {
   readonly pubkey: Pubkey;
   readonly prefs: Pick<PushPrefs, 'directMessages' | 'reactions' | 'replies'>;
   readonly nip29Groups: readonly LeveledGroup[];
-  /** None when the account has switched private messages off. */
+  /** Empty if the user has turned private messages off. */
   readonly dmRelays: readonly RelayUrl[];
-  /** With whom the account talks. */
+  /** Public keys of the user's conversation partners. */
   readonly dmFollows: readonly string[];
   /** By conversation key. */
   readonly dmLevels: Readonly<Record<string, NotifLevel>>;
@@ -67,7 +67,7 @@ function dmWatches({ dmFollows, dmLevels, dmRelays, prefs, pubkey }: PushWatchIn
   const isAnyWanted = prefs.directMessages || levels.some(([, level]) => level !== 'nothing');
   const peers = new Set(prefs.directMessages ? dmFollows : []);
   for (const [peer, level] of levels) {
-    // Old-style messages have one reader.
+    // Skips group conversations: legacy messages have a single recipient.
     if (!isHex64(peer)) continue;
     if (level === 'nothing') peers.delete(peer);
     else peers.add(peer);
@@ -81,7 +81,7 @@ function dmWatches({ dmFollows, dmLevels, dmRelays, prefs, pubkey }: PushWatchIn
   ];
 }
 
-/** One for each set of relays, whatever the communities on it. */
+/** One watch for each set of relays, shared by all communities on it. */
 function communityWatches({ tavrine }: PushWatchInput): PushWatch[] {
   const addresses = new Map<string, { readonly relays: readonly RelayUrl[]; readonly authors: Set<string> }>();
   for (const { muted, relays, streams } of tavrine) {

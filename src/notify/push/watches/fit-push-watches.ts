@@ -5,20 +5,20 @@ import { jsonBytes, MAX_VALUES_BYTES } from '#src/accounts/settings/documents/do
 import type { PushLimits, PushServiceSubscription, PushWatch } from './types.ts';
 import { pushWatchPlane } from './watch-plane.ts';
 
-/** What a host's own push object takes. */
+/** Limits of the host app's push API. */
 export const BASE_PUSH_LIMITS: PushLimits = { subscriptions: 10, filters: 10, relays: 10, list: 500 };
-/** The service is asked over relays, which take no long events. */
+/** The push service receives its settings in events, whose size relays limit. */
 export const SERVICE_PUSH_LIMITS: PushLimits = { ...BASE_PUSH_LIMITS, subscriptions: 100, bytes: MAX_VALUES_BYTES };
 
 interface FittedWatches {
   readonly subscriptions: readonly PushServiceSubscription[];
-  /** How many there was no room for, or not for all that they name. */
+  /** Subscriptions that didn't fit, plus watches whose lists were shortened. */
   readonly dropped: number;
 }
 
 /**
- * Packs the watches into what a backend accepts. Private messages come first, then communities, then relay groups. Where all
- * together are too long, the longest lists give way.
+ * Packs the watches into subscriptions that a backend accepts. Private messages come first, then communities, then
+ * relay groups. If all together are too long, the longest lists are shortened.
  */
 export function fitPushWatchesToLimits(watches: readonly PushWatch[], limits: PushLimits): FittedWatches {
   const { bytes = Infinity } = limits;
@@ -68,7 +68,7 @@ function priorityOf(id: string): number {
   return plane === 'dm' ? 1 : plane === 'tavrine' ? 2 : 3;
 }
 
-/** Filters that together match the same, none of them with a longer list. */
+/** Splits a filter with lists longer than `max` into several that together match the same events. */
 function splitFilterValues(filter: NostrFilter, max: number): NostrFilter[] {
   const long = Object.entries(filter).find(([, value]) => Array.isArray(value) && value.length > max);
   if (!long) return [filter];

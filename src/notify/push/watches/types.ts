@@ -1,33 +1,33 @@
 import type { NostrFilter } from '#src/core/contracts/events.ts';
 import type { RelayUrl } from '#src/core/contracts/ids.ts';
 
-/** One sort of traffic on one set of relays that wakes the device. */
+/** Events that wake the device: those that match the filter on any of the relays. */
 export interface PushWatch {
-  /** Its beginning says what it watches; see `pushWatchPlane`. */
+  /** The prefix tells what is watched; see `pushWatchPlane`. */
   readonly id: string;
   readonly relays: readonly RelayUrl[];
   readonly filter: NostrFilter;
 }
 
-/** What a backend registers: it delivers what matches any filter on any of the relays. */
+/** One registration at a backend, which delivers events that match any of the filters on any of the relays. */
 export interface PushServiceSubscription {
   readonly filters: readonly NostrFilter[];
   readonly relays: readonly RelayUrl[];
 }
 
-/** How much one backend takes. */
+/** What a backend accepts. */
 export interface PushLimits {
   readonly subscriptions: number;
-  /** In one subscription, like `relays`. */
+  /** Per subscription, like `relays`. */
   readonly filters: number;
   readonly relays: number;
-  /** Values in one list of a filter. */
+  /** Length of each list in a filter. */
   readonly list: number;
-  /** Of all subscriptions together, as JSON. */
+  /** Size of all subscriptions together, as JSON. */
   readonly bytes?: number;
 }
 
-/** A group on a relay that may notify. */
+/** A relay group that may notify. */
 export interface LeveledGroup {
   readonly relay: RelayUrl;
   readonly groupId: string;

@@ -1,4 +1,4 @@
-/** A part of the watch list that becomes known on its own. */
+/** A part of the watch list that loads on its own. */
 export type PushPlane = 'groups' | 'dm' | 'tavrine';
 
 const PLANES = [

@@ -6,11 +6,11 @@ import { markSchemaCurrent, pendingMigrations, readSchemaVersion } from './run-l
 
 const MigrationScreen = lazyPart('elsewhere', async () => (await import('./migration-screen.tsx')).MigrationScreen);
 
-/** Shows itself only when older builds have left something to bring up to date. */
+/** Appears only if older versions have left data to migrate. */
 export function DbMigrationGate() {
   const [isNeeded, setIsNeeded] = useState(false);
   useEffect(() => {
-    // Where the question fails, the next start asks again.
+    // If the check fails, the next start repeats it.
     check().then(setIsNeeded, () => {});
   }, []);
   return (

@@ -1,5 +1,4 @@
-// The device database's small values have a version of their own. What older builds have written is brought up to date
-// in these steps.
+// Migrations of the key-value entries in the device's database. These have a schema version of their own.
 import type { KvStore } from '#src/core/contracts/store.ts';
 import {
   CHANNEL_SEALS_PREFIX,
@@ -19,7 +18,7 @@ import { type MessageDescriptor, messageDescriptorMap } from '#src/i18n/message-
 import { PLAIN_SEAL_KIND } from '#src/community/protocol/kinds.ts';
 
 export interface LocalMigration {
-  /** The version after it. */
+  /** The schema version after this migration. */
   readonly to: number;
   readonly label: MessageDescriptor;
   needed(kv: KvStore): Promise<boolean>;
@@ -74,7 +73,7 @@ export const LOCAL_MIGRATIONS: readonly LocalMigration[] = [
   },
   { to: 8, label: LABELS.chatSeals, needed: (kv) => holds(kv, CHANNEL_SEALS_PREFIX), run: dropEncryptedSeals },
   {
-    // Ordinary conversations were among what was taken for spam.
+    // The old spam filter had caught ordinary conversations.
     to: 9,
     label: LABELS.foldedMessages,
     needed: (kv) => holds(kv, QUARANTINE_PREFIX),
@@ -91,7 +90,7 @@ async function holds(kv: KvStore, ...prefixes: readonly string[]): Promise<boole
   return found.some(({ length }) => length > 0);
 }
 
-/** A list of rumor ids under one key becomes a mark for each. */
+/** Replaces each list of rumor ids by one entry for each id. */
 async function splitLists(
   kv: KvStore,
   prefix: string,
@@ -114,7 +113,9 @@ async function drop(kv: KvStore, prefixes: readonly string[]): Promise<void> {
   for (const prefix of prefixes) for (const { key } of await kv.list({ prefix })) await kv.delete(key);
 }
 
-/** Only the seals that can be read without a key are kept on the device. There can be very many. */
+/**
+ * Only seals that are readable without a key are kept on the device. There can be very many, so they are read in pages.
+ */
 async function dropEncryptedSeals(kv: KvStore): Promise<void> {
   let start = CHANNEL_SEALS_PREFIX;
   while (true) {

@@ -23,7 +23,7 @@ const OK = { status: 'OK', tone: 'ok' } as const;
 const settled = (lines: readonly BootLine[]): BootLine[] =>
   lines.map((line) => (line.status === undefined ? { ...line, ...OK } : line));
 
-/** Covers the page while the device's data is brought up to date. */
+/** Covers the page while the device's data is migrated. */
 export function MigrationScreen({ onDone }: { readonly onDone: () => void }) {
   const { formatMessage } = useAppIntl();
   const [lines, setLines] = useState<readonly BootLine[]>([{ id: 'open', text: formatMessage(MESSAGES.upgrading) }]);

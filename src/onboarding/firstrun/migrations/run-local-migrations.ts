@@ -9,20 +9,20 @@ export interface MigrationProgress {
   readonly total: number;
 }
 
-/** Nothing when there is none that can be read. */
+/** Undefined if there is none, or if it can't be read. */
 export async function readSchemaVersion(kv: KvStore): Promise<number | undefined> {
   const version = await kv.get(SCHEMA_VERSION_KEY).catch(() => undefined);
   return Number.isInteger(version) ? (version as number) : undefined;
 }
 
-/** What a database of this version still needs. One of a newer build needs nothing that this one could do. */
+/** The migrations that a database of this version still needs. None if it comes from a newer version of the app. */
 export async function pendingMigrations(kv: KvStore, version = 0): Promise<readonly LocalMigration[]> {
   const steps = LOCAL_MIGRATIONS.filter(({ to }) => to > version && version <= LOCAL_SCHEMA_VERSION);
   const areNeeded = await Promise.all(steps.map((step) => step.needed(kv).catch(() => true)));
   return steps.filter((_, index) => areNeeded[index]);
 }
 
-/** Where nothing of older builds lies, whatever comes is of this one. */
+/** Marks the schema as current if older versions have left nothing to migrate. */
 export async function markNewSchema(kv: KvStore): Promise<void> {
   const version = await readSchemaVersion(kv);
   if (version === undefined && (await pendingMigrations(kv)).length === 0) await markSchemaCurrent(kv);
@@ -33,7 +33,7 @@ export async function markSchemaCurrent(kv: KvStore): Promise<void> {
   if (version < LOCAL_SCHEMA_VERSION) await kv.set(SCHEMA_VERSION_KEY, LOCAL_SCHEMA_VERSION);
 }
 
-/** False when a step has failed: the next start goes on from there. */
+/** Resolves to false if a migration has failed. The next start continues there. */
 export async function runLocalMigrations(
   kv: KvStore,
   onProgress: (progress: MigrationProgress) => void,

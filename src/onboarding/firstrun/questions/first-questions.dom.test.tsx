@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 let root: Root;
 
-/** A page that has just been opened by somebody who is signed in, and wants to ask. */
+/** Opens a new page with a logged-in user, who is about to be asked. */
 async function open() {
   vi.resetModules();
   const { loadLogins, storeLogins } = await import('#src/accounts/login/logins.ts');

@@ -1,4 +1,4 @@
-// What this device may do for somebody who is signed in. Each question comes once, and one after another.
+// Asks logged-in users what the app may do on this device. Each question appears only once, one after another.
 import { Suspense, useEffect, useState } from 'react';
 import { isAndroid } from '#src/core/config/platform.ts';
 import { readLocal } from '#src/core/local-storage.ts';
@@ -85,6 +85,6 @@ async function findAndroidQuestion(): Promise<Question | undefined> {
   return readNativeNotificationIntent() && readLocal(NATIVE_PROMPT_SHOWN_KEY) === null ? 'notifications' : undefined;
 }
 
-/** Android ends what runs in the background, unless somebody has excepted it. */
+/** Android stops apps in the background unless the user has exempted them. */
 const isBatteryQuestionDue = async (): Promise<boolean> =>
   isAndroid() && readLocal(BATTERY_PROMPT_SHOWN_KEY) === null && !(await isBatteryExempt());

@@ -44,7 +44,10 @@ const MESSAGES = messageDescriptorMap({
   notNow: { id: 'loginSetup.notNow', defaultMessage: 'Not now' },
 });
 
-/** The browser's own question can stay open, and the push service take long: nobody has to watch that. */
+/**
+ * The browser's own dialog can stay open, and registering for push can take long. The user doesn't have to wait for
+ * either.
+ */
 const PATIENCE_MS = 5_000;
 
 interface QuestionScreenProps {
@@ -54,7 +57,7 @@ interface QuestionScreenProps {
   readonly onDone: (isGranted?: boolean) => void;
 }
 
-/** Whatever the answer, it is asked once on a device. */
+/** Each question is asked once on a device, whatever the answer is. */
 export function QuestionScreen({ index, onDone, question, total }: QuestionScreenProps) {
   const { formatMessage } = useAppIntl();
   const [isAllowing, setIsAllowing] = useState(false);
@@ -64,7 +67,7 @@ export function QuestionScreen({ index, onDone, question, total }: QuestionScree
   const isForeground = question === 'webpush' && notificationPromptKind() === 'foreground';
   const allow = async () => {
     setIsAllowing(true);
-    // A refusal is an answer too, and the settings say why something does not work.
+    // A refusal is an answer too, and the settings explain other errors.
     onDone(await ALLOW[question]().catch(() => false));
   };
   return (

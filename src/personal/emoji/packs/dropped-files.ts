@@ -1,6 +1,6 @@
-/** Everything that was dropped, with what lies in folders at any depth. */
+/** All dropped files, including those in folders at any depth. */
 export async function collectDroppedFiles(drop: DataTransfer): Promise<File[]> {
-  // The list is empty as soon as the event is over.
+  // The browser empties the list after the event.
   const files = [...drop.files];
   const entries = [...drop.items].flatMap((item) => item.webkitGetAsEntry?.() ?? []);
   if (entries.length === 0) return files;
@@ -13,11 +13,11 @@ async function filesIn(entry: FileSystemEntry): Promise<File[]> {
     const children = await readFolder((entry as FileSystemDirectoryEntry).createReader());
     return (await Promise.all(children.map(filesIn))).flat();
   } catch {
-    return []; // What can't be read is left out, and the rest still comes.
+    return []; // Skips what can't be read.
   }
 }
 
-/** Browsers hand out a folder in parts. */
+/** Browsers return the entries of a folder in batches. */
 async function readFolder(reader: FileSystemDirectoryReader): Promise<FileSystemEntry[]> {
   const part = await new Promise<FileSystemEntry[]>((resolve, reject) => reader.readEntries(resolve, reject));
   return part.length === 0 ? [] : [...part, ...(await readFolder(reader))];

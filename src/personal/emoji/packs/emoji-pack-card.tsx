@@ -37,12 +37,11 @@ const MESSAGES = messageDescriptorMap({
   publishFailed: { id: 'emojiPackSettings.publishFailed', defaultMessage: 'Publishing failed.' },
 });
 
-/** On the card. */
 export const MAX_SHOWN_EMOJIS = 16;
 
 const EmojiPackDialog = lazyPart('elsewhere', async () => (await import('./emoji-pack-dialog.tsx')).EmojiPackDialog);
 
-/** An emoji pack that somebody has shared, to add to one's own emoji. */
+/** A shared emoji pack, with a button to add it to the user's own emoji. */
 export function EmojiPackCard({ event }: { readonly event: Rumor }) {
   const { formatMessage } = useAppIntl();
   const { user } = useCurrentUser();

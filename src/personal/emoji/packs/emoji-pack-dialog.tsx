@@ -92,7 +92,7 @@ export interface EmojiPackDialogProps {
 const newRowId = () => crypto.randomUUID();
 const isImage = ({ type }: File) => type.startsWith('image/');
 
-/** Where somebody makes an emoji pack, or changes one. Open as long as it is rendered. */
+/** Creates or edits an emoji pack. Open while it is mounted. */
 export function EmojiPackDialog({ editing, onClose }: EmojiPackDialogProps) {
   const { formatMessage } = useAppIntl();
   const id = useId();
@@ -312,13 +312,13 @@ const ImageChooser = ({ label, onChoose, ...props }: ImageChooserProps) => (
     hidden
     onChange={({ currentTarget }) => {
       const files = [...(currentTarget.files ?? [])];
-      currentTarget.value = ''; // The same file can be chosen again.
+      currentTarget.value = ''; // Allows choosing the same file again.
       onChoose(files);
     }}
   />
 );
 
-/** Tells what came of it, and answers whether the pack is out. */
+/** Shows the result in a toast, and resolves to whether the pack was published. */
 function usePublishPack(editing: Rumor | undefined) {
   const { formatMessage } = useAppIntl();
   const access = useListAccess();
@@ -372,7 +372,7 @@ function usePublishPack(editing: Rumor | undefined) {
   return { publish, isPublishing };
 }
 
-/** Why an action has failed; undefined when it has not. */
+/** Resolves to the error message, or to undefined on success. */
 async function reasonOf(action: Promise<unknown>): Promise<string | undefined> {
   try {
     await action;

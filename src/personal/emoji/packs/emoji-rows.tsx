@@ -25,13 +25,13 @@ const MESSAGES = messageDescriptorMap({
 
 export interface EmojiRowsProps {
   readonly rows: readonly PackRow[];
-  /** Those whose shortcode can't stay. */
+  /** Ids of rows whose shortcode is missing or used twice. */
   readonly faulty: ReadonlySet<string>;
   readonly disabled: boolean;
   readonly onChange: (edit: (rows: readonly PackRow[]) => readonly PackRow[]) => void;
 }
 
-/** The emoji of a pack in their order, which arrow keys and dragging change. */
+/** The emoji of a pack, which can be sorted by dragging and with the arrow keys. */
 export function EmojiRows({ rows, faulty, disabled, onChange }: EmojiRowsProps) {
   const { formatMessage } = useAppIntl();
   const list = useRef<HTMLElement>(null);

@@ -1,26 +1,26 @@
-// An emoji pack while it is being made.
+// An emoji pack while it is being edited.
 import { EMOJI_PACK_KIND } from '#src/accounts/lists/emoji/emoji-pack.ts';
 import type { Rumor } from '#src/core/contracts/events.ts';
 import { slugWithSuffix } from '../../links/slug.ts';
 
 export interface PackRow {
   readonly id: string;
-  /** As it was typed. `effectiveShortcode` is what counts. */
+  /** As typed. `effectiveShortcode` returns the one that counts. */
   readonly shortcode: string;
-  /** Empty while the picture is on its way. */
+  /** Empty while the image is being uploaded. */
   readonly url: string;
 }
 
 export interface PackDraft {
   readonly name: string;
   readonly description: string;
-  /** An address, or empty. */
+  /** A URL, or empty. */
   readonly icon: string;
   readonly rows: readonly PackRow[];
 }
 
 const MAX_SHORTCODE_CHARS = 32;
-/** What the editor writes anew. Everything else that a pack carries stays. */
+/** Tags that the editor rewrites. All others are kept. */
 const OWNED_TAGS = new Set(['d', 'name', 'title', 'about', 'image', 'picture', 'emoji']);
 
 export const sanitizeShortcode = (typed: string): string =>
@@ -32,11 +32,11 @@ export const sanitizeShortcode = (typed: string): string =>
 export const effectiveShortcode = ({ shortcode }: Pick<PackRow, 'shortcode'>): string =>
   shortcode.replaceAll(/^_+|_+$/g, '');
 
-/** "Party Parrot.GIF" is party_parrot. */
+/** "Party Parrot.GIF" becomes "party_parrot". */
 export const shortcodeFromFileName = (name: string): string =>
   effectiveShortcode({ shortcode: sanitizeShortcode(name.replace(/\.[a-z0-9]+$/i, '')) });
 
-/** The rows that can't be published yet, since they have no shortcode or share it with another. */
+/** Ids of the rows that can't be published yet, because their shortcode is missing or used twice. */
 export function findShortcodeFaults(rows: readonly PackRow[]): {
   readonly missing: ReadonlySet<string>;
   readonly doubled: ReadonlySet<string>;
@@ -50,7 +50,7 @@ export function findShortcodeFaults(rows: readonly PackRow[]): {
   return { missing: idsOf(ready.filter((row) => !effectiveShortcode(row))), doubled: idsOf(ready.filter(isDoubled)) };
 }
 
-/** To the place of another row. */
+/** `to`: the row's new index. */
 export function moveRow(rows: readonly PackRow[], id: string, to: number): readonly PackRow[] {
   const from = rows.findIndex((row) => row.id === id);
   const row = rows[from];
@@ -72,7 +72,7 @@ export function draftOfPack(event: Rumor | undefined, newId: () => string): Pack
   };
 }
 
-/** `latest` is the edition that this one replaces, and `shown` the one that the draft began with. */
+/** `latest` is the edition that this one replaces, `shown` the one that the draft started with. */
 export function buildEmojiPack(
   { name, description, icon, rows }: PackDraft,
   identifier: string,
@@ -81,7 +81,7 @@ export function buildEmojiPack(
 ) {
   const [title, about] = [name.trim(), description.trim()];
   const emojis = rows.flatMap((row) => (row.url ? [['emoji', effectiveShortcode(row), row.url]] : []));
-  // Another device may have added some meanwhile.
+  // Emoji that another device has added meanwhile.
   const unseen = (latest?.tags ?? []).filter(
     ([tag, shortcode, url]) =>
       tag === 'emoji' &&
@@ -106,5 +106,5 @@ export function buildEmojiPack(
   return { kind: EMOJI_PACK_KIND, content: latest?.content ?? '', tags };
 }
 
-/** It never changes, whatever the pack is called later. */
+/** Stays the same when the pack is renamed. */
 export const newPackIdentifier = (name: string): string => slugWithSuffix(name, 'pack', 4);

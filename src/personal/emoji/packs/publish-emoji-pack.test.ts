@@ -53,7 +53,7 @@ test('a relay that has long been gone holds up no edit, and its newer pack count
   other.add(shown);
   gone.script({ down: true });
   loseRelay(gone);
-  await editPack().catch(() => {}); // It waits for the relay that is gone.
+  await editPack().catch(() => {}); // It waits for the lost relay.
   expect(codesOn([other])).toEqual(['wave', 'hop']);
   expect(codesOn(network.relays)).toEqual(['wave', 'nap']);
 });

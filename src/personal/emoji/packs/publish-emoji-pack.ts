@@ -19,7 +19,7 @@ const LATEST_UNKNOWN = {
 
 const READ_TIMEOUT_MS = 8_000;
 
-/** Publishes a new pack, or the next edition of the one that is being edited. Fails with a text for the person. */
+/** Publishes a new pack, or the next edition of the edited one. Rejects with a translated message. */
 export async function publishEmojiPack(
   access: ListAccess,
   draft: PackDraft,
@@ -32,7 +32,10 @@ export async function publishEmojiPack(
   return publishEvent(access, { ...buildEmojiPack(draft, identifier, latest, editing), prev: latest, created_at });
 }
 
-/** The newest edition of one of the account's packs. Fails while a relay is silent that may have a newer one. */
+/**
+ * Fetches the newest edition of one of the account's packs. Rejects if a relay that may have a newer one doesn't
+ * answer.
+ */
 async function fetchEmojiPack({ eventStore, nostr, relays, user }: ListAccess, identifier: string, shown: Rumor) {
   const { kind, pubkey } = shown;
   const filter = { kinds: [kind], authors: [pubkey], '#d': [identifier], limit: 1 };
@@ -41,7 +44,7 @@ async function fetchEmojiPack({ eventStore, nostr, relays, user }: ListAccess, i
     queryAccountRelays(nostr, relays, [filter], signal),
     queryStoreByAuthor(eventStore, user.pubkey, [kind], signal),
   ]);
-  // One that is gone for good must not keep the pack as it is for ever.
+  // A relay that is gone for good must not prevent changes forever.
   const isSilent = (url: RelayUrl) => !answered.includes(url) && !isRelayCoolingDown(url);
   if (answered.length === 0 || relays.some(isSilent)) throw new Error(translate(LATEST_UNKNOWN));
   const packs = newestPackPerCoordinate<Rumor>([shown, ...events, ...stored.events]);

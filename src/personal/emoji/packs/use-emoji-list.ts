@@ -11,9 +11,9 @@ import { parseAddressCoordinate } from '#src/core/nostr/nip19.ts';
 import { messageDescriptorMap } from '#src/i18n/message-descriptor.ts';
 import { translate } from '#src/i18n/translate.ts';
 
-/** The emoji list of one account, with the packs that it names. */
+/** Query key of an account's emoji list and its packs. */
 const customEmojisQueryKey = (pubkey = '') => [...CUSTOM_EMOJIS_KEY, pubkey] as const;
-/** The emoji packs that an account has published. */
+/** Query key of the packs that an account has published. */
 const publishedPacksKey = (pubkey = '') => ['my-published-packs', pubkey] as const;
 
 const MESSAGES = messageDescriptorMap({
@@ -28,7 +28,7 @@ const LIST_STALE_MS = 300_000;
 const PUBLISHED_STALE_MS = 60_000;
 const MAX_PUBLISHED = 100;
 
-/** A pack by its address. Without an event it could not be found. */
+/** `event` is undefined if the pack wasn't found. */
 export interface EmojiPack {
   readonly coord: string;
   readonly event: Rumor | undefined;
@@ -40,7 +40,7 @@ export interface EmojiListData {
   readonly packs: readonly EmojiPack[];
 }
 
-/** The emoji list of the signed-in account, with the packs that it names. */
+/** The emoji list of the logged-in account, and its packs. */
 export function useEmojiList() {
   const access = useListAccess();
   return useQuery({
@@ -52,7 +52,7 @@ export function useEmojiList() {
   });
 }
 
-/** The packs that the account has made, the latest first. */
+/** The account's own packs, newest first. */
 export function usePublishedEmojiPacks() {
   const access = useListAccess();
   const pubkey = access?.user.pubkey;
@@ -79,7 +79,7 @@ export interface EmojiListChange {
   readonly coord: string;
 }
 
-/** Puts a pack into the account's list or takes it out. It never writes a list that it has not read. */
+/** Adds a pack to the account's list or removes it. Never writes a list that it couldn't read. */
 export function useChangeEmojiList() {
   const access = useListAccess();
   const queryClient = useQueryClient();
@@ -127,7 +127,7 @@ async function loadEmojiList(access: ListAccess, signal: AbortSignal): Promise<E
   return { event, packs: named.map(({ coord }) => ({ coord, event: found.get(coord) })) };
 }
 
-/** From relays and the device; where one of them fails, the other has to do. */
+/** From relays and this device. If one of them fails, the other has to suffice. */
 async function findPacks(
   { nostr, eventStore }: ListAccess,
   filters: readonly NostrFilter[],
@@ -144,7 +144,7 @@ async function findPacks(
 export const packAddress = ({ pubkey, tags }: Pick<Rumor, 'pubkey' | 'tags'>): string =>
   emojiPackCoordinate(pubkey, tags.find(([name]) => name === 'd')?.[1] ?? '');
 
-/** Shows a pack that has just been published everywhere, without asking the relays for it. */
+/** Shows a newly published pack everywhere, without fetching it from relays. */
 export function useRememberPack() {
   const queryClient = useQueryClient();
   return async (event: Rumor) => {

@@ -7,12 +7,12 @@ const MESSAGES = messageDescriptorMap({
   custom: { id: 'emojiPicker.custom', defaultMessage: 'Custom' },
 });
 
-/** In the form that the widget takes. */
+/** A category in the format of the emoji widget. */
 export interface CustomCategory {
   readonly id: string;
   readonly name: string;
   readonly emojis: readonly WidgetEmoji[];
-  /** The category whose button stands for this one as well. */
+  /** The category whose button also represents this one. */
   readonly target?: CustomCategory | undefined;
 }
 
@@ -20,7 +20,7 @@ interface WidgetEmoji {
   readonly id: string;
   readonly name: string;
   readonly keywords: readonly string[];
-  /** `native` is its name for readers. */
+  /** `native` is the accessible name. */
   readonly skins: readonly { readonly src: string; readonly native: string }[];
 }
 
@@ -28,12 +28,12 @@ const ID_PREFIX = 'custom:';
 const CATEGORY_PREFIX = 'custom-';
 
 export const customEmojiPickerId = (shortcode: string): string => ID_PREFIX + shortcode;
-/** Nothing for the id of an emoji that everyone has. */
+/** Undefined for standard emoji. */
 export const shortcodeFromPickerId = (id: string): string | undefined =>
   id.startsWith(ID_PREFIX) ? id.slice(ID_PREFIX.length) : undefined;
 export const isCustomCategoryId = (id: string): boolean => id.startsWith(CATEGORY_PREFIX);
 
-/** A category for each source. `srcOf` says what to load for a picture; without an answer the emoji is left out. */
+/** One category for each source. `srcOf` returns the URL to load for an image; without one, the emoji is left out. */
 export function buildCustomCategories(
   emojis: readonly CustomEmoji[],
   srcOf: (url: string) => string | undefined,

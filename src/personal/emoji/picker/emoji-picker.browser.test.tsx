@@ -26,7 +26,7 @@ beforeEach(() => {
   clearFrequentReactionsCache();
 });
 
-/** Returns the widget's inside, which no locator of the page reaches by role. */
+/** `inside` returns the widget's shadow root, because the page's role locators can't find its elements. */
 async function showPicker(props: Partial<EmojiPickerProps> = {}) {
   const onSelect = vi.fn<(selection: EmojiSelection) => void>();
   let change: (emojis: readonly CustomEmoji[]) => void = () => {};

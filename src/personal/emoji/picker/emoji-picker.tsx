@@ -18,16 +18,16 @@ export type EmojiSelection =
 
 export interface EmojiPickerProps {
   readonly onSelect: (selection: EmojiSelection) => void;
-  /** Missing where none can be used. */
+  /** Undefined where custom emoji can't be used. */
   readonly customEmojis?: readonly CustomEmoji[];
-  /** What is picked comes first next time. */
+  /** Whether to count what is picked, so that frequent emoji come first. */
   readonly countUsage?: boolean;
 }
 
 const NO_EMOJIS: readonly CustomEmoji[] = [];
 const PACKS = messageDescriptor({ id: 'settingsPage.emojis.title', defaultMessage: 'Emoji packs' });
 
-/** Any emoji there is. Load it when it is first shown: it brings all their names along. */
+/** Picks any emoji. Load it only when it is needed, because it contains the names of all emoji. */
 export function EmojiPicker({ onSelect, customEmojis, countUsage = true }: EmojiPickerProps) {
   const custom = customEmojis ?? NO_EMOJIS;
   const box = useRef<HTMLDivElement>(null);
@@ -49,7 +49,7 @@ export function EmojiPicker({ onSelect, customEmojis, countUsage = true }: Emoji
   useEffect(() => {
     const container = box.current;
     if (!container) return undefined;
-    // The widget comes later, and then this place may have another.
+    // The widget appears later, when the box may already contain a newer one. So each gets its own element.
     const place = container.appendChild(document.createElement('div'));
     place.className = 'size-full';
     void showEmojiWidget(place, {
@@ -67,7 +67,7 @@ export function EmojiPicker({ onSelect, customEmojis, countUsage = true }: Emoji
   return (
     <div
       className="flex h-[min(360px,max(55dvh,10rem))] max-h-full w-full flex-col"
-      // What lies around scrolls or closes by the same movements.
+      // Keeps the page behind it from scrolling or closing.
       onWheel={(event) => event.stopPropagation()}
       onTouchMove={(event) => event.stopPropagation()}
     >
@@ -77,12 +77,12 @@ export function EmojiPicker({ onSelect, customEmojis, countUsage = true }: Emoji
   );
 }
 
-/** Where people find out that there can be more of them. */
+/** Leads to the settings for emoji packs. */
 function WayToPacks() {
   const { formatMessage } = useAppIntl();
   const { show } = useContext(SettingsOverlayContext);
   const leave = ({ currentTarget }: MouseEvent<HTMLElement>) => {
-    // Whatever holds the picker closes by this key, and would lie over the settings.
+    // Closes the popover around the picker, which would otherwise cover the settings.
     currentTarget.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }));
     show('emojis');
   };

@@ -1,5 +1,5 @@
-// The emoji widget. Its data is one object for all its instances, and left alone it would fetch what it lacks from a
-// server of its maker.
+// The emoji widget. All its instances share one data object. Without one, it would download the data from its maker's
+// server.
 import emojiData from '@emoji-mart/data';
 import { Data, FrequentlyUsed, init, Picker, SearchIndex } from 'emoji-mart';
 import { currentLanguage } from '#src/i18n/translate.ts';
@@ -15,19 +15,19 @@ import pickerStyles from './emoji-widget.css?raw';
 
 interface WidgetData {
   readonly emojis: Record<string, unknown>;
-  /** All there are; each instance shows some of them. */
+  /** Of all instances. Each shows some of them. */
   originalCategories: { readonly id: string }[];
 }
 
 export interface PickedEmoji {
   readonly id: string;
-  /** Absent for a custom one. */
+  /** Undefined for custom emoji. */
   readonly native?: string;
 }
 
 export interface WidgetOptions {
   readonly categories: readonly CustomCategory[];
-  /** The row on top. */
+  /** Shown in the first row. */
   readonly frequent: readonly FrequentReaction[];
   readonly focusSearch: boolean;
   readonly onPick: (emoji: PickedEmoji) => void;
@@ -48,20 +48,20 @@ const TEXTS: Readonly<Record<string, () => Promise<{ readonly default: object }>
   ru: () => import('@emoji-mart/data/i18n/ru.json'),
 };
 
-/** Puts a widget into the element. It is ready once its texts have loaded. */
+/** Shows a widget in the element. Resolves once its texts have loaded. */
 export async function showEmojiWidget(container: HTMLElement, options: WidgetOptions): Promise<void> {
   const { categories, frequent, focusSearch, onPick } = options;
   const texts = await TEXTS[currentLanguage()]?.();
-  // Others read the data too, and the widget writes into it.
+  // The widget modifies the data, which other code reads too.
   if (!Data) await init({ data: structuredClone(emojiData) });
   const data = Data as WidgetData;
   replaceCustomEmoji(data, categories);
   followAccount(data, frequent);
   const custom = categories.map(({ id }) => id);
   const picker = new Picker({
-    // Functions would do as well, but then it may draw before it has called them.
+    // Passed as an object: with functions, the widget may render before calling them.
     i18n: texts?.default,
-    // With custom emoji there is no room left for the symbols.
+    // With custom emoji, the navigation has no room for the symbols.
     categories: ['frequent', ...custom, ...CATEGORIES, ...(custom.length > 0 ? [] : ['symbols']), 'flags'],
     theme: document.documentElement.classList.contains('dark') ? 'dark' : 'light',
     set: 'native',
@@ -86,7 +86,10 @@ export async function showEmojiWidget(container: HTMLElement, options: WidgetOpt
   container.addEventListener('keydown', (event) => leaveBy(event, picker), { capture: true });
 }
 
-/** The widget counts its buttons as if they were a list, and says which category is shown as if those were tabs. */
+/**
+ * Corrects the widget's ARIA attributes. It numbers its buttons like list items, and marks the current category in a
+ * way that is valid only for tabs.
+ */
 function nameParts(widget: ShadowRoot): void {
   const correct = () => {
     for (const button of widget.querySelectorAll('button[aria-posinset]')) {
@@ -105,14 +108,17 @@ function nameParts(widget: ShadowRoot): void {
   correct();
 }
 
-/** With nothing to clear, the search would keep Escape to itself and drop the focus. The key is meant for what lies around. */
+/**
+ * With an empty search field, the widget would swallow Escape and drop the focus. The key is meant for the page around
+ * it.
+ */
 function leaveBy(event: KeyboardEvent, picker: HTMLElement): void {
   if (event.key !== 'Escape' || event.defaultPrevented || picker.shadowRoot?.querySelector('input')?.value) return;
   event.stopPropagation();
   picker.parentElement?.parentElement?.dispatchEvent(new KeyboardEvent('keydown', event));
 }
 
-/** An emoji that has left the account's list is neither shown nor found any more. */
+/** Also removes the previous custom emoji, so that the widget neither shows nor finds them any more. */
 function replaceCustomEmoji(data: WidgetData, categories: readonly CustomCategory[]): void {
   for (const id of Object.keys(data.emojis)) if (shortcodeFromPickerId(id) !== undefined) delete data.emojis[id];
   for (const emoji of categories.flatMap(({ emojis }) => emojis)) data.emojis[emoji.id] = emoji;
@@ -120,7 +126,7 @@ function replaceCustomEmoji(data: WidgetData, categories: readonly CustomCategor
   SearchIndex.reset();
 }
 
-/** The widget's own counts would know nothing of the account's other devices. */
+/** Replaces the widget's own usage counts, which don't include the account's other devices. */
 function followAccount({ emojis }: WidgetData, frequent: readonly FrequentReaction[]): void {
   const ids = frequent.flatMap(({ pickerId, url }) =>
     pickerId ? (url ? customEmojiPickerId(pickerId) : pickerId) : [],

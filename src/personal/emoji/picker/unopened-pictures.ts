@@ -1,12 +1,12 @@
-// The emoji widget draws pictures by itself, and those of others have to be read before. So it gets an empty picture that
-// names the address, and what was read takes its place.
+// The emoji widget loads images itself, but images from other users have to be checked first. So the widget gets an
+// empty image whose fragment contains the real URL, and the checked image replaces it.
 import { holdPicture, isTooLargeToDraw, peekPicture } from '#src/core/media/opened-pictures.ts';
 
 const EMPTY = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==#';
 
 export const unopenedPicture = (url: string): string => EMPTY + encodeURIComponent(url);
 
-/** Ends with the widget. */
+/** Works as long as the widget exists. */
 export function openPicturesOf(widget: Node & ParentNode): void {
   const open = () => widget.querySelectorAll<HTMLImageElement>(`img[src^="${EMPTY}"]`).forEach(openInPlace);
   new MutationObserver(open).observe(widget, { childList: true, subtree: true, attributeFilter: ['src'] });
@@ -16,7 +16,7 @@ export function openPicturesOf(widget: Node & ParentNode): void {
 function openInPlace(image: HTMLImageElement): void {
   const unopened = image.src;
   const url = decodeURIComponent(unopened.slice(EMPTY.length));
-  // Until it is there, nobody should open it again.
+  // Prevents opening it twice while the image loads.
   image.removeAttribute('src');
   const show = () => {
     const picture = peekPicture(url);

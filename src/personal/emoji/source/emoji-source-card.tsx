@@ -21,7 +21,7 @@ const MESSAGES = messageDescriptorMap({
 
 export interface EmojiSourceFooterProps {
   readonly url: string;
-  /** Whoever used the emoji; without one only this device is searched. */
+  /** The user who used the emoji. If undefined, only this device is searched. */
   readonly author?: string | undefined;
 }
 
@@ -29,7 +29,7 @@ export interface EmojiSourceCardProps extends EmojiSourceFooterProps {
   readonly name: string;
 }
 
-/** One emoji, and the pack that has it. */
+/** A custom emoji, and the pack that contains it. */
 export const EmojiSourceCard = ({ name, ...source }: EmojiSourceCardProps) => (
   <>
     <div className="flex items-center gap-2 px-3 py-2">
@@ -40,7 +40,7 @@ export const EmojiSourceCard = ({ name, ...source }: EmojiSourceCardProps) => (
   </>
 );
 
-/** The pack that an emoji comes from, which one press adds to the reader's own. */
+/** The pack that contains an emoji, with a button to add it. */
 export function EmojiSourceFooter({ url, author }: EmojiSourceFooterProps) {
   const { formatMessage } = useAppIntl();
   const { user } = useCurrentUser();

@@ -1,4 +1,4 @@
-// The pack that the picture of an emoji comes from. Messages only carry its address.
+// Finds the pack that contains an emoji's image. Messages only have the image's URL.
 import { EMOJI_LIST_KIND } from '#src/accounts/lists/emoji/emoji-list.ts';
 import {
   EMOJI_PACK_KIND,
@@ -21,13 +21,13 @@ export interface EmojiSource {
 }
 
 const LOOKUP_MS = 6_000;
-/** How long the other relays get once the first has sent all it has. */
+/** How long to wait for the other relays after the first one has sent everything. */
 const GRACE_MS = 1_200;
 const MAX_PACKS = 100;
-/** People can name any number of them. */
+/** Users can name any number of relays. */
 const MAX_RELAYS = 30;
 
-/** By the address of the picture. The first pack that has it counts. */
+/** By image URL. If several packs have the same image, the first one counts. */
 export function indexEmojiSources(events: readonly Rumor[]): Map<string, EmojiSource> {
   const sources = new Map<string, EmojiSource>();
   for (const [coord, pack] of newestPackPerCoordinate(events.filter(({ kind }) => kind === EMOJI_PACK_KIND))) {
@@ -41,12 +41,12 @@ export function indexEmojiSources(events: readonly Rumor[]): Map<string, EmojiSo
 export interface EmojiSourceSearch {
   readonly pool: Pick<RelayPool, 'query' | 'asGuest'>;
   readonly store: Pick<EventStore, 'query' | 'event'>;
-  /** Of the reader. */
+  /** The reader's. */
   readonly relays: readonly string[];
   readonly signal: AbortSignal;
 }
 
-/** Among the packs that the author has made or collected, wherever these are published. */
+/** Searches the packs that the author has published or collected, on all relays where these may be. */
 export async function findRemoteEmojiSource(
   author: string,
   url: string,
@@ -54,7 +54,7 @@ export async function findRemoteEmojiSource(
 ): Promise<EmojiSource | undefined> {
   const stop = AbortSignal.any([signal, AbortSignal.timeout(LOOKUP_MS)]);
   const atHand: Rumor[] = [];
-  // Whoever has sent an emoji must not learn by the relays they name who looks at it.
+  // The author must not learn from the relays that they name who looks at the emoji.
   const guest = { query: pool.query.bind(pool), relay: (address: string) => pool.asGuest.relay(address) };
   const gather = async (places: readonly string[], filters: readonly NostrFilter[]) => {
     if (places.length === 0) return [];
@@ -62,7 +62,7 @@ export async function findRemoteEmojiSource(
       graceMs: GRACE_MS,
     }).catch((): NostrEvent[] => []);
     atHand.push(...found);
-    // The next reader of this device finds them here.
+    // Stored for later lookups on this device.
     for (const event of found) if (event.kind === EMOJI_PACK_KIND) void store.event(event).catch(() => {});
     return found;
   };
@@ -118,7 +118,7 @@ const relayListOf = (authors: readonly string[]): NostrFilter => ({
   limit: authors.length,
 });
 
-/** Where these people publish, as their own newest lists say. */
+/** Where these users publish, according to their newest relay lists. */
 function writeRelaysOf(events: readonly NostrEvent[], authors: readonly string[]): string[] {
   const lists = authors.flatMap(
     (author) => newestRelayListEvent(events.filter(({ pubkey }) => pubkey === author)) ?? [],

@@ -10,9 +10,9 @@ import { useAppIntl } from '#src/i18n/use-app-intl.ts';
 import { useCustomEmojis } from '../custom-emojis.ts';
 import { findRemoteEmojiSource, indexEmojiSources, type EmojiSource } from './find-emoji-source.ts';
 
-/** Which pack each picture of an emoji comes from, as far as the device knows. */
+/** Query key of the packs by image URL, as far as this device knows them. */
 const EMOJI_PACK_INDEX_KEY = ['emoji-pack-url-index'] as const;
-/** The same of one picture, as relays say. */
+/** Query key of the pack of one image, as found on relays. */
 const emojiSourceKey = (url: string, author: string) => ['emoji-source-remote', url, author] as const;
 
 const FALLBACK_NAME = messageDescriptor({ id: 'useEmojiSource.fallbackName', defaultMessage: 'Emoji pack' });
@@ -21,7 +21,10 @@ const MAX_INDEXED = 500;
 const INDEX_STALE_MS = 300_000;
 const REMOTE_STALE_MS = 1_800_000;
 
-/** Where the picture of an emoji comes from. Relays are asked only for an author's, and when the device doesn't know. */
+/**
+ * Finds the pack that contains an emoji's image. Relays are asked only if there is an author and this device doesn't
+ * know the pack.
+ */
 export function useEmojiSource(
   url: string,
   author?: string,

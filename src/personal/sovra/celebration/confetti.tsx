@@ -8,7 +8,7 @@ const PLAYS_MS = 4_000;
 const FADES_MS = 800;
 const CONFETTI_COLORS = ['#a855f7', '#ec4899', '#f59e0b', '#22c55e', '#3b82f6', '#f43f5e', '#facc15'];
 
-/** Flies over the whole page once. For another burst it is mounted again, under a new key. */
+/** Covers the whole page and plays once. To repeat it, mount it again with a new key. */
 export function Confetti() {
   const canvas = useRef<HTMLCanvasElement>(null);
   useEffect(() => (canvas.current && !isReducedMotion() ? throwConfetti(canvas.current) : undefined), []);
@@ -18,7 +18,7 @@ export function Confetti() {
   );
 }
 
-/** Pixels, and pixels a frame; angles in radians. */
+/** Positions in pixels, speeds in pixels per frame, angles in radians. */
 interface Piece {
   x: number;
   y: number;
@@ -55,7 +55,7 @@ function throwConfetti(canvas: HTMLCanvasElement): Release | undefined {
   return () => cancelAnimationFrame(frame);
 }
 
-/** Thrown from the lower corners in turn, towards the middle. */
+/** Pieces start alternately from the two lower corners and fly towards the middle. */
 function makePiece(index: number, width: number, height: number): Piece {
   const isLeft = index % 2 === 0;
   const direction = ((isLeft ? -60 : -120) * Math.PI) / 180 + (Math.random() - 0.5) * 0.7;
@@ -82,7 +82,7 @@ function movePiece(piece: Piece): void {
   piece.rotation += piece.spin;
 }
 
-/** Its height changes with the wobble, as if it turned over. */
+/** The height changes with the wobble, as if the piece were turning over. */
 function drawPiece(context: CanvasRenderingContext2D, { x, y, rotation, size, wobble, color }: Piece): void {
   context.save();
   context.translate(x, y);

@@ -1,5 +1,5 @@
-// A short tune for a moment to celebrate. Browsers let a page sound only from a press on, and what is celebrated often
-// takes longer: so the press opens the sound, and whoever has waited plays it or closes it.
+// A short tune for celebrations. Browsers allow sound only after a user action, but the reason to celebrate often comes
+// later. So the click handler opens the sound, and the caller plays or closes it afterwards.
 
 const BEAT_SECS = 0.22;
 const BASE_HZ = 523.25;
@@ -17,7 +17,7 @@ const FANFARE_NOTES = [
 ] as const;
 const ENDS_AFTER_SECS = 4 * BEAT_SECS + 0.5;
 
-/** To be called in the press. Nothing where there is no sound, which spoils no celebration. */
+/** Call it in the click handler. Undefined if there is no audio support. */
 export function openFanfare(): AudioContext | undefined {
   try {
     return new AudioContext();
@@ -26,10 +26,10 @@ export function openFanfare(): AudioContext | undefined {
   }
 }
 
-/** There is nothing to celebrate after all. */
+/** Call it if there is nothing to celebrate after all. */
 export const closeFanfare = (context: AudioContext | undefined): void => void context?.close().catch(() => {});
 
-/** Closes the sound at its end. */
+/** Closes the context at the end. */
 export function playFanfare(context: AudioContext, delaySecs = 0): void {
   const start = context.currentTime + delaySecs;
   const volume = context.createGain();
@@ -44,12 +44,12 @@ export function playFanfare(context: AudioContext, delaySecs = 0): void {
 
 interface Note {
   readonly hz: number;
-  /** On the clock of the sound. */
+  /** In the time of the audio context. */
   readonly from: number;
   readonly to: number;
 }
 
-/** Bright at its beginning, like brass. */
+/** Starts bright, like brass. */
 function playNote(context: AudioContext, output: AudioNode, { hz, from, to }: Note): void {
   const tone = new OscillatorNode(context, { type: 'sawtooth', frequency: hz });
   const filter = new BiquadFilterNode(context, { type: 'lowpass' });

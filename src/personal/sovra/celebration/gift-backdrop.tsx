@@ -2,7 +2,7 @@ import type { CSSProperties } from 'react';
 import { cn } from '#src/shell/ui/cn.ts';
 import './gift-backdrop.css';
 
-/** All over the sky, and always in the same places. */
+/** Spread over the whole sky, always in the same places. */
 const GIFT_BACKDROP_STARS: readonly CSSProperties[] = Array.from({ length: 36 }, (_, index) => {
   const size = 2 + ((13 * index) % 3);
   return {
@@ -19,7 +19,7 @@ export interface GiftBackdropProps {
   readonly className?: string;
 }
 
-/** A night sky that fills its positioned parent, behind what follows it there. */
+/** A night sky that fills its positioned parent. Elements after it are drawn on top. */
 export const GiftBackdrop = ({ stars = true, className }: GiftBackdropProps) => (
   <span aria-hidden className={cn('gift-sky', className)}>
     <span className="gift-sky-glow" />

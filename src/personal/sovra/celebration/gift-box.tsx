@@ -6,7 +6,7 @@ export interface GiftBoxProps {
   readonly shaking?: boolean;
   readonly bob?: boolean;
   readonly rays?: boolean;
-  /** It is as wide as this says, and as high. */
+  /** Sets the width. The height is the same. */
   readonly className?: string;
 }
 

@@ -3,11 +3,11 @@ import { PAYMENT_TARGET_TYPES, type PaymentMethod } from '#src/accounts/lists/pa
 import type { PaymentType } from '#src/core/config/app-config.ts';
 import type { LightningSource } from '../../lightning/lnurl.ts';
 
-/** A way in which the author of a message can be thanked. */
+/** A way to pay the author of a message. */
 export interface ZapMethodOption {
   readonly id: PaymentType;
   readonly def: PaymentMethod;
-  /** Of the author, for ways that the program can't pay itself. */
+  /** The author's account there, for methods that the app can't pay with itself. */
   readonly target?: PaymentTarget;
 }
 
@@ -33,13 +33,13 @@ export function listZapMethods(
 export interface MethodChoice {
   /** The account's setting. */
   readonly preferred: PaymentType;
-  /** False where a private zap lacks the wallet that it needs. */
+  /** False if a private zap lacks the wallet that it needs. */
   readonly canPayLightning: boolean;
   /** False for logins that can't sign a transaction. */
   readonly canSignBitcoin: boolean;
 }
 
-/** The method that the dialog opens with. */
+/** The preselected method. */
 export function chooseZapMethod(
   options: readonly ZapMethodOption[],
   { canPayLightning, canSignBitcoin, preferred }: MethodChoice,

@@ -24,12 +24,12 @@ const TEXTS = messageDescriptorMap({
 const FIRST_AMOUNT = { usd: 0.5, sats: 500 };
 
 export interface LightningZapFormProps {
-  /** Who gets it. */
+  /** Of the recipient. */
   readonly name: string;
   readonly status: 'idle' | 'resolving' | 'paying';
-  /** Nothing here can pay and give the proof that a private zap needs. */
+  /** No wallet is available that provides the proof for a private zap. */
   readonly needsWallet: boolean;
-  /** The person can be paid without Lightning. */
+  /** Whether the recipient can also be paid without Lightning. */
   readonly hasOtherWays: boolean;
   readonly onSend: (amount: { readonly sats: Sats; readonly comment: string }) => void;
 }

@@ -24,11 +24,11 @@ const TEXTS = messageDescriptorMap({
 export interface ManualInvoiceViewProps {
   readonly amount: string;
   readonly invoice: string;
-  /** Present where the browser has got a wallet since. */
+  /** Given if a wallet has become available since. */
   readonly onPay: (() => void) | undefined;
 }
 
-/** For whoever pays with a wallet that the program doesn't know. */
+/** For payments with a wallet that isn't connected to the app. */
 export function ManualInvoiceView({ amount, invoice, onPay }: ManualInvoiceViewProps) {
   const { formatMessage } = useAppIntl();
   const copy = async () => {
@@ -37,7 +37,7 @@ export function ManualInvoiceView({ amount, invoice, onPay }: ManualInvoiceViewP
   return (
     <div className="grid justify-items-center gap-4">
       <p className="num text-3xl font-semibold">{amount}</p>
-      {/* In capitals the code is smaller. */}
+      {/* Upper-case text makes the QR code smaller. */}
       <PaymentQr value={invoice.toUpperCase()} label={formatMessage(TEXTS.invoiceQr)} />
       <div className="flex w-full items-center gap-2">
         <Input

@@ -29,7 +29,7 @@ const TEXTS = messageDescriptorMap({
   },
   check: { id: 'zapDialogImpl.checkAgain', defaultMessage: 'Check again' },
 });
-/** Ways out, each with what the person has to know before. */
+/** Ways to continue, each with what the user needs to know first. */
 const STEPS = {
   'pay-again': messageDescriptorMap({
     hint: {
@@ -62,7 +62,7 @@ export interface UnknownPaymentViewProps {
   readonly onStep: (step: OpenPaymentStep) => void;
 }
 
-/** Stands in place of everything that could pay a second time. */
+/** Replaces all forms that could pay a second time. */
 export function UnknownPaymentView({ amount, hasWallet, isBusy, note, onStep }: UnknownPaymentViewProps) {
   const { formatMessage } = useAppIntl();
   const { askedAgain = [], untracedMs, wallet } = note;
@@ -72,7 +72,7 @@ export function UnknownPaymentView({ amount, hasWallet, isBusy, note, onStep }: 
     if (isOnChain) return wayOut ? TEXTS.dropped : TEXTS.onChain;
     return untracedMs === undefined ? TEXTS.text : TEXTS.untraced;
   };
-  // Nobody can ask the browser's wallet about a payment.
+  // The browser's wallet can't be asked about a payment.
   const canCheck = isOnChain || [wallet, ...askedAgain].some((id) => id !== BROWSER_WALLET);
   return (
     <div role="status" className="grid justify-items-center gap-3 text-center">

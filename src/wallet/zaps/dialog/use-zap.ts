@@ -31,7 +31,7 @@ const SIGN_IN = messageDescriptor({ id: 'useZap.signIn', defaultMessage: 'Sign i
 export interface ZapOptions {
   readonly message: PaidMessage;
   readonly source: LightningSource;
-  /** Makes the zap private: nobody but the conversation hears of it. */
+  /** Makes the zap private: only the conversation learns about it. */
   readonly tell?: TellOfPayment | undefined;
 }
 
@@ -40,7 +40,7 @@ interface Amount {
   readonly comment: string;
 }
 
-/** What can be done about a payment that nobody knows the end of. `give-up` and `replace` let another one begin. */
+/** What the user can do about a payment with an unknown outcome. `give-up` and `replace` allow another one to start. */
 export type OpenPaymentStep = 'check' | 'pay-again' | 'give-up' | 'replace';
 
 interface FollowedPayment {
@@ -52,23 +52,26 @@ interface ManualPayment extends Amount {
   readonly invoice: string;
 }
 
-/** Where a payment for the message stands. */
+/** State of the payment for the message. */
 export type ZapState =
-  /** Nobody knows yet whether an earlier payment is still under way. */
+  /** `loading`: it is still unknown whether an earlier payment is under way. */
   | { readonly status: 'loading' | 'resolving' | 'paying' }
-  /** `isReplacing`: only a payment on chain may take the place of one that no explorer has any more. */
+  /** `isReplacing`: only an on-chain payment may replace one that no explorer knows any more. */
   | { readonly status: 'idle'; readonly isReplacing?: boolean }
   | { readonly status: 'manual'; readonly payment: ManualPayment }
-  /** It may have been paid: nothing may be sent until that is known. */
+  /** It may have been paid, so nothing may be sent until that is known. */
   | { readonly status: 'unknown'; readonly note: PaymentNote }
-  /** `txid`: it was paid on chain. */
+  /** `txid`: for an on-chain payment. */
   | { readonly status: 'success'; readonly sats: Sats; readonly txid?: string | undefined };
 
-/** Nothing at the message tells of a payment that no block has yet, so the dialog does. */
+/** The message doesn't show payments that aren't in a block yet, so the dialog does. */
 const isUnderWay = ({ isGivenUp, isMined, rail, state }: PaymentNote): boolean =>
   !isGivenUp && (state === 'under-way' || (rail === 'onchain' && state !== 'not-paid' && !isMined));
 
-/** Thanks the author of a message over Lightning. Every outcome is told by a toast too, since the dialog may be gone. */
+/**
+ * Thanks the author of a message with a Lightning payment. A toast reports the outcome too, since the dialog may be
+ * closed by then.
+ */
 export function useZap({ message, source, tell }: ZapOptions) {
   const { user } = useContext(CurrentUserContext);
   const relays = useSetting('appRelays');
@@ -90,7 +93,7 @@ export function useZap({ message, source, tell }: ZapOptions) {
     if (!user) throw new Error(translate(SIGN_IN));
     setPaying(false);
     try {
-      // Another tab may have removed a wallet just now.
+      // Another tab may just have removed a wallet.
       const wallet = payingWallet(await loadConnections(user.pubkey));
       const means = { notes: paymentNotesOf(user.pubkey), relays, signer: user.signer, tell, wallet };
       const outcome = await pay({ ...means, onPaying: () => setPaying(true) });
@@ -125,9 +128,9 @@ export function useZap({ message, source, tell }: ZapOptions) {
       if (step === 'give-up') await paymentNotesOf(user.pubkey).change(id, { isGivenUp: true });
       if (step === 'replace' || step === 'give-up') return;
       const answer = await (step === 'pay-again' ? offerInvoiceAgain : askAboutPayment)(user.pubkey, id);
-      // Without one, somebody else is asking just now, and tells.
+      // Without an answer, another tab is asking and reports the outcome.
       if (answer) tellOutcome(sats, answer, rail);
-      // What fails here its conversation does later.
+      // If this fails, the conversation does it later.
       if (tell) await tellOfPayment(paymentNotesOf(user.pubkey), id, tell).catch(() => {});
     },
     onError: (error) => toast({ title: reasonOf(error), variant: 'destructive' }),

@@ -63,12 +63,12 @@ const OnchainZapContent = lazyPart(
 
 export interface ZapDialogImplProps {
   readonly target: PaidMessage;
-  /** Present in encrypted channels, where zaps are private. */
+  /** Given in encrypted channels, where zaps are private. */
   readonly sendZap?: TellOfPayment | undefined;
   readonly onDone: () => void;
 }
 
-/** Every way to thank the author of a message. */
+/** Offers all ways to pay the author of a message. */
 export function ZapDialogImpl({ onDone, sendZap, target }: ZapDialogImplProps) {
   const { formatMessage } = useAppIntl();
   const { metadata = {} } = useAuthor(target.pubkey).data ?? {};
@@ -86,7 +86,7 @@ export function ZapDialogImpl({ onDone, sendZap, target }: ZapDialogImplProps) {
   });
 
   const stateNow = (): ZapState => {
-    // Its note stands there already while it is on its way to the explorers.
+    // While the payment is being sent, its note already exists and would show as unknown.
     if (onchain.isPaying) return { status: 'idle' };
     return onchain.paid ? { status: 'success', ...onchain.paid } : lightning.state;
   };
@@ -159,7 +159,8 @@ export function ZapDialogImpl({ onDone, sendZap, target }: ZapDialogImplProps) {
             {...{ capability, error, isPaying, isReplacing, lacksBitcoin, name, step, targets }}
             onRetry={reset}
             onSend={(payment) => {
-              // A signer that turns out to be unable leads to the code for other wallets, not to another method.
+              // If the signer turns out to be unable to sign, the dialog shows a QR code for other wallets, not another
+              // method.
               setPicked('bitcoin');
               pay(payment);
             }}
@@ -206,7 +207,7 @@ function WithAmount({ children, sats }: WithAmountProps) {
   return children(formatAmount(sats, useSetting('currencyDisplay'), price));
 }
 
-/** Other methods have names that say as much. */
+/** Labels of other methods are clear without a verb. */
 function MethodTitle({ method: { def, id } }: { readonly method: ZapMethodOption }) {
   const { formatMessage } = useAppIntl();
   return id === 'bitcoin' ? formatMessage(TEXTS.sendBitcoin) : def.label;

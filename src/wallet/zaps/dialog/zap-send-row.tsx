@@ -15,14 +15,16 @@ export const SATS_TO = messageDescriptor({ id: 'zapDialogImpl.satsTo', defaultMe
 const MAX_COMMENT_LENGTH = 280;
 
 export interface ZapSendRowProps {
-  /** What the button says. */
+  /** Text of the button. */
   readonly label: string;
-  /** What leaves, in sats whatever the button says, and who gets it: a price can be wrong. */
+  /**
+   * The amount in sats and the recipient. Shown in addition to the button, because its price conversion can be wrong.
+   */
   readonly terms: string | undefined;
-  /** Missing while nobody wants to write one. */
+  /** Undefined while the field is hidden. */
   readonly comment: string | undefined;
   readonly onCommentChange: (comment: string | undefined) => void;
-  /** So much is sent, or so little is there, that the button warns. */
+  /** Shows the button as a warning: the amount is large, or there isn't enough money. */
   readonly isAlarming: boolean;
   readonly isBusy: boolean;
   readonly disabled: boolean;
@@ -52,7 +54,7 @@ export function ZapSendRow(props: ZapSendRowProps) {
           className="flex-1"
           busy={isBusy}
           disabled={disabled}
-          // A double click is one press, and so is a held key: large amounts need a second one.
+          // A double click or a held key counts as one press, because large amounts need a second one.
           onClick={({ detail }) => detail < 2 && onSend()}
           onKeyDown={(event) => event.key === 'Enter' && event.repeat && event.preventDefault()}
         >

@@ -24,7 +24,7 @@ const TEXTS = messageDescriptorMap({
 export interface ZapSuccessScreenProps {
   readonly pubkey: string;
   readonly sats: Sats;
-  /** Of a payment on chain. */
+  /** For on-chain payments. */
   readonly txid?: string | undefined;
   readonly onDone: () => void;
 }
@@ -57,7 +57,7 @@ export function ZapSuccessScreen({ onDone, pubkey, sats, txid }: ZapSuccessScree
       </p>
       {txid && explorer && (
         <a
-          // Beside what programs read stands the page for people.
+          // The explorer's website is beside its API.
           href={`${explorer.replace(/\/api$/, '')}/tx/${txid}`}
           target="_blank"
           rel="noopener noreferrer"

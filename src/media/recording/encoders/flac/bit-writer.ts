@@ -1,10 +1,10 @@
 import type { Bytes } from '../types.ts';
 
-/** Packs numbers bit by bit, the highest first. */
+/** Packs numbers bit by bit, the most significant bit first. */
 export class BitWriter {
   #bytes: Bytes;
   #length = 0;
-  /** Bits that wait for the rest of their byte; never more than 7. */
+  /** Bits that don't fill a byte yet, at most 7. */
   #held = 0;
   #heldBits = 0;
 
@@ -12,7 +12,7 @@ export class BitWriter {
     this.#bytes = new Uint8Array(Math.max(16, expectedBytes));
   }
 
-  /** The low bits of a number, up to 32 of them; negative ones as two's complement. */
+  /** Writes the lowest `bits` bits of a number, at most 32. Negative numbers are in two's complement. */
   write(value: number, bits: number): void {
     let left = bits;
     while (left > 0) {
@@ -28,7 +28,7 @@ export class BitWriter {
     for (const byte of bytes) this.write(byte, 8);
   }
 
-  /** The quotient as so many zeros and a one, then the rest in `parameter` bits. */
+  /** Writes the quotient as a number of zeros, followed by a one, and then the remainder in `parameter` bits. */
   writeRice(folded: number, parameter: number): void {
     for (let zeros = folded >>> parameter; zeros > 0; zeros -= 32) this.write(0, Math.min(zeros, 32));
     this.write(1, 1);
@@ -39,7 +39,7 @@ export class BitWriter {
     if (this.#heldBits > 0) this.write(0, 8 - this.#heldBits);
   }
 
-  /** The whole bytes so far. */
+  /** All complete bytes so far. */
   peek(): Bytes {
     return this.#bytes.subarray(0, this.#length);
   }

@@ -1,4 +1,4 @@
-// The two checksums of FLAC frames, the highest bit first.
+// The two checksums of FLAC frames, with the most significant bit first.
 
 const crc8Table = tableOf(8, 0x07);
 const crc16Table = tableOf(16, 0x80_05);
@@ -9,7 +9,7 @@ export function crc8(bytes: Uint8Array): number {
   return crc;
 }
 
-/** Zero over a frame that ends with its own checksum. */
+/** Zero for a frame that includes its own checksum. */
 export function crc16(bytes: Uint8Array): number {
   let crc = 0;
   for (const byte of bytes) crc = ((crc << 8) & 0xff_ff) ^ (crc16Table[(crc >> 8) ^ byte] ?? 0);

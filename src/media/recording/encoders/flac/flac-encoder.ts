@@ -1,4 +1,5 @@
-// Lossless and about half as large as the samples themselves. One voice, 24 bits a sample, with the fixed predictors only.
+// Lossless encoding to about half the size of the samples. Supports one channel with 24 bits per sample, and uses only
+// the fixed predictors.
 import { toPcm24 } from '../pcm.ts';
 import type { Bytes, EncoderOptions, RecordingEncoder } from '../types.ts';
 import { BitWriter } from './bit-writer.ts';
@@ -8,10 +9,10 @@ import { forEachPart, planRice, type RicePlan } from './plan-rice.ts';
 export const FLAC_BLOCK_SIZE = 4_096;
 export const STREAM_INFO_AT = 8;
 const SAMPLE_BITS = 24;
-/** In the head of each frame: one channel of 24 bits. */
+/** Part of each frame's header: one channel with 24 bits. */
 export const ONE_VOICE = 0x0c;
 const MAX_PREDICTOR_ORDER = 4;
-/** Players show who has made a file; this is what ours have always said. */
+/** Players show this name. Our files have always used it. */
 const VENDOR = 'Sarvik';
 
 interface StreamInfo {
@@ -69,10 +70,10 @@ function streamHead(info: StreamInfo, title: string): Bytes {
 
   const head = new BitWriter(46 + bytes.length);
   head.writeBytes(new TextEncoder().encode('fLaC'));
-  head.write(0, 8); // The stream's facts.
+  head.write(0, 8); // The stream's properties.
   head.write(34, 24);
   head.writeBytes(streamInfo(info));
-  head.write(0x84, 8); // Comments, and the last block before the frames.
+  head.write(0x84, 8); // Comments, which are the last block before the frames.
   head.write(bytes.length, 24);
   head.writeBytes(bytes);
   return head.peek().slice();
@@ -96,7 +97,7 @@ function streamInfo({ sampleRate, samples, smallestFrame, largestFrame }: Stream
 function encodeFrame(block: Int32Array, number: number): Bytes {
   const frame = new BitWriter(3 * block.length + 64);
   const isFull = block.length === FLAC_BLOCK_SIZE;
-  frame.write(0xff_f8, 16); // All blocks are equally long, but for the last.
+  frame.write(0xff_f8, 16); // All blocks have the same length, except the last one.
   frame.write(isFull ? 0xc0 : 0x70, 8);
   frame.write(ONE_VOICE, 8);
   frame.writeBytes(frameNumber(number));
@@ -108,7 +109,7 @@ function encodeFrame(block: Int32Array, number: number): Bytes {
   return frame.peek().slice();
 }
 
-/** In the scheme of UTF-8, which has room for larger numbers than there are letters. */
+/** Encoded like a character in UTF-8, but with room for larger numbers. */
 function frameNumber(number: number): number[] {
   if (number < 0x80) return [number];
   let length = 2;
@@ -157,7 +158,7 @@ function planPrediction(block: Int32Array): Prediction {
   let residual = block;
   let best = predictionOf(residual, 0);
   for (let order = 1; order <= Math.min(MAX_PREDICTOR_ORDER, block.length - 1); order++) {
-    // Each predictor leaves the differences between what the one before has left.
+    // Each predictor's residual contains the differences within the previous one.
     const before = residual;
     residual = before.subarray(1).map((value, index) => value - (before[index] ?? 0));
     const next = predictionOf(residual, order);

@@ -1,15 +1,15 @@
-// How the residual of a block is written in the fewest bits: in up to 256 parts, each with a parameter that suits it.
+// Finds the shortest encoding for the residual of a block: up to 256 parts, each with its own parameter.
 
 const MAX_PARTITION_ORDER = 8;
 
 export interface RicePlan {
-  /** The block has two to the power of it parts. */
+  /** The block has 2 ** `partitionOrder` parts. */
   readonly partitionOrder: number;
   readonly parameters: readonly number[];
   readonly bits: number;
 }
 
-/** `folded` is the residual without its signs. It lacks the first `predictorOrder` samples of the block. */
+/** `folded`: the residual as non-negative numbers, without the first `predictorOrder` samples of the block. */
 export function planRice(folded: Int32Array, predictorOrder: number): RicePlan {
   const blockSize = folded.length + predictorOrder;
   let order = 0;
@@ -31,7 +31,7 @@ export function planRice(folded: Int32Array, predictorOrder: number): RicePlan {
   return best;
 }
 
-/** Calls back with the bounds of each part within the residual. */
+/** Calls back with the bounds of each part in the residual. */
 export function forEachPart(
   residuals: number,
   predictorOrder: number,
